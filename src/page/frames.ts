@@ -1,0 +1,31 @@
+// One pass for each animation frame: first all that measure the page, then all that write to it, so that
+// no write forces the browser to lay out the page again for the next measurement.
+
+export type FrameWork = { measure?(): void; draw?(): void };
+
+const waiting = new Set<FrameWork>();
+let request = 0;
+
+/** Runs the work once in the next frame, however often it is asked for. */
+export function nextFrame(work: FrameWork): void {
+  waiting.add(work);
+  request ||= requestAnimationFrame(drawNow);
+}
+
+/** Does at once what waits for the next frame, for those who need the page as it will be. */
+export function drawNow(): void {
+  cancelAnimationFrame(request);
+  request = 0;
+  const now = [...waiting];
+  waiting.clear();
+  for (const work of now) attempt(work, 'measure');
+  for (const work of now) attempt(work, 'draw');
+}
+
+function attempt(work: FrameWork, step: keyof FrameWork): void {
+  try {
+    work[step]?.();
+  } catch (error) {
+    reportError(error);
+  }
+}

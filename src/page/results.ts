@@ -1,0 +1,25 @@
+// How failures reach the user: a handler that fails shows its sentence in a toast, and an answer of the
+// core that says no becomes a failure again.
+
+import { toast } from './toast.ts';
+
+/** The answer to almost every request of a page to the core. */
+export type Result<T> = { ok: true; value: T } | { ok: false; error: string };
+
+export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
+  const result = await answer;
+  if (!result.ok) throw new Error(result.error);
+  return result.value;
+}
+
+/** A handler whose failure, now or later, is shown to the user instead of thrown. */
+export function run<A extends unknown[]>(work: (...args: A) => unknown): (...args: A) => Promise<void> {
+  return async (...args) => {
+    try {
+      await work(...args);
+    } catch (error) {
+      console.error(error);
+      toast((error instanceof Error && error.message) || 'Something went wrong.', true);
+    }
+  };
+}

@@ -1,0 +1,32 @@
+// The page's one transient message, in the element `toast`. A new message replaces the one that shows.
+
+import { answers } from './announcement.ts';
+
+/** Bars at the bottom of the window that a toast must stand clear of. */
+export const bottomBars = answers<() => HTMLElement | null>();
+
+let timer = 0;
+
+export function toast(message: string, error = false): void {
+  const element = document.getElementById('toast');
+  if (!element) return;
+  element.textContent = message;
+  element.classList.toggle('error', error);
+  element.role = error ? 'alert' : 'status';
+  element.hidden = false;
+  clearTimeout(timer);
+  timer = window.setTimeout(() => (element.hidden = true), error ? 7500 : 3500);
+  requestAnimationFrame(() => {
+    element.style.bottom = `${clearance(element.getBoundingClientRect())}px`;
+  });
+}
+
+function clearance(box: DOMRect): number {
+  let bottom = 24;
+  for (const bar of bottomBars) {
+    const other = bar()?.getBoundingClientRect();
+    if (other?.width && other.left < box.right && other.right > box.left)
+      bottom = Math.max(bottom, innerHeight - other.top + 12);
+  }
+  return bottom;
+}
