@@ -1,10 +1,8 @@
 // How failures reach the user: a handler that fails shows its sentence in a toast, and an answer of the
 // core that says no becomes a failure again.
 
+import type { Result } from '../shell/bridge.ts';
 import { toast } from './toast.ts';
-
-/** The answer to almost every request of a page to the core. */
-export type Result<T> = { ok: true; value: T } | { ok: false; error: string };
 
 export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
   const result = await answer;

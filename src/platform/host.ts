@@ -1,0 +1,130 @@
+// What the application asks of its window host. This interface is all that the rest of the core knows:
+// behind it, src/platform drives an installed Chromium; another host could take its place.
+// A capability that this computer lacks answers so with one sentence, and never pretends.
+
+import type { Rect, Size } from '../model/scene.ts';
+import type { Member } from '../shell/bridge.ts';
+
+/** Who sent a request: always a page's main frame, at its own address; all else is refused before. */
+export type Sender = { readonly window: HostWindow; readonly address: string };
+
+export type WindowOptions = {
+  /** Which of the built pages it shows (a row of the table in scripts/build.mjs), and its query. */
+  page: string;
+  query?: Record<string, string>;
+  title: string;
+  size: Size;
+  least?: Size;
+  place?: { x: number; y: number };
+  background: string;
+  frame: boolean;
+  resizable?: boolean;
+  parent?: HostWindow;
+  /** Shown on `show`, not at once. */
+  hidden?: boolean;
+  onTop?: boolean;
+  inTaskbar?: boolean;
+  /** The bridge object's name in the page, and its members. */
+  bridge?: { name: string; members: Readonly<Record<string, Member<string, never[], unknown>>> };
+};
+
+export type HostWindow = {
+  readonly id: string;
+  /** Resolves at the page's first completed load. */
+  readonly loaded: Promise<void>;
+  isOpen(): boolean;
+  isVisible(): boolean;
+  isFocused(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isOnTop(): boolean;
+  show(options?: { focus?: boolean }): Promise<void>;
+  hide(): Promise<void>;
+  focus(): Promise<void>;
+  minimize(): Promise<void>;
+  /** Maximises, or restores a maximised window. */
+  maximize(): Promise<void>;
+  restore(): Promise<void>;
+  setOnTop(on: boolean): Promise<void>;
+  setTitle(title: string): void;
+  bounds(): Rect;
+  /** Its place and size before it was maximised. */
+  normalBounds(): Rect;
+  setBounds(bounds: Rect): Promise<void>;
+  /** Asks like the window's own close button: `beforeClose` may refuse. */
+  close(): void;
+  /** Closes without asking. */
+  destroy(): Promise<void>;
+  /** Resolves when the page has loaded again. */
+  reload(): Promise<void>;
+  /** Runs a script in the page and awaits its promise. Fails, and never hangs, when the page's process is gone. */
+  evaluate(script: string): Promise<unknown>;
+  /** Sends a one-way message of its bridge; kept until the page listens. */
+  tell(channel: string, news: unknown): void;
+  /** The page as it looks, as an image file, at most `width` wide. */
+  capture(options?: { area?: Rect; width?: number; type?: 'png' | 'jpeg'; quality?: number }): Promise<Uint8Array>;
+  /** Answers false to keep the window open. */
+  beforeClose?: () => boolean | Promise<boolean>;
+  on(news: WindowNews, listener: () => void): () => void;
+};
+export type WindowNews = 'focus' | 'blur' | 'hide' | 'minimize' | 'resize' | 'loaded' | 'crashed' | 'closed';
+
+export type FileFilter = { name: string; extensions: readonly string[] };
+
+/** The system's own dialogs. Tests answer in their place. */
+export type Dialogs = {
+  open(ask: { title: string; filters: FileFilter[]; several?: boolean; parent?: HostWindow }): Promise<string[] | null>;
+  save(ask: { title: string; name: string; filters: FileFilter[]; parent?: HostWindow }): Promise<string | null>;
+};
+
+export type Clipboard = {
+  /** Each item with its bytes by MIME type. */
+  read(): Promise<Map<string, Uint8Array>[]>;
+  readText(): Promise<string>;
+  /** One item in one or several formats. */
+  write(formats: Map<string, Uint8Array | string>): Promise<void>;
+  /** Paths of copied files; empty where the platform can't tell. */
+  readFiles(): Promise<string[]>;
+  writeFile(path: string): Promise<void>;
+};
+
+export type Display = { id: string; bounds: Rect; scale: number };
+export type Screen = {
+  displays(): Promise<Display[]>;
+  pointer(): Promise<{ x: number; y: number }>;
+  /** One PNG for each display, at its native size. */
+  capture(): Promise<{ display: string; png: Uint8Array }[]>;
+};
+
+/** Encryption for this user alone. */
+export type Secrets = {
+  available(): Promise<boolean>;
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<string>;
+};
+
+/** A request to one of the private addresses, such as pelmedia://asset/<id>. */
+export type SchemeRequest = { method: string; url: string; range?: string };
+export type SchemeAnswer = {
+  status: number;
+  headers: Record<string, string>;
+  body?: Uint8Array | string | AsyncIterable<Uint8Array>;
+};
+
+export type Host = {
+  open(options: WindowOptions): Promise<HostWindow>;
+  windows(): readonly HostWindow[];
+  focused(): HostWindow | undefined;
+  /** Answers pelmedia:, vqwidget: and vqchat: addresses. */
+  serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
+  /** Style text that every page has before its first paint; setting it again renews the open pages. */
+  setTheme(css: string): Promise<void>;
+  openLink(address: string): Promise<void>;
+  /** Bytes used by all of the application's processes. */
+  memory(): Promise<number>;
+  quit(): Promise<void>;
+  readonly dialogs: Dialogs;
+  readonly clipboard: Clipboard;
+  readonly screen: Screen;
+  readonly secrets: Secrets;
+};
