@@ -1,0 +1,74 @@
+// The media budget's rules: how much of its medium one board item keeps loaded, judged by its place on the
+// screen, the zoom and its priority. The resource manager applies these plans.
+
+import type { Annotation, Camera, Item, Rect } from '../model/scene.ts';
+
+export type MediaMode = 'auto' | 'saver' | 'full';
+
+/** The original medium, a light still in its place, or nothing but a resting label. */
+export type MediaTier = 'full' | 'preview' | 'none';
+
+export type ResourcePlan = {
+  /** The budget is on for this board. */
+  optimizing: boolean;
+  visible: boolean;
+  priority: boolean;
+  tier: MediaTier;
+  /** Screen pixels from the item's centre to the viewport's. */
+  distance: number;
+  /** The larger side of the item on the screen, in CSS pixels. */
+  pixels: number;
+};
+
+type Media = { readonly items: readonly Pick<Item, 'type' | 'name'>[] };
+
+/** Below this zoom everything is small enough for previews. */
+const farZoom = 0.4;
+/** Items this close to the viewport, in pixels, count as visible, so that a pan finds them ready. */
+const margin = 120;
+
+export const isGif = (item: Pick<Item, 'type' | 'name'>): boolean => item.type === 'image' && /\.gif$/i.test(item.name);
+
+/** Is budgeting on for this board? */
+export function saverEnabled(mode: MediaMode, scene: Media, zoom = 1): boolean {
+  if (mode !== 'auto') return mode === 'saver';
+  // A full board is settled by its length alone: this runs once for each of its items.
+  if (scene.items.length >= 24 || zoom < farZoom) return true;
+  return scene.items.filter((item) => item.type === 'video').length >= 4 || scene.items.filter(isGif).length >= 8;
+}
+
+export function resourcePlan(
+  item: Rect,
+  board: {
+    mode?: MediaMode;
+    scene: Media;
+    camera: Camera;
+    /** The viewport, in CSS pixels. */
+    width: number;
+    height: number;
+    hidden?: boolean;
+    priority?: boolean;
+    /** False while the window is in the background. */
+    active?: boolean;
+  },
+): ResourcePlan {
+  const { mode = 'auto', scene, camera, width, height, hidden = false, priority = false, active = true } = board;
+  const optimizing = saverEnabled(mode, scene, camera.z);
+  const left = item.x * camera.z + camera.x;
+  const top = item.y * camera.z + camera.y;
+  const w = item.w * camera.z;
+  const h = item.h * camera.z;
+  const pixels = Math.max(w, h);
+  const near = left + w >= -margin && top + h >= -margin && left <= width + margin && top <= height + margin;
+  const visible = near && !hidden;
+  const low = !priority && (camera.z < farZoom || pixels < 180);
+  const tier = !optimizing ? 'full' : !visible || !active ? 'none' : low ? 'preview' : 'full';
+  const distance = Math.hypot(left + w / 2 - width / 2, top + h / 2 - height / 2);
+  return { optimizing, visible, priority, tier, distance, pixels };
+}
+
+/** How strongly a drawing shows when nothing else fades it. */
+export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>): number {
+  if (drawing.opacity === undefined) return drawing.type === 'highlighter' ? 0.35 : 1;
+  return Math.min(1, Math.max(0, Number(drawing.opacity) || 0));
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import {
+  activeAt,
+  drawingOpacity,
+  drawingSeconds,
+  drawingStretch,
+  reviewRange,
+  type TimeDisplay,
+  timeLabel,
+} from './time.ts';
+
+test.each<[number, TimeDisplay, unknown, string]>([
+  [61.5, 'standard', 24, '1:01'],
+  [3725, 'standard', 24, '1:02:05'],
+  [3599.99, 'standard', 24, '59:59'],
+  [-3, 'standard', 24, '0:00'],
+  [Number.NaN, 'standard', 24, '0:00'],
+  [1.5, 'frames', 25, '37'],
+  [7 / 29.97, 'frames', 29.97, '7'],
+  [1, 'frames', 0, '24'],
+  [1, 'frames', 'fast', '24'],
+  [60, 'timecode', 23.976, '00:00:59:22'],
+  [3600, 'timecode', 29.97, '00:59:56:12'],
+])('%d s as %s at %s fps reads %s', (seconds, display, fps, text) => {
+  expect(timeLabel(seconds, display, fps)).toBe(text);
+});
+
+test('a comment lies within its video', () => {
+  expect(reviewRange('5', '', 10)).toEqual({ start: 5, end: null });
+  expect(reviewRange(5, 5, 10)).toEqual({ start: 5, end: 5 });
+  expect(() => reviewRange(11, null, 10)).toThrow('Start time must be within the video.');
+  expect(() => reviewRange(5, 4, 10)).toThrow('End time must be at or after the start, within the video.');
+});
+
+test('a timed drawing shows from its start until just before its end', () => {
+  const shown = [1.99, 2, 2.49, 2.5].map((time) => activeAt({ videoStart: 2 }, time));
+  expect(shown).toEqual([false, true, true, false]);
+  expect(activeAt({}, 100)).toBe(true);
+});
+
+test('durations are held within sense', () => {
+  expect(drawingSeconds(0, 'seconds')).toBe(1);
+  expect(drawingSeconds(700, 'frames', 30)).toBe(20);
+  expect(drawingSeconds('1', 'frames')).toBeCloseTo(0.041667, 6);
+});
+
+test('a new drawing starts on the frame that shows, also where a video rests at its end', () => {
+  expect(drawingStretch(1.02, 10, 1 / 24)).toEqual({ videoStart: 1, videoEnd: 25 / 24 });
+  for (const [duration, fps] of [
+    [10, 24],
+    [10.01, 23.976],
+    [2.002, 29.97],
+  ] as const) {
+    const { videoStart, videoEnd } = drawingStretch(duration, duration, 1, fps);
+    expect(videoStart).toBeLessThan(videoEnd);
+    expect(videoEnd).toBe(duration);
+    expect(duration - videoStart).toBeGreaterThan(0.5 / fps);
+  }
+});
+
+test('onion skins fade with the distance, and only while the video rests', () => {
+  const drawing = { videoStart: 1, videoEnd: 2 };
+  expect(drawingOpacity(drawing, 1 - 1 / 24, { onion: true })).toBeCloseTo(0.2);
+  expect(drawingOpacity(drawing, 2, { onion: true })).toBeCloseTo(0.3);
+  expect(drawingOpacity(drawing, 2.2, { onion: true })).toBe(0);
+  expect(drawingOpacity(drawing, 2, { onion: true, paused: false })).toBe(0);
+  expect(drawingOpacity(drawing, 2)).toBe(0);
+  expect(drawingOpacity(drawing, 1.5)).toBe(1);
+});

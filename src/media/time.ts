@@ -1,0 +1,93 @@
+// Time in review: the texts of a time, the range of a comment, and when a drawing on a video shows.
+// Times are seconds. A frame rate is whatever the user chose, never read from the file, and 24 when unset.
+
+import type { Annotation } from '../model/scene.ts';
+
+export type TimeDisplay = 'standard' | 'frames' | 'timecode';
+export type TimedDrawing = Pick<Annotation, 'videoStart' | 'videoEnd'>;
+
+/** The frame rate to reckon with. */
+export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
+
+/** The frame shown at a time. The small share keeps a time stored as n / fps on its own frame. */
+const frameAt = (time: number, fps: number): number => Math.floor(time * fps + 0.00001);
+
+const two = (n: number): string => String(n).padStart(2, '0');
+
+export function timeLabel(value: unknown, mode: TimeDisplay = 'standard', fps: unknown = 24): string {
+  const time = Number(value);
+  const seconds = Number.isFinite(time) ? Math.max(0, time) : 0;
+  const rate = frameRate(fps);
+  const frame = frameAt(seconds, rate);
+  if (mode === 'frames') return String(frame);
+  if (mode === 'timecode') {
+    // Non-drop: it counts whole frames at the rounded rate, so at 29.97 it runs behind the clock.
+    const nominal = Math.max(1, Math.round(rate));
+    const s = Math.floor(frame / nominal);
+    return [Math.floor(s / 3600), Math.floor(s / 60) % 60, s % 60, frame % nominal].map(two).join(':');
+  }
+  const whole = Math.floor(seconds);
+  const minutes = Math.floor(whole / 60);
+  if (minutes < 60) return `${minutes}:${two(whole % 60)}`;
+  return `${Math.floor(minutes / 60)}:${two(minutes % 60)}:${two(whole % 60)}`;
+}
+
+/** The checked time range of a comment: from a form's texts or from numbers. */
+export function reviewRange(
+  start: unknown,
+  end: unknown,
+  duration = Number.POSITIVE_INFINITY,
+): { start: number; end: number | null } {
+  const from = Number(start);
+  const to = end === '' || end === null || end === undefined ? null : Number(end);
+  if (!Number.isFinite(from) || from < 0 || from > duration) throw new Error('Start time must be within the video.');
+  if (to !== null && (!Number.isFinite(to) || to < from || to > duration))
+    throw new Error('End time must be at or after the start, within the video.');
+  return { start: from, end: to };
+}
+
+/** Drawings from before `videoEnd` was always written last half a second. */
+export const drawingEnd = (drawing: TimedDrawing): number => drawing.videoEnd ?? (drawing.videoStart ?? 0) + 0.5;
+
+/** Does the drawing show at that time of its video? */
+export function activeAt(drawing: TimedDrawing, time: number): boolean {
+  if (drawing.videoStart === undefined) return true;
+  return time + 0.0000001 >= drawing.videoStart && time < drawingEnd(drawing) - 0.0000001;
+}
+
+/** How long a new drawing shows, from the review settings. */
+export function drawingSeconds(value: unknown, unit: 'frames' | 'seconds', fps: unknown = 24): number {
+  const n = Math.min(600, Math.max(unit === 'frames' ? 1 : 0.001, Number(value) || 1));
+  return unit === 'frames' ? n / frameRate(fps) : n;
+}
+
+/**
+ * When a new drawing shows: from the frame under the playhead on. A video that rests at its end has no frame
+ * there, so the drawing goes to the last one; the caller then seeks back to it.
+ */
+export function drawingStretch(
+  playhead: number,
+  duration: number,
+  seconds: number,
+  fps: unknown = 24,
+): { videoStart: number; videoEnd: number } {
+  const rate = frameRate(fps);
+  const length = Number.isFinite(duration) && duration > 0 ? duration : 100_000_000;
+  const last = Math.max(0, Math.ceil(length * rate - 0.001) - 1);
+  const videoStart = Math.min(frameAt(Math.max(0, playhead), rate), last) / rate;
+  return { videoStart, videoEnd: Math.min(length, videoStart + seconds) };
+}
+
+/** How strongly a drawing shows at a time of its video: whole in its own stretch, as an onion skin near it. */
+export function drawingOpacity(
+  drawing: TimedDrawing,
+  time: number,
+  { onion = false, frames = 2, fps = 24 as unknown, paused = true } = {},
+): number {
+  if (activeAt(drawing, time)) return 1;
+  if (!onion || !paused || drawing.videoStart === undefined) return 0;
+  const rate = frameRate(fps);
+  const distance = Math.min(Math.abs(time - drawing.videoStart), Math.abs(time - drawingEnd(drawing)));
+  const reach = Math.min(12, Math.max(1, frames)) / rate;
+  return distance <= reach ? 0.3 * (1 - distance / (reach + 1 / rate)) : 0;
+}
