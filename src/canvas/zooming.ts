@@ -1,0 +1,69 @@
+// Where the camera goes when one zooms, fits the board into the window or brings one asset close. A screen point
+// is the board point times z plus (x, y).
+
+import type { Camera, Point, Rect, Size } from '../model/scene.ts';
+
+const zoom = { least: 0.04, most: 8, mostFitted: 2, mostFocused: 12 };
+
+const held = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+
+/** The camera that shows the board point under the screen point. */
+export const cameraOver = (board: Readonly<Point>, screen: Readonly<Point>, z: number): Camera => ({
+  x: screen.x - board.x * z,
+  y: screen.y - board.y * z,
+  z,
+});
+
+/** Zooms by a factor while the board point under `screen` stays there. */
+export function zoomedAbout(camera: Readonly<Camera>, factor: number, screen: Readonly<Point>): Camera {
+  const wanted = held(camera.z * factor, zoom.least, zoom.most);
+  // A focused asset may be closer than one can zoom: zooming in must not take it further away.
+  const z = factor < 1 ? Math.min(camera.z, wanted) : Math.max(camera.z, wanted);
+  const board = { x: (screen.x - camera.x) / camera.z, y: (screen.y - camera.y) / camera.z };
+  return cameraOver(board, screen, z);
+}
+
+/** Everything in view, clear of the bars around the board and of a chat panel `tray` wide on the right. */
+export function fitted(rects: Iterable<Readonly<Rect>>, viewport: Readonly<Size>, tray = 0): Camera {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const { x, y, w, h } of rects) {
+    left = Math.min(left, x);
+    top = Math.min(top, y);
+    right = Math.max(right, x + w);
+    bottom = Math.max(bottom, y + h);
+  }
+  if (left > right) return { x: 0, y: 0, z: 1 };
+  const usable = { w: Math.max(200, viewport.w - tray - 160), h: Math.max(200, viewport.h - 150) };
+  const z = Math.min(usable.w / Math.max(1, right - left), usable.h / Math.max(1, bottom - top));
+  return cameraOver(
+    { x: (left + right) / 2, y: (top + bottom) / 2 },
+    { x: (viewport.w - tray + 58) / 2, y: viewport.h / 2 },
+    held(z, zoom.least, zoom.mostFitted),
+  );
+}
+
+/** One asset as large as the window lets it be. */
+export function focusedOn(asset: Readonly<Rect>, viewport: Readonly<Size>): Camera {
+  const z = Math.min((viewport.w - 80) / asset.w, (viewport.h - 130) / asset.h);
+  return cameraOver(
+    { x: asset.x + asset.w / 2, y: asset.y + asset.h / 2 },
+    { x: viewport.w / 2, y: viewport.h / 2 },
+    held(z, zoom.least, zoom.mostFocused),
+  );
+}
+
+/**
+ * The camera of the narrower pane that the board has beside a table: what the window would show in its middle
+ * is in the pane's middle.
+ */
+export const paneCamera = (
+  camera: Readonly<Camera>,
+  viewportWidth: number,
+  viewportHeight: number,
+  innerWidth: number,
+  innerHeight: number,
+): Camera => ({
+  x: camera.x + (viewportWidth - innerWidth) / 2,
+  y: camera.y + (viewportHeight - innerHeight) / 2,
+  z: camera.z,
+});
