@@ -1,0 +1,43 @@
+// Who may edit, and when. A live team board that is offline stays editable: its changes are kept and sent later.
+
+import { announcement, answers } from '../../../page/announcement.ts';
+
+export type Access = 'owner' | 'editor' | 'viewer';
+
+/** The role on an open team board; none on a local board. */
+export let sceneAccess: Access | undefined;
+/** A board is being opened: from here until it has arrived, edits to the old one would be lost. */
+export let opening = false;
+
+export const accessChanged = announcement();
+
+/** Whoever holds the board's connection to others adds a reason for which it can't be edited now. */
+export const refusals = answers<() => string | undefined>();
+
+export function setAccess(access: Access | undefined): void {
+  sceneAccess = access;
+  accessChanged.tell();
+}
+
+export function setOpening(isOpening: boolean): void {
+  if (opening === isOpening) return;
+  opening = isOpening;
+  accessChanged.tell();
+}
+
+const refusal = (): string | undefined => {
+  for (const reason of refusals) {
+    const sentence = reason();
+    if (sentence) return sentence;
+  }
+  if (sceneAccess === 'viewer') return 'This board is view only.';
+  if (opening) return 'Wait until the board has opened.';
+  return undefined;
+};
+
+export const canEdit = (): boolean => !refusal();
+
+export function requireEdit(): void {
+  const sentence = refusal();
+  if (sentence) throw new Error(sentence);
+}

@@ -1,0 +1,68 @@
+// The camera: how the board lies under the window. A screen point is the world point times z plus (x, y).
+// All changes go through `moveCamera`. Beside a table the board has a narrower pane, for which the camera
+// in use is derived from the scene's.
+
+import type { Camera, Point } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { paneCamera, zoomedAbout } from '../../zooming.ts';
+import { markChanged } from './edits.ts';
+import { scene } from './scene.ts';
+import { assetFocus, reviewId, setAssetFocus } from './shown.ts';
+
+/** The viewport's place in the window and its size, measured when it changes. */
+export let viewport = { x: 0, y: 0, w: 1360, h: 900 };
+let splitInner: { w: number; h: number } | undefined;
+
+export const cameraMoved = announcement();
+
+export function setViewport(box: typeof viewport): void {
+  viewport = box;
+  cameraMoved.tell();
+}
+
+/** The board stands beside a table: the window's inner size, or nothing when it has the window to itself again. */
+export function setSplit(inner: { w: number; h: number } | undefined): void {
+  splitInner = inner;
+  cameraMoved.tell();
+}
+
+/** The camera in use. */
+export function camera(): Readonly<Camera> {
+  return splitInner ? paneCamera(scene.camera, viewport.w, viewport.h, splitInner.w, splitInner.h) : scene.camera;
+}
+
+/** The one way to change the camera. */
+export function moveCamera(next: Readonly<Camera>): void {
+  // The pane only shifts the view, so the way back is the same shift the other way.
+  const shift = splitInner
+    ? paneCamera({ x: 0, y: 0, z: next.z }, viewport.w, viewport.h, splitInner.w, splitInner.h)
+    : { x: 0, y: 0 };
+  scene.camera = { x: next.x - shift.x, y: next.y - shift.y, z: next.z };
+  cameraMoved.tell();
+}
+
+/** Shows the camera as it stands, after something else than a move changed what it shows. */
+export const applyCamera = (): void => cameraMoved.tell();
+
+type Pointer = { clientX: number; clientY: number };
+
+/** Where a pointer is within the viewport, in screen pixels. */
+export const localPoint = (at: Pointer): Point => ({ x: at.clientX - viewport.x, y: at.clientY - viewport.y });
+
+export const toWorld = (screen: Point): Point => {
+  const { x, y, z } = camera();
+  return { x: (screen.x - x) / z, y: (screen.y - y) / z };
+};
+
+export const worldPoint = (at: Pointer): Point => toWorld(localPoint(at));
+
+const middle = (): Point => ({ x: viewport.w / 2, y: viewport.h / 2 });
+
+export const centerPoint = (): Point => toWorld(middle());
+
+/** Zooms with the board point under `about` held still. */
+export function zoomAt(factor: number, about: Point = middle()): void {
+  if (factor < 1 && assetFocus && !reviewId) setAssetFocus(undefined);
+  moveCamera(zoomedAbout(camera(), factor, about));
+  if (!reviewId) markChanged();
+}

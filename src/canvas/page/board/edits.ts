@@ -1,0 +1,174 @@
+// The one way every edit goes: `beginEdit`, change the scene in place, `commit`. No `await` in between.
+// What follows an edit (elements, sync, autosave, undo) is told from here, with the one list of what changed.
+
+import { reversal, type Shared, shared } from '../../../model/changes.ts';
+import { normalizeLayers } from '../../../model/layers.ts';
+import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
+import { announcement, answers } from '../../../page/announcement.ts';
+import { requireEdit } from './access.ts';
+import { boardLeaves, boardLoaded, scene } from './scene.ts';
+import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
+
+export type Step = { before: Shared; after: Shared; by: 'edit' | 'undo' | 'others' };
+
+/** Raised by every change and every load: whoever saves compares it before and after. */
+export let revision = 0;
+export let dirty = false;
+
+/** Records came, went or changed. Views write what differs between the two moments. */
+export const boardChanged = announcement<Step>();
+/** There is something to save. */
+export const boardMarked = announcement();
+/** All there is has been saved. */
+export const boardClean = announcement();
+/** Players and the like write what they hold into their items before the board is compared or saved. */
+export const beforeComparing = answers<() => void>();
+
+let last: Shared = shared(scene);
+let baseline = last;
+let kept = local();
+/** What this computer alone knew of items that have gone, for when an undo brings them back. */
+const gone = new Map<string, Partial<Item>>();
+
+/** The board as it stands. Records that stayed the same are the same objects as the last time. */
+export function now(): Shared {
+  last = shared(scene, last);
+  return last;
+}
+
+/** Refuses, or answers how the board stands before the edit. Long sessions hand that to `commit` at their end. */
+export function beginEdit(): Shared {
+  requireEdit();
+  settle();
+  kept = local();
+  baseline = now();
+  return baseline;
+}
+
+/** Ends an edit: one undo step, or nothing at all if nothing changed. */
+export function commit(before: Shared = baseline): void {
+  settle();
+  const after = now();
+  const step = after === before ? [] : reversal(before, after);
+  const was = kept;
+  kept = local();
+  baseline = after;
+  for (const [id, fields] of was.items) if (!kept.items.has(id)) gone.set(id, fields);
+  if (step.length) addStep(step);
+  else if (sameLocal(was, kept)) return;
+  else dropFuture();
+  if (step.length) boardChanged.tell({ before, after, by: 'edit' });
+  markChanged();
+}
+
+/** Both around one change. If it fails, the board is as it was before. */
+export function edit(change: () => void): void {
+  const before = beginEdit();
+  try {
+    change();
+  } catch (error) {
+    takeOver(before, 'edit');
+    throw error;
+  }
+  commit(before);
+}
+
+/** To be saved, but no undo step: the camera, players, a page of a PDF. */
+export function markChanged(): void {
+  dirty = true;
+  revision++;
+  boardMarked.tell();
+}
+
+/** Everything up to `saved` is on disk; it only cleans a board that has not changed since. */
+export function markSaved(saved = revision): boolean {
+  if (saved !== revision) return false;
+  dirty = false;
+  boardClean.tell();
+  return true;
+}
+
+/** Something arrived late for an item, such as its poster: to be saved, no step, and earlier undos still fit. */
+export function amend(item: Item, later: Partial<Item>): void {
+  Object.assign(item, later);
+  const { thumbnail, playback, page, ...seen } = later;
+  if (thumbnail && !thumbnail.startsWith('data:')) Object.assign(seen, { thumbnail });
+  if (Object.keys(seen).length) amendSteps(item.id, seen);
+  markChanged();
+}
+
+/**
+ * Makes the board stand as `next` does, by writing only what differs. A record lives as long as its id is on
+ * the board, and keeps what this computer alone knows of it.
+ */
+export function takeOver(next: Shared, by: Step['by']): void {
+  const before = now();
+  for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);
+  last = next;
+  settle();
+  baseline = now();
+  kept = local();
+  boardChanged.tell({ before, after: baseline, by });
+}
+
+function rewrite<C extends Collection>(collection: C, before: Shared, next: Shared): void {
+  type Row = Scene[C][number];
+  const rows = scene[collection] as Row[];
+  const was = before[collection] as readonly Readonly<Row>[];
+  const is = next[collection] as readonly Readonly<Row>[];
+  const inPlace = rows.length === is.length && is.every((row, i) => row.id === rows[i]!.id);
+  if (inPlace) {
+    for (const [i, row] of is.entries()) if (row !== was[i]) write(rows[i]!, was[i]!, row);
+    return;
+  }
+  const places = new Map(rows.map((row, i) => [row.id, i]));
+  const all = is.map((row) => {
+    const place = places.get(row.id);
+    if (place === undefined) return { ...row, ...(collection === 'items' ? gone.get(row.id) : undefined) } as Row;
+    if (row !== was[place]) write(rows[place]!, was[place]!, row);
+    return rows[place]!;
+  });
+  scene[collection] = all as Scene[C];
+}
+
+function write(row: object, was: object, is: object): void {
+  for (const field of Object.keys(was)) if (!(field in is)) delete (row as Record<string, unknown>)[field];
+  Object.assign(row, is);
+}
+
+function settle(): void {
+  for (const write of beforeComparing) write();
+  normalizeLayers(scene);
+}
+
+type Local = { items: Map<string, Partial<Item>>; rest: readonly unknown[] };
+
+/** What belongs to the board but is neither synced nor undone. */
+function local(): Local {
+  const items = new Map<string, Partial<Item>>();
+  for (const { id, page, playback, thumbnail } of scene.items)
+    if (page || playback || thumbnail) items.set(id, { page, playback, thumbnail });
+  const { camera, colorLibraryId, localTables, reviewThreads } = scene;
+  return { items, rest: [camera.x, camera.y, camera.z, colorLibraryId, localTables, reviewThreads] };
+}
+
+function sameLocal(a: Local, b: Local): boolean {
+  if (a.items.size !== b.items.size || a.rest.some((value, i) => value !== b.rest[i])) return false;
+  for (const [id, was] of a.items) {
+    const is = b.items.get(id);
+    if (!is || is.page !== was.page || is.playback !== was.playback || is.thumbnail !== was.thumbnail) return false;
+  }
+  return true;
+}
+
+boardLeaves.hear(() => {
+  gone.clear();
+  setSteps();
+});
+boardLoaded.hear(() => {
+  last = shared(scene);
+  baseline = last;
+  kept = local();
+  revision++;
+  markSaved();
+});

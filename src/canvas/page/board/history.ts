@@ -1,0 +1,34 @@
+// Undo and redo. A step applies only where the board still stands as that edit left it; what others have
+// changed since stays.
+
+import { restore, reversal, type Shared } from '../../../model/changes.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { toast } from '../../../page/toast.ts';
+import { mendTrees } from '../../nesting.ts';
+import { requireEdit } from './access.ts';
+import { markChanged, now, takeOver } from './edits.ts';
+import { type Direction, returnStep, type Step, takeStep } from './steps.ts';
+
+/** Told after an undo or redo, with the guarded changes as they were applied, for those who send them on. */
+export const travelled = announcement<Step>();
+
+export function travelHistory(direction: Direction): void {
+  requireEdit();
+  const step = takeStep(direction);
+  if (!step) return;
+  const before = now();
+  // Others may have removed the group that an item now wants to return to.
+  const next: Shared = mendTrees(restore(before, step));
+  const back = reversal(before, next);
+  if (!back.length) {
+    toast('That edit has since changed. Earlier history is still available.');
+    return;
+  }
+  returnStep(direction, back);
+  takeOver(next, 'undo');
+  markChanged();
+  travelled.tell(step);
+}
+
+export const undo = (): void => travelHistory('undo');
+export const redo = (): void => travelHistory('redo');

@@ -1,0 +1,51 @@
+// The open board. There is exactly one, so nothing passes a context around; only `replaceScene` puts
+// another in its place.
+
+import type { Asset, Scene } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { uid } from '../../../page/ids.ts';
+
+export const emptyScene = (): Scene => ({
+  colorLibraryId: uid(),
+  version: 1,
+  items: [],
+  annotations: [],
+  groups: [],
+  layers: [],
+  camera: { x: 0, y: 0, z: 1 },
+});
+
+export let scene: Scene = emptyScene();
+export let sceneName = 'Untitled board';
+
+/** Media known to this page, by asset id. It only grows while the page lives. */
+export const assets = new Map<string, Asset>();
+
+/** Told before the board is replaced: whoever holds a gesture, an open editor or a timer lets go of it. */
+export const boardLeaves = announcement();
+/** Told when another board has taken its place. */
+export const boardLoaded = announcement();
+export const nameChanged = announcement();
+
+let board = 0;
+
+/** Answers a question for later, after a wait: is the board that is open now still the same? */
+export function thisBoard(): () => boolean {
+  const then = board;
+  return () => then === board;
+}
+
+/** Puts another board in place of this one. `settle` runs when it is there and before anyone hears of it. */
+export function replaceScene(next: Scene, name: string, settle?: () => void): void {
+  boardLeaves.tell();
+  board++;
+  scene = next;
+  sceneName = name;
+  settle?.();
+  boardLoaded.tell();
+}
+
+export function renameBoard(name: string): void {
+  sceneName = name;
+  nameChanged.tell();
+}

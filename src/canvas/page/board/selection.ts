@@ -1,0 +1,73 @@
+// What is selected: items, groups and drawings. Selecting a group selects its members too, and of nested
+// groups only the outermost is listed.
+
+import { descendantGroups, members, topGroups } from '../../../model/layout.ts';
+import type { Annotation, Group, Item } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { boardLeaves, scene } from './scene.ts';
+import { itemLocked, layerSuppressed } from './shown.ts';
+
+export let selected: ReadonlySet<string> = new Set();
+export let groupSelection: ReadonlySet<string> = new Set();
+export let selectedAnnotations: ReadonlySet<string> = new Set();
+/** The one drawing being styled. */
+export let selectedAnnotation: string | undefined;
+
+/** Told by `updateSelection`; listeners redraw in the next frame, and read the selection from here. */
+export const selectionChanged = announcement();
+
+/** Selects exactly these, and no drawing. It redraws nothing: follow it with `updateSelection`. */
+export function setSelection(ids: Iterable<string>, groups: Iterable<string> = []): void {
+  selectedAnnotations = new Set();
+  selectedAnnotation = undefined;
+  groupSelection = new Set(topGroups(scene, groups));
+  const items = new Set(ids);
+  for (const group of groupSelection) for (const item of members(scene, group)) items.add(item.id);
+  selected = items;
+}
+
+export function selectAnnotations(ids: Iterable<string>, primary?: string): void {
+  selectedAnnotations = new Set(ids);
+  selectedAnnotation = primary;
+}
+
+/** Tells everything that depends on the selection, or on what is shown, locked or grouped, to follow. */
+export function updateSelection(): void {
+  const groups = new Set(
+    topGroups(
+      scene,
+      [...groupSelection].filter((id) => scene.groups.some((g) => g.id === id)),
+    ),
+  );
+  if (groups.size !== groupSelection.size) groupSelection = groups;
+  selectionChanged.tell();
+}
+
+export const selectedItems = (): Item[] => scene.items.filter((item) => selected.has(item.id));
+
+export const selectedDrawings = (): Annotation[] =>
+  scene.annotations.filter((drawing) => selectedAnnotations.has(drawing.id));
+
+/** The selected items that a drag may move. A group with a locked member doesn't move at all. */
+export function movableSelection(): Item[] {
+  const held = new Set<string>();
+  for (const group of groupSelection) {
+    const all = members(scene, group);
+    if (all.some(itemLocked)) for (const item of all) held.add(item.id);
+  }
+  return selectedItems().filter((item) => !held.has(item.id) && !itemLocked(item) && !layerSuppressed(item));
+}
+
+export const selectionGroups = (): Group[] => scene.groups.filter((group) => groupSelection.has(group.id));
+
+/** Every selected group and all that are nested in them, as they stand. */
+export function movingGroups(): { id: string; x: number; y: number }[] {
+  const ids = new Set<string>();
+  for (const group of groupSelection) {
+    ids.add(group);
+    for (const inner of descendantGroups(scene, group)) ids.add(inner.id);
+  }
+  return scene.groups.filter((group) => ids.has(group.id)).map(({ id, x, y }) => ({ id, x, y }));
+}
+
+boardLeaves.hear(() => setSelection([]));

@@ -1,0 +1,50 @@
+// What is shown, locked or hidden at this moment: the rules of src/canvas/visibility.ts, applied to the open
+// board and to what this window alone decides (solo, focus, review).
+
+import type { Annotation, Camera, Item } from '../../../model/scene.ts';
+import { announcement, answers } from '../../../page/announcement.ts';
+import * as rules from '../../visibility.ts';
+import { boardLeaves, scene } from './scene.ts';
+
+/** The layer or the group shown alone. */
+export let soloLayer: string | undefined;
+export let soloGroup: string | undefined;
+/** One asset fills the window; `camera` is the one to return to. */
+export let assetFocus: { readonly id: string; readonly camera: Readonly<Camera> } | undefined;
+/** The item open in review. */
+export let reviewId: string | undefined;
+
+export const shownChanged = announcement();
+
+/** Features that hide items add their reason, such as an archived row of a table. */
+export const hiding = answers<(item: Item) => boolean>();
+
+export function setSolo(solo: { layer?: string; group?: string }): void {
+  soloLayer = solo.layer;
+  soloGroup = solo.group;
+  shownChanged.tell();
+}
+
+export function setAssetFocus(focus: typeof assetFocus): void {
+  assetFocus = focus;
+  shownChanged.tell();
+}
+
+export function setReview(id: string | undefined): void {
+  reviewId = id;
+  shownChanged.tell();
+}
+
+export const itemLocked = (record: Item | Annotation | undefined): boolean => rules.itemLocked(scene, record);
+
+export const layerSuppressed = (item: Item): boolean => rules.layerSuppressed(scene, item, { soloLayer, soloGroup });
+
+export function isHidden(item: Item | undefined): boolean {
+  if (!item) return true;
+  if (item.id !== reviewId) for (const hides of hiding) if (hides(item)) return true;
+  return rules.isHidden(scene, item, { soloLayer, soloGroup });
+}
+
+boardLeaves.hear(() => {
+  soloLayer = soloGroup = assetFocus = reviewId = undefined;
+});

@@ -1,0 +1,76 @@
+// The undo and redo stacks. Each step is a guarded list of changes that turns the board after an edit back
+// into the board before it, so that an undo never overwrites what others have changed since.
+
+import type { Change } from '../../../model/changes.ts';
+import type { Item } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+
+export type Step = readonly Change[];
+
+const most = 100;
+
+/** Newest last. */
+export let past: readonly Step[] = [];
+export let future: readonly Step[] = [];
+
+export const stepsChanged = announcement();
+
+/** A new edit: the oldest step goes when there are too many, and nothing can be redone any more. */
+export function addStep(step: Step): void {
+  past = [...past.slice(1 - most), step];
+  future = [];
+  stepsChanged.tell();
+}
+
+export function dropFuture(): void {
+  if (!future.length) return;
+  future = [];
+  stepsChanged.tell();
+}
+
+export type Direction = 'undo' | 'redo';
+
+/** Takes the newest step off the stack, if there is one. */
+export function takeStep(direction: Direction): Step | undefined {
+  const from = direction === 'undo' ? past : future;
+  const step = from.at(-1);
+  if (!step) return undefined;
+  if (direction === 'undo') past = from.slice(0, -1);
+  else future = from.slice(0, -1);
+  stepsChanged.tell();
+  return step;
+}
+
+/** The way back from a step just taken goes on the other stack. */
+export function returnStep(direction: Direction, back: Step): void {
+  if (direction === 'undo') future = [...future, back];
+  else past = [...past, back];
+  stepsChanged.tell();
+}
+
+/** Both stacks at once: emptied by another board, or kept across the first save of this one to the cloud. */
+export function setSteps(nextPast: readonly Step[] = [], nextFuture: readonly Step[] = []): void {
+  past = nextPast;
+  future = nextFuture;
+  stepsChanged.tell();
+}
+
+/**
+ * Something arrived late for an item (its poster, say) and is no edit of its own. Steps that take the item
+ * away only do so while it stands as they remember it, so they have to remember this too.
+ */
+export function amendSteps(id: string, later: Partial<Item>): void {
+  const amended = (steps: readonly Step[]): readonly Step[] =>
+    steps.map((step) =>
+      step.some((change) => concerns(change, id))
+        ? step.map((change) =>
+            concerns(change, id) ? { ...change, expectedObject: { ...change.expectedObject!, ...later } } : change,
+          )
+        : step,
+    );
+  past = amended(past);
+  future = amended(future);
+}
+
+const concerns = (change: Change, id: string): boolean =>
+  change.collection === 'items' && change.id === id && !!change.expectedObject;

@@ -1,0 +1,58 @@
+// The tool in hand, and what it draws with.
+
+import type { Shape } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+
+export type Tool =
+  'select' | 'note' | 'checklist' | 'pen' | 'highlighter' | 'arrow' | 'box' | 'text' | 'eraser' | 'widget';
+
+export let tool: Tool = 'select';
+/** Space is held: the board pans, whatever the tool. */
+export let spaceDown = false;
+export let shapeKind: Shape = 'box';
+export let shapeFill: string | undefined;
+
+export const toolChanged = announcement();
+
+export function setTool(next: Tool): void {
+  tool = next;
+  toolChanged.tell();
+}
+
+export function holdSpace(down: boolean): void {
+  if (down === spaceDown) return;
+  spaceDown = down;
+  toolChanged.tell();
+}
+
+export function setShape(kind: Shape, fill: string | undefined): void {
+  shapeKind = kind;
+  shapeFill = fill;
+  toolChanged.tell();
+}
+
+const opacityKey = 'tool-opacities';
+const opacities = readOpacities();
+
+/** In percent. */
+export function toolOpacity(of: Tool = tool): number {
+  const value = opacities.get(of);
+  return Number.isFinite(value) ? (value as number) : of === 'highlighter' ? 35 : 100;
+}
+
+export function setToolOpacity(percent: number): void {
+  opacities.set(tool, percent);
+  try {
+    localStorage.setItem(opacityKey, JSON.stringify(Object.fromEntries(opacities)));
+  } catch {
+    // A full or blocked storage only means that the choice is forgotten at the next start.
+  }
+}
+
+function readOpacities(): Map<string, unknown> {
+  try {
+    return new Map(Object.entries(JSON.parse(localStorage.getItem(opacityKey) ?? '{}') ?? {}));
+  } catch {
+    return new Map();
+  }
+}

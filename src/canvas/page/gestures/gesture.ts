@@ -1,0 +1,120 @@
+// The one gesture that may be under way, from the press to the release. A second finger ends the first
+// gesture before its own begins; another board drops it without a change.
+
+import type { Point } from '../../../model/scene.ts';
+import { answers } from '../../../page/announcement.ts';
+import { run } from '../../../page/results.ts';
+import { busyWith } from '../board/busy.ts';
+import { localPoint, worldPoint } from '../board/camera.ts';
+import { boardLeaves } from '../board/scene.ts';
+import { nodes } from '../view/items.ts';
+import { type Press, readPress } from './press.ts';
+
+export type Pointer = { readonly event: PointerEvent; readonly at: Point; readonly screen: Point };
+
+export type Gesture = {
+  /** What it is, for those who ask (the pen's preview, the review, autosave). */
+  readonly type: string;
+  /** Items and drawings being dragged; embedded frames take no pointer meanwhile. */
+  dragged?(): Iterable<string>;
+  /** Edits records, and redraws those alone. */
+  move(to: Pointer): void;
+  /** At most one commit. Without a point it was cancelled: nothing new is made, nested or dropped. */
+  end(at?: Pointer): void;
+  /** The board is gone: take marks off the page, change nothing. */
+  drop?(): void;
+};
+
+/** A press answers a gesture, 'done' when it was dealt with, or nothing to let the next be asked. */
+export type Start = (press: Press) => Gesture | 'done' | undefined;
+
+export let interaction: Gesture | undefined;
+let pointer = 0;
+
+/** Told first of every press, before anything else may act on it: open menus close, for instance. */
+export const beforePress = answers<(event: PointerEvent) => void>();
+
+export function installGestures(viewport: HTMLElement, begin: Start): void {
+  viewport.addEventListener(
+    'pointerdown',
+    run((event: PointerEvent) => {
+      if (interaction) finishInteraction();
+      for (const act of beforePress) act(event);
+      const started = begin(readPress(event));
+      if (!started) return;
+      if (started === 'done') return;
+      interaction = started;
+      captureBoardPointer(viewport, event.pointerId);
+    }),
+  );
+  const mine = (event: PointerEvent): boolean => !!interaction && event.pointerId === pointer;
+  viewport.addEventListener(
+    'pointermove',
+    run((event: PointerEvent) => {
+      if (mine(event)) interaction!.move(where(event));
+    }),
+  );
+  // On the window: a release may reach it though the capture has gone.
+  addEventListener(
+    'pointerup',
+    run((event: PointerEvent) => mine(event) && finishInteraction(event)),
+  );
+  addEventListener(
+    'pointercancel',
+    run((event: PointerEvent) => mine(event) && finishInteraction()),
+  );
+  viewport.addEventListener('lostpointercapture', () => {
+    document.body.classList.remove('board-dragging');
+    mark(new Set());
+  });
+
+  boardLeaves.hear(() => {
+    const dropped = interaction;
+    interaction = undefined;
+    release(viewport);
+    dropped?.drop?.();
+  });
+  busyWith.add(() => !!interaction);
+}
+
+/** Ends the gesture: with the release, or without one when it was cancelled. */
+export function finishInteraction(event?: PointerEvent): void {
+  const ending = interaction;
+  if (!ending) return;
+  // First, so that whatever the end brings about finds no gesture under way.
+  interaction = undefined;
+  try {
+    ending.end(event && where(event));
+  } finally {
+    release(document.getElementById('viewport')!);
+  }
+}
+
+const where = (event: PointerEvent): Pointer => ({ event, at: worldPoint(event), screen: localPoint(event) });
+
+/** Embedded frames stop taking the pointer before the first move can cross into one. */
+function captureBoardPointer(viewport: HTMLElement, id: number): void {
+  pointer = id;
+  document.body.classList.add('board-dragging');
+  viewport.setPointerCapture(id);
+  markDraggedAssets();
+}
+
+function release(viewport: HTMLElement): void {
+  document.body.classList.remove('board-dragging', 'panning');
+  if (viewport.hasPointerCapture(pointer)) viewport.releasePointerCapture(pointer);
+}
+
+/** Marks the elements of what the gesture drags, and no others. */
+export const markDraggedAssets = (): void => mark(new Set(interaction?.dragged?.()));
+
+let marked: Element[] = [];
+
+function mark(ids: ReadonlySet<string>): void {
+  for (const element of marked) element.classList.remove('dragging-asset');
+  marked = [...ids].flatMap((id) => {
+    const element = nodes.get(id) ?? document.querySelector(`#annotations [data-drawing="${CSS.escape(id)}"]`);
+    return element ? [element] : [];
+  });
+  for (const element of marked) element.classList.add('dragging-asset');
+}

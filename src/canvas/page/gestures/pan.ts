@@ -1,0 +1,19 @@
+// Dragging the board itself: the middle button, or the left one while Space is held. It needs no right to edit.
+
+import { applyCamera, camera, moveCamera } from '../board/camera.ts';
+import { markChanged } from '../board/edits.ts';
+import { reviewId } from '../board/shown.ts';
+import { spaceDown } from '../board/tool.ts';
+import type { Start } from './gesture.ts';
+
+export const pan: Start = ({ event, screen }) => {
+  if (event.button !== 1 && !(event.button === 0 && spaceDown)) return undefined;
+  event.preventDefault();
+  document.body.classList.add('panning');
+  const { x, y, z } = camera();
+  return {
+    type: 'pan',
+    move: (to) => moveCamera({ x: x + to.screen.x - screen.x, y: y + to.screen.y - screen.y, z }),
+    end: () => (reviewId ? applyCamera() : markChanged()),
+  };
+};

@@ -1,0 +1,56 @@
+// What lies under a press, read from the page once. All gestures decide by this.
+
+import type { Point } from '../../../model/scene.ts';
+import { localPoint, worldPoint } from '../board/camera.ts';
+import { editable, isUi } from '../view/targets.ts';
+
+export type Corner = 'nw' | 'ne' | 'sw' | 'se';
+
+export type Press = {
+  readonly event: PointerEvent;
+  /** In the world, and in the viewport. */
+  readonly at: Point;
+  readonly screen: Point;
+  readonly on: /** A bar, menu, button or text field; a link while Ctrl or Cmd is held. */
+    | 'controls'
+    /** A handle that resizes (with `corner`) or turns an item or a drawing. */
+    | 'handle'
+    | 'rotation'
+    /** The text of a sticky note. */
+    | 'note'
+    | 'item'
+    | 'drawing'
+    /** The frame of a group or its label; with `corner`, the handle of its border. */
+    | 'group'
+    | 'board';
+  readonly id?: string;
+  readonly corner?: Corner;
+  readonly label?: boolean;
+};
+
+export function readPress(event: PointerEvent): Press {
+  const press = { event, at: worldPoint(event), screen: localPoint(event) };
+  const target = event.target instanceof Element ? event.target : document.body;
+  const near = (selector: string): HTMLElement | SVGElement | null => target.closest(selector);
+
+  const border = near('.group-resize-handle');
+  if (border) return { ...press, on: 'group', id: border.dataset['group'], corner: corner(border) };
+  const rotation = near('.rotation-handle');
+  if (rotation) return { ...press, on: 'rotation', id: rotation.dataset['rotateItem'] ?? rotation.dataset['drawing'] };
+  const handle = near('.resize-handle');
+  if (handle)
+    return { ...press, on: 'handle', id: handle.dataset['item'] ?? handle.dataset['drawing'], corner: corner(handle) };
+
+  const followsLink = (event.ctrlKey || event.metaKey) && near('a[href]');
+  if (isUi(target) || editable(target) || followsLink) return { ...press, on: 'controls' };
+
+  const drawing = near('[data-drawing]');
+  if (drawing) return { ...press, on: 'drawing', id: drawing.dataset['drawing'] };
+  const item = near('.reference');
+  if (item) return { ...press, on: near('.note-text') ? 'note' : 'item', id: item.dataset['id'] };
+  const group = near('[data-group]');
+  if (group) return { ...press, on: 'group', id: group.dataset['group'], label: !!near('.group-label') };
+  return { ...press, on: 'board' };
+}
+
+const corner = (handle: HTMLElement | SVGElement): Corner => (handle.dataset['corner'] as Corner | undefined) ?? 'se';

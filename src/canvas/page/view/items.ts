@@ -1,0 +1,161 @@
+// One element for each item, alive as long as the item is on the board: it is placed by `translate`, and
+// remade only when what it is made of changes (another file, another widget), never for a move or an undo.
+
+import type { Item } from '../../../model/scene.ts';
+import { type Answers, answers } from '../../../page/announcement.ts';
+import { relevel, spread, topLevel } from '../../levels.ts';
+import { boardChanged, type Step } from '../board/edits.ts';
+import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
+
+/** What an item shows. The first kind that fits makes it; later additions are asked first. */
+export type Kind = {
+  fits(item: Item): boolean;
+  /** While this stays equal, so does the element: players, frames, half-typed text. */
+  madeOf?(item: Item): unknown;
+  make(item: Item, element: HTMLElement): Face;
+};
+export type Face = {
+  /** The record changed: write what differs. */
+  draw?(): void;
+  /** The element goes: stop players, observers and timers. */
+  end?(): void;
+};
+
+export const kinds: Answers<Kind> = answers<Kind>();
+
+/** Each item's element. */
+export const nodes: ReadonlyMap<string, HTMLElement> = new Map();
+
+type View = {
+  item: Item;
+  element: HTMLElement;
+  kind?: Kind;
+  madeOf: unknown;
+  face: Face;
+  drawn: { place?: string; size?: string; rotate?: string };
+};
+const views = new Map<string, View>();
+const levels = new Map<string, number>();
+
+export function installItems(): void {
+  boardChanged.hear(follow);
+  boardLeaves.hear(() => {
+    for (const id of [...views.keys()]) drop(id);
+  });
+  boardLoaded.hear(renderAll);
+}
+
+/** Makes the element of an item that has none yet, and places it. */
+export function makeReference(item: Item): HTMLElement {
+  const kind = [...kinds].reverse().find((candidate) => candidate.fits(item));
+  const element = document.createElement('div');
+  element.className = 'reference';
+  element.dataset['id'] = item.id;
+  element.dataset['type'] = item.type;
+  const view: View = { item, element, kind, madeOf: kind?.madeOf?.(item), face: {}, drawn: {} };
+  views.set(item.id, view);
+  (nodes as Map<string, HTMLElement>).set(item.id, element);
+  if (kind) view.face = kind.make(item, element);
+  place(view);
+  element.style.zIndex = String(levels.get(item.id) ?? topLevel);
+  document.getElementById('items')!.append(element);
+  return element;
+}
+
+/** Writes where the item stands, if that differs from what was last written. */
+export function setGeometry(item: Item): void {
+  const view = views.get(item.id);
+  if (view) place(view);
+}
+
+function place(view: View): void {
+  const { item, element, drawn } = view;
+  const at = `${item.x}px ${item.y}px`;
+  const size = `${item.w}px ${item.h}px`;
+  const rotate = item.rotation ? `${item.rotation}deg` : '';
+  if (at !== drawn.place) element.style.translate = drawn.place = at;
+  if (size !== drawn.size) {
+    drawn.size = size;
+    element.style.width = `${item.w}px`;
+    element.style.height = `${item.h}px`;
+  }
+  if (rotate !== (drawn.rotate ?? '')) element.style.rotate = drawn.rotate = rotate;
+}
+
+/** Makes, keeps or drops elements until they match the board. */
+export function renderAll(): void {
+  const there = new Set(scene.items.map((item) => item.id));
+  for (const id of [...views.keys()]) if (!there.has(id)) drop(id);
+  stack();
+  for (const item of scene.items) refresh(item);
+}
+
+/** Makes an item's element anew, for instance when its file has arrived. */
+export function remake(item: Item): void {
+  drop(item.id);
+  makeReference(item);
+}
+
+function refresh(item: Item): void {
+  const view = views.get(item.id);
+  if (!view) {
+    makeReference(item);
+    return;
+  }
+  if (view.item !== item || !equal(view.madeOf, view.kind?.madeOf?.(item)) || !(view.kind?.fits(item) ?? true)) {
+    remake(item);
+    return;
+  }
+  place(view);
+  view.face.draw?.();
+}
+
+function follow({ before, after }: Step): void {
+  if (before.items === after.items) return;
+  const was = new Map(before.items.map((item) => [item.id, item]));
+  const changed = new Set<string>();
+  for (const item of after.items) {
+    if (was.get(item.id) !== item || !views.has(item.id)) changed.add(item.id);
+    was.delete(item.id);
+  }
+  for (const id of was.keys()) drop(id);
+  stack();
+  for (const item of scene.items) if (changed.has(item.id)) refresh(item);
+}
+
+/** Gives the items their stacking levels, rewriting as few as the new order allows. */
+export function stack(): void {
+  const order = scene.items.map((item) => item.id);
+  write(relevel(order, levels));
+  if ((levels.get(order.at(-1) ?? '') ?? 0) > topLevel * 0.95) requestIdleCallback(renumber);
+}
+
+/** In a pause, makes room at the top again before it is needed. */
+const renumber = (): void =>
+  write(
+    spread(
+      scene.items.map((item) => item.id),
+      levels,
+    ),
+  );
+
+function write(changed: Map<string, number>): void {
+  for (const [id, level] of changed) {
+    levels.set(id, level);
+    const element = nodes.get(id);
+    if (element) element.style.zIndex = String(level);
+  }
+}
+
+function drop(id: string): void {
+  const view = views.get(id);
+  if (!view) return;
+  view.face.end?.();
+  view.element.remove();
+  views.delete(id);
+  levels.delete(id);
+  (nodes as Map<string, HTMLElement>).delete(id);
+}
+
+const equal = (a: unknown, b: unknown): boolean =>
+  a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));

@@ -1,0 +1,55 @@
+// What lies under a pointer or holds the focus: the board, something on it, or a control above it.
+
+import type { Item, Point } from '../../../model/scene.ts';
+import { answers } from '../../../page/announcement.ts';
+import { scene } from '../board/scene.ts';
+import { isHidden } from '../board/shown.ts';
+
+/** Bars, menus, panels and controls. A press on them is theirs, and no gesture on the board. */
+const controls = [
+  '#review-transport',
+  '#review-stage',
+  '#video-review',
+  '#toolbox',
+  '#text-format',
+  '#shape-picker',
+  '.inline-text-editor',
+  '#inspector',
+  '#layers-panel',
+  '#canvas-menu',
+  '#focus-exit',
+  '#asset-focus',
+  '#welcome button',
+  '#toast',
+  '.pdf-controls',
+  '.vq-video-controls',
+  'audio',
+  '.widget-code-editor',
+  '.widget-body iframe',
+  'button',
+  'dialog',
+].join();
+
+export const isUi = (target: EventTarget | null): boolean => target instanceof Element && !!target.closest(controls);
+
+/** A field where keys, the clipboard and double-clicks mean text. */
+export const editable = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement &&
+  (target.isContentEditable ||
+    !!target.closest('input:not([type=range], [type=checkbox], [type=color]), textarea, select'));
+
+/** Tests added here let a point fall through an item, such as a transparent pixel of a locked picture. */
+export const seeThrough = answers<(item: Item, at: Point) => boolean>();
+
+/** The topmost visible item whose box, before it was turned, contains the world point. */
+export function hitItem(at: Point): Item | undefined {
+  return scene.items.findLast(
+    (item) =>
+      at.x >= item.x &&
+      at.y >= item.y &&
+      at.x <= item.x + item.w &&
+      at.y <= item.y + item.h &&
+      !isHidden(item) &&
+      ![...seeThrough].some((passes) => passes(item, at)),
+  );
+}
