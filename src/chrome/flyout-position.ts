@@ -1,0 +1,36 @@
+// Where a flyout stands: beside the whole menu, not merely beside the row that opened it.
+
+/** A box in window pixels. */
+export type Box = {
+  readonly left: number;
+  readonly right: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+};
+
+const margin = 8;
+
+/** The lower bound wins, so that a flyout larger than the window shows its beginning. */
+const within = (value: number, size: number, room: number): number =>
+  Math.max(margin, Math.min(value, room - size - margin));
+
+export function flyoutPosition(
+  menu: Box,
+  trigger: Box,
+  panel: Box,
+  windowWidth: number,
+  windowHeight: number,
+  gap = 5,
+): { side: 'left' | 'right'; x: number; y: number } {
+  const right = menu.right + gap;
+  const left = menu.left - panel.width - gap;
+  const fitsRight = right + panel.width <= windowWidth - margin;
+  const moreRoomRight = windowWidth - menu.right >= menu.left;
+  const side = fitsRight || (left < margin && moreRoomRight) ? 'right' : 'left';
+  return {
+    side,
+    x: within(side === 'right' ? right : left, panel.width, windowWidth),
+    y: within(trigger.top, panel.height, windowHeight),
+  };
+}

@@ -1,0 +1,12 @@
+// Building elements: pages may not parse markup, and so much of it is tag, properties, children.
+
+/** `make('button', { title: 'Close', onclick: close }, '×')`; ARIA attributes are properties too (`ariaLabel`). */
+export function make<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties);
+  element.append(...children);
+  return element;
+}
