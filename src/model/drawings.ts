@@ -1,0 +1,122 @@
+// Drawings and canvas texts: how large they are drawn, how they pass between the board and an item that they are
+// attached to, and the record of a drawing that the assistant asks for. An attached drawing has its points as
+// fractions of the item's unturned box, and grows with the item from `baseWidth` on.
+
+import { centerOf, turned } from './rotation.ts';
+import type { Annotation, Item, Point, Rect, Shape } from './scene.ts';
+import { pointBounds } from './scene-index.ts';
+import { within } from './within.ts';
+
+type Turnable = Readonly<Rect> & { readonly rotation?: number };
+type Points = Annotation['points'];
+
+/** How much larger than its numbers say a drawing is drawn: its item may have been scaled since. */
+export const drawnScale = (drawing: Annotation, parent?: Readonly<Rect>): number =>
+  parent && drawing.baseWidth ? parent.w / drawing.baseWidth : 1;
+
+/** The font size of a canvas text, and the box that it has or needs. */
+export function textSize(drawing: Annotation, scale = 1): { fontSize: number; w: number; h: number } {
+  const fontSize = drawing.fontSize ?? Math.max(12, drawing.width * 5 + 10);
+  const lines = (drawing.text ?? '').split('\n');
+  const longest = lines.reduce((most, line) => Math.max(most, line.length), 0);
+  return {
+    fontSize: fontSize * scale,
+    w: (drawing.textWidth ?? Math.max(160, longest * fontSize * 0.6)) * scale,
+    h: (drawing.textHeight ?? Math.max(50, lines.length * fontSize * 1.3)) * scale,
+  };
+}
+
+/** The unturned box that a drawing with these points fills, line width aside. It turns about its centre. */
+export function drawnBox(drawing: Annotation, points: Points, scale = 1): Rect {
+  const anchor = points[0];
+  if (drawing.type !== 'text' || !anchor) return pointBounds(points);
+  const { fontSize, w, h } = textSize(drawing, scale);
+  return { x: anchor.x, y: anchor.y - fontSize, w, h };
+}
+
+/** A board point in an item's drawing space: fractions of its box, whichever way the item is turned. */
+export function attachmentPoint(parent: Turnable, point: Readonly<Point>): Point {
+  const { x, y } = turned(point, centerOf(parent), -(parent.rotation ?? 0));
+  return { x: (x - parent.x) / parent.w, y: (y - parent.y) / parent.h };
+}
+
+/** Where an attached drawing lies on the board. Its own box isn't turned with the item: that is in `rotation`. */
+export function placeOnBoard(drawing: Annotation, parent: Turnable): { points: Points; rotation: number } {
+  const points = drawing.points.map(({ x, y }) => ({ x: parent.x + x * parent.w, y: parent.y + y * parent.h }));
+  const center = centerOf(drawnBox(drawing, points, drawnScale(drawing, parent)));
+  const there = turned(center, centerOf(parent), parent.rotation);
+  return {
+    points: shifted(points, there.x - center.x, there.y - center.y),
+    rotation: (drawing.rotation ?? 0) + (parent.rotation ?? 0),
+  };
+}
+
+/** The way back: fractions of the item's box for board points whose drawing turns about `center`. */
+export function pointsInItem(points: Points, center: Readonly<Point>, parent: Turnable): Points {
+  const here = turned(center, centerOf(parent), -(parent.rotation ?? 0));
+  return shifted(points, here.x - center.x, here.y - center.y).map(({ x, y }) => ({
+    x: (x - parent.x) / parent.w,
+    y: (y - parent.y) / parent.h,
+  }));
+}
+
+export const shifted = (points: Points, dx: number, dy: number): Points =>
+  dx || dy ? points.map(({ x, y }) => ({ x: x + dx, y: y + dy })) : points;
+
+/** Attaches a drawing of the board to an item, without moving it. */
+export function attach(drawing: Annotation, parent: Item): void {
+  drawing.points = pointsInItem(drawing.points, centerOf(drawnBox(drawing, drawing.points)), parent);
+  turnBy(drawing, -(parent.rotation ?? 0));
+  drawing.parent = parent.id;
+  drawing.baseWidth = parent.w;
+  if (parent.type === 'pdf') drawing.page = parent.page ?? 1;
+  delete drawing.groupId;
+}
+
+/** Makes an attached drawing one of the board's own, as it stands and as large as it is seen. */
+export function detach(drawing: Annotation, parent: Item): void {
+  const scale = drawnScale(drawing, parent);
+  const { fontSize } = textSize(drawing, scale);
+  drawing.points = placeOnBoard(drawing, parent).points;
+  turnBy(drawing, parent.rotation ?? 0);
+  if (drawing.type === 'text') {
+    drawing.fontSize = within.fontSize(fontSize);
+    if (drawing.textWidth) drawing.textWidth = within.textBox(drawing.textWidth * scale);
+    if (drawing.textHeight) drawing.textHeight = within.textBox(drawing.textHeight * scale);
+  }
+  drawing.width = within.strokeWidth(drawing.width * scale);
+  delete drawing.parent;
+  delete drawing.baseWidth;
+  delete drawing.page;
+}
+
+function turnBy(drawing: Annotation, degrees: number): void {
+  if (degrees) drawing.rotation = within.rotation((drawing.rotation ?? 0) + degrees);
+}
+
+/** What the assistant says of a drawing that it wants on the board. */
+export type DrawingAction = {
+  readonly shape: Shape | 'line' | 'pen' | 'highlighter' | 'arrow' | 'text';
+  readonly points: Points;
+  readonly color?: string;
+  readonly text?: string;
+  readonly w?: number;
+  readonly h?: number;
+};
+
+export function drawingRecord(action: DrawingAction, { id, color = '#b7ee85' }: { id: string; color?: string }) {
+  const { shape } = action;
+  const isBox = shape === 'box' || shape === 'ellipse' || shape === 'triangle' || shape === 'diamond';
+  const record: Annotation = {
+    id,
+    type: isBox ? 'box' : shape === 'line' ? 'pen' : shape,
+    ...(isBox && { shape }),
+    color: action.color ?? color,
+    width: 3,
+    opacity: 1,
+    parent: null,
+    points: action.points.map(({ x, y }) => ({ x, y })),
+  };
+  if (shape !== 'text') return record;
+  return { ...record, text: action.text, fontSize: 24, textWidth: action.w ?? 240, textHeight: action.h ?? 80 };
+}
