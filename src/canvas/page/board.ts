@@ -1,0 +1,5 @@
+// Where the board's page begins.
+
+import { start } from './start.ts';
+
+start();
