@@ -113,22 +113,27 @@ export function pointBounds(points: readonly Readonly<Point>[]): Rect {
   return { x: left, y: top, w: right - left, h: bottom - top };
 }
 
-function byId<R extends { id: string }>(records: readonly R[]): ReadonlyMap<string, R> {
+// A stored scene may have no groups or layers at all: hence the empty lists below.
+
+function byId<R extends { id: string }>(records: readonly R[] = []): ReadonlyMap<string, R> {
   const found = new Map<string, R>();
   for (const record of records) found.set(record.id, record);
   return found;
 }
 
-function order(records: readonly { id: string }[]): ReadonlyMap<string, number> {
+function order(records: readonly { id: string }[] = []): ReadonlyMap<string, number> {
   const places = new Map<string, number>();
   for (const [place, record] of records.entries()) places.set(record.id, place);
   return places;
 }
 
 /** Records in lists by key, in their order; those whose key is undefined are left out. */
-function listsBy<K, R>(records: readonly R[], key: (record: R) => K | undefined): ReadonlyMap<K, readonly R[]> {
+function listsBy<K, R>(
+  records: readonly R[] | undefined,
+  key: (record: R) => K | undefined,
+): ReadonlyMap<K, readonly R[]> {
   const lists = new Map<K, R[]>();
-  for (const record of records) {
+  for (const record of records ?? []) {
     const under = key(record);
     if (under === undefined) continue;
     const list = lists.get(under);
