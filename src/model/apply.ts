@@ -1,0 +1,267 @@
+// Lists of changes, and how they are carried out. A change can say what it expects to find; where the board
+// has moved on since, it is passed over, so that an undo or a late edit never overwrites the work of others.
+// Lists come from peers and journals too: everything in them is checked before use.
+
+import { type Collection, collections, type Scene } from './scene.ts';
+import { own, type Shared, same } from './shared.ts';
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** One change of a list: a new order if it has `order`, else a removal, else a new record, else an edit. */
+export type Change = {
+  readonly collection: Collection;
+  readonly id: string;
+  readonly order?: readonly string[];
+  readonly remove?: true;
+  readonly create?: Fields;
+  readonly set?: Fields;
+  readonly unset?: readonly string[];
+
+  /** By field, what an edit expects there. A field that holds something else stays as it is. */
+  readonly expected?: Readonly<Record<string, { readonly value: unknown } | { readonly absent: true }>>;
+  /** The record as it has to stand. */
+  readonly expectedObject?: Fields;
+  /** The ids of the collection, in order, before the first change of the list. */
+  readonly expectedOrder?: readonly string[];
+};
+
+/** The same scene, but with collections that never change. */
+export type Applied<S> = Omit<S, Collection> & Omit<Shared, 'version'>;
+
+/**
+ * The scene after the changes: the same object if nothing has changed. The scene given stays as it is;
+ * records that no change touches are in both.
+ */
+export function apply<S extends Shared | Scene>(scene: S, changes: readonly Change[]): Applied<S> {
+  if (!Array.isArray(changes) || changes.length > 60_000) throw new Error('Invalid board changes.');
+  const lists = Object.fromEntries(collections.map((name) => [name, new ListInWork(scene[name] ?? [])])) as Lists;
+  const dependents = new Dependents(lists, changes);
+  const applied = { ...scene } as Record<Collection, readonly Fields[]>;
+
+  for (const change of changes) {
+    const { collection, id } = readTarget(change);
+    const list = lists[collection];
+    applied[collection] ??= [];
+    if (change.expectedOrder && !same(change.expectedOrder, list.idsBefore())) continue;
+    const place = list.find(id);
+    const record = list.at(place);
+    if (change.expectedObject && !(record && same(change.expectedObject, record))) continue;
+
+    if (change.order) {
+      if (list.sort(readOrder(change.order))) dependents.forget();
+    } else if (change.remove) {
+      if (record && !(change.expectedObject && dependents.stayWithout(id))) list.remove(place);
+    } else if (change.create) {
+      if (record) continue;
+      if (change.create['id'] !== id) throw new Error('Invalid object ID.');
+      dependents.note(collection, change.create, list.add(change.create));
+    } else if (record) {
+      const edited = edit(record, change);
+      if (edited === record) continue;
+      list.replace(place, edited);
+      dependents.note(collection, edited, place);
+    }
+  }
+  for (const name of collections) if (applied[name]) applied[name] = lists[name].result();
+  const unchanged = collections.every((name) => applied[name] === scene[name]);
+  return (unchanged ? scene : applied) as unknown as Applied<S>;
+}
+
+function readTarget(change: Change): Change {
+  const { collection, id } = (change ?? {}) as Partial<Change>;
+  if (!collections.includes(collection!) || typeof id !== 'string' || id.length > 100)
+    throw new Error('Invalid board change.');
+  return change;
+}
+
+function readOrder(order: readonly string[]): readonly string[] {
+  if (!Array.isArray(order) || order.some((id) => typeof id !== 'string')) throw new Error('Invalid order.');
+  return order;
+}
+
+const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
+
+/** The record with the fields written whose guards hold; the same record if that changes nothing. */
+function edit(record: Fields, { set = {}, unset = [], expected }: Change): Fields {
+  if (typeof set !== 'object' || !Array.isArray(unset)) throw new Error('Invalid board change.');
+  let edited: Record<string, unknown> | undefined;
+  const mayWrite = (field: string): boolean => {
+    const guard = own(expected, field) as { value?: unknown; absent?: true } | undefined;
+    const now = edited ?? record;
+    if (guard && !(guard.absent ? !Object.hasOwn(now, field) : same(own(now, field), guard.value))) return false;
+    if (forbidden.has(field)) throw new Error('Invalid field.');
+    return true;
+  };
+  for (const [field, value] of Object.entries(set ?? {}))
+    if (mayWrite(field) && !same(own(edited ?? record, field), value)) (edited ??= { ...record })[field] = value;
+  for (const field of unset)
+    if (mayWrite(field) && Object.hasOwn(edited ?? record, field)) delete (edited ??= { ...record })[field];
+  return edited ?? record;
+}
+
+type Lists = Readonly<Record<Collection, ListInWork>>;
+
+/** A collection while changes are made to it. Records keep their places: a removed one leaves a hole. */
+class ListInWork {
+  readonly #before: readonly Fields[];
+  #idsBefore: readonly string[] | undefined;
+  #records: readonly (Fields | undefined)[];
+  #isCopy = false;
+  #searches = 0;
+  #places: Map<unknown, number> | undefined;
+  #idsRepeat = false;
+
+  constructor(records: readonly Fields[]) {
+    this.#before = this.#records = records;
+  }
+
+  idsBefore(): readonly string[] {
+    return (this.#idsBefore ??= idsOf(this.#before));
+  }
+
+  /** The first place of the id, or -1. */
+  find(id: string): number {
+    // A map of all ids is worth its price only to long lists of changes.
+    if (!this.#places && this.#searches++ < 16) return this.#records.findIndex((record) => record?.['id'] === id);
+    return (this.#places ??= this.#mapPlaces()).get(id) ?? -1;
+  }
+
+  at(place: number): Fields | undefined {
+    return this.#records[place];
+  }
+
+  each(visit: (record: Fields, place: number) => void): void {
+    for (const [place, record] of this.#records.entries()) if (record) visit(record, place);
+  }
+
+  add(record: Fields): number {
+    const place = this.#copy().push(record) - 1;
+    this.#places?.set(record['id'], place);
+    return place;
+  }
+
+  replace(place: number, record: Fields): void {
+    this.#copy()[place] = record;
+  }
+
+  remove(place: number): void {
+    const records = this.#copy();
+    const id = records[place]!['id'];
+    records[place] = undefined;
+    this.#places?.delete(id);
+    // Drawings of old boards can share an id: then the next of them is found from now on.
+    const next = this.#idsRepeat ? records.findIndex((record, at) => at > place && record?.['id'] === id) : -1;
+    if (next >= 0) this.#places?.set(id, next);
+  }
+
+  /** Records that the order doesn't name go last. Answers whether any record has moved. */
+  sort(order: readonly string[]): boolean {
+    const ranks = new Map<unknown, number>(order.map((id, rank) => [id, rank]));
+    const rank = (record: Fields): number => ranks.get(record['id']) ?? order.length;
+    const records = this.result();
+    if (records.every((record, at) => !at || rank(records[at - 1]!) <= rank(record))) return false;
+    this.#records = records.toSorted((a, b) => rank(a) - rank(b));
+    this.#isCopy = true;
+    this.#places = undefined;
+    return true;
+  }
+
+  result(): readonly Fields[] {
+    return this.#isCopy ? Object.freeze(this.#records.filter((record) => record !== undefined)) : this.#before;
+  }
+
+  #copy(): (Fields | undefined)[] {
+    if (!this.#isCopy) this.#records = [...this.#records];
+    this.#isCopy = true;
+    return this.#records as (Fields | undefined)[];
+  }
+
+  #mapPlaces(): Map<unknown, number> {
+    const places = new Map<unknown, number>();
+    let count = 0;
+    for (let place = this.#records.length; place--; ) {
+      const record = this.#records[place];
+      if (record && ++count) places.set(record['id'], place);
+    }
+    this.#idsRepeat = places.size < count;
+    return places;
+  }
+}
+
+const links: Readonly<Record<Collection, readonly string[]>> = {
+  items: ['groupId', 'layerId'],
+  groups: ['parentId'],
+  annotations: ['parent'],
+  layers: ['parentId'],
+};
+
+/** Who names a record that the changes remove: it may only go if they go too. */
+class Dependents {
+  readonly #lists: Lists;
+  readonly #changes: readonly Change[];
+  #removals: Map<unknown, Change[]> | undefined;
+  /** Where records stand, or stood, that name one of those to be removed; by its id. */
+  #places: Map<unknown, { list: Collection; place: number }[]> | undefined;
+
+  constructor(lists: Lists, changes: readonly Change[]) {
+    this.#lists = lists;
+    this.#changes = changes;
+  }
+
+  /** Does a record name this id that the changes leave on the board? */
+  stayWithout(id: string): boolean {
+    if (!this.#places) this.#find();
+    return !!this.#places!.get(id)?.some(({ list, place }) => {
+      const record = this.#lists[list].at(place);
+      return record && links[list].some((link) => record[link] === id) && !this.#goes(list, record);
+    });
+  }
+
+  /** A record is new or has changed. */
+  note(list: Collection, record: Fields, place: number): void {
+    if (!this.#places) return;
+    for (const link of links[list]) {
+      if (this.#removals!.has(record[link])) listIn(this.#places, record[link]).push({ list, place });
+    }
+  }
+
+  /** The records of a collection have other places now. */
+  forget(): void {
+    this.#places = undefined;
+  }
+
+  #find(): void {
+    if (!this.#removals) {
+      this.#removals = new Map();
+      for (const change of this.#changes)
+        if (change?.remove && !change.order) listIn(this.#removals, change.id).push(change);
+    }
+    this.#places = new Map();
+    for (const list of collections) this.#lists[list].each((record, place) => this.note(list, record, place));
+  }
+
+  #goes(list: Collection, record: Fields): boolean {
+    const removals = this.#removals!.get(record['id']) ?? [];
+    return removals.some(
+      ({ collection, expectedObject }) => collection === list && (!expectedObject || same(expectedObject, record)),
+    );
+  }
+}
+
+function listIn<V>(lists: Map<unknown, V[]>, key: unknown): V[] {
+  let list = lists.get(key);
+  if (!list) lists.set(key, (list = []));
+  return list;
+}
+
+const idLists = new WeakMap<readonly object[], readonly string[]>();
+
+/** The ids of a collection in order. Undo steps are full of these lists, so those of one moment share one. */
+export function idsOf(records: readonly { readonly id?: unknown }[]): readonly string[] {
+  const known = idLists.get(records);
+  if (known) return known;
+  const ids = records.map((record) => record.id as string);
+  // Only a frozen list is certain to keep its ids.
+  if (Object.isFrozen(records)) idLists.set(records, ids);
+  return ids;
+}

@@ -1,0 +1,112 @@
+// The difference between two moments of a board, as a list of changes that others can carry out, and the
+// guarded list that undoes an edit.
+
+import { type Applied, apply, type Change, idsOf } from './apply.ts';
+import { type Collection, collections, type Scene } from './scene.ts';
+import { own, type Shared, same, sameFields, shared } from './shared.ts';
+
+export { type Applied, apply, type Change, type Shared, shared };
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What turns the board as it was into the board as it is. */
+export const diff = (before: Shared, after: Shared): Change[] => differences(before, after).map(({ change }) => change);
+
+/** What undoes the step from one moment to another, as far as nobody has changed the same since. */
+export function reversal(before: Shared | Scene, after: Shared | Scene): Change[] {
+  const was = shared(before);
+  const is = shared(after, was);
+  const guarded = differences(is, was).map(({ change, from }) => guard(change, from, is));
+  for (const collection of collections) {
+    if (guarded.some((change) => change.collection === collection && change.order)) continue;
+    const [order, expectedOrder] = [idsOf(was[collection]), idsOf(is[collection])];
+    if (!same(order, expectedOrder)) guarded.push({ collection, id: 'order', order, expectedOrder });
+  }
+  // Removals go last. A new group can only go once the groups it was made around have left it.
+  return [...guarded.filter((change) => !change.remove), ...guarded.filter((change) => change.remove)];
+}
+
+function guard(change: Change, now: Fields | undefined, board: Shared): Change {
+  if (change.order) return { ...change, expectedOrder: idsOf(board[change.collection]) };
+  if (change.remove) return { ...change, expectedObject: now! };
+  if (change.create) return change;
+  const fields = [...Object.keys(change.set!), ...change.unset!];
+  const expected = fields.map((field) => [
+    field,
+    Object.hasOwn(now!, field) ? { value: now![field] } : { absent: true },
+  ]);
+  return { ...change, expected: Object.fromEntries(expected) };
+}
+
+/** The board after an undo or redo. What others have changed since stays as it is. */
+export const restore = (current: Shared, changes: readonly Change[]): Shared =>
+  apply(current, fitted(current, changes));
+
+/**
+ * The same list for the board as it stands. A field that an undo brings back goes to the end of its record,
+ * which a guard written earlier would take for somebody's edit.
+ */
+export function fitted(current: Shared, changes: readonly Change[]): readonly Change[] {
+  const ids = new Set(changes.flatMap((change) => (change.expectedObject ? change.id : [])));
+  if (!ids.size) return changes;
+  const records = new Map<Collection, ReadonlyMap<string, Fields>>();
+  for (const collection of collections)
+    records.set(collection, byId(current[collection].filter((record) => ids.has(record.id))));
+  return changes.map((change) => {
+    const now = records.get(change.collection)?.get(change.id);
+    return now && change.expectedObject && sameFields(now, change.expectedObject)
+      ? { ...change, expectedObject: now }
+      : change;
+  });
+}
+
+type Difference = { readonly change: Change; readonly from?: Fields };
+
+function differences(before: Shared, after: Shared): Difference[] {
+  return collections.flatMap((collection) =>
+    before[collection] === after[collection] ? [] : listDifferences(collection, before[collection], after[collection]),
+  );
+}
+
+type Identified = Fields & { readonly id: string };
+
+function listDifferences(
+  collection: Collection,
+  allBefore: readonly Identified[],
+  allAfter: readonly Identified[],
+): Difference[] {
+  // What is the same at both ends is left out first, so that one edit among thousands needs no lookups.
+  const shorter = Math.min(allBefore.length, allAfter.length);
+  let start = 0;
+  while (start < shorter && allBefore[start] === allAfter[start]) start++;
+  let end = 0;
+  while (end < shorter - start && allBefore.at(-1 - end) === allAfter.at(-1 - end)) end++;
+  const before = allBefore.slice(start, allBefore.length - end);
+  const after = allAfter.slice(start, allAfter.length - end);
+  if (before.length === after.length && before.every((record, place) => record.id === after[place]!.id))
+    return after.flatMap((record, place) => difference(collection, before[place], record));
+
+  const [were, are] = [byId(before), byId(after)];
+  const removed = before.filter((record) => !are.has(record.id));
+  const kept = before.filter((record) => are.has(record.id));
+  const keptNow = after.filter((record) => were.has(record.id));
+  const moved = kept.some((record, place) => record.id !== keptNow[place]?.id);
+  return [
+    ...removed.map((from) => ({ change: { collection, id: from.id, remove: true as const }, from })),
+    ...after.flatMap((record) => difference(collection, were.get(record.id), record)),
+    ...(moved ? [{ change: { collection, id: 'order', order: idsOf(allAfter) } }] : []),
+  ];
+}
+
+function difference(collection: Collection, from: Fields | undefined, record: Identified): Difference[] {
+  const { id } = record;
+  if (from === record) return [];
+  if (!from) return [{ change: { collection, id, create: record } }];
+  const set = Object.entries(record).filter(([field, value]) => !same(own(from, field), value));
+  const unset = Object.keys(from).filter((field) => own(record, field) === undefined);
+  if (!set.length && !unset.length) return [];
+  return [{ change: { collection, id, set: Object.fromEntries(set), unset }, from }];
+}
+
+const byId = (records: readonly Identified[]): ReadonlyMap<string, Identified> =>
+  new Map(records.map((record) => [record.id, record]));

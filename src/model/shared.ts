@@ -1,0 +1,132 @@
+// The part of a scene that is compared, sent to others and undone. What only this computer keeps (players,
+// PDF pages, camera) is left out.
+
+import type { Annotation, Collection, Group, Item, Layer, Scene } from './scene.ts';
+import { collections } from './scene.ts';
+
+/** The board at one moment. It never changes; a record that stayed the same is the same object in the next one. */
+export type Shared = {
+  readonly version: 1;
+  readonly items: readonly Readonly<Item>[];
+  readonly groups: readonly Readonly<Group>[];
+  readonly annotations: readonly Readonly<Annotation>[];
+  readonly layers: readonly Readonly<Layer>[];
+};
+
+type Fields = Readonly<Record<string, unknown>>;
+type Leaves = (collection: Collection, field: string, value: unknown) => boolean;
+
+const ownFields = new Set(['playback', 'page', 'url', 'path']);
+
+/** For hosts of a board, who keep the stills of videos for those who join. */
+const staysHere: Leaves = (collection, field) => collection === 'items' && ownFields.has(field);
+
+const staysOnPage: Leaves = (collection, field, value) =>
+  staysHere(collection, field, value) ||
+  (field === 'thumbnail' && collection === 'items' && typeof value === 'string' && value.startsWith('data:'));
+
+/** The board as it stands now. Give it the last answer: then it copies only the records that changed since. */
+export const shared = (scene: Shared | Scene, last?: Shared): Shared => project(scene, last, staysOnPage);
+
+export const sharedWithStills = (scene: Shared | Scene): Shared => project(scene, undefined, staysHere);
+
+function project(scene: Shared | Scene, last: Shared | undefined, leaves: Leaves): Shared {
+  const lists = collections.map((collection) => {
+    const before: readonly Fields[] | undefined = last?.[collection];
+    const now: readonly Fields[] = scene[collection] ?? [];
+    return [collection, before === now ? now : projectList(collection, now, before, leaves)] as const;
+  });
+  if (last && lists.every(([collection, list]) => list === last[collection])) return last;
+  return { version: 1, ...(Object.fromEntries(lists) as unknown as Omit<Shared, 'version'>) };
+}
+
+function projectList(
+  collection: Collection,
+  records: readonly Fields[],
+  last: readonly Fields[] = [],
+  leaves: Leaves,
+): readonly Fields[] {
+  // Both lists are walked side by side. Records that were passed over are found again in `passed`.
+  const passed = new Map<unknown, Fields>();
+  let at = 0;
+  const lastOf = (id: unknown): Fields | undefined => {
+    if (last[at]?.id === id) return last[at++];
+    if (passed.has(id)) return passed.get(id);
+    while (at < last.length) {
+      const record = last[at++]!;
+      if (record.id === id) return record;
+      passed.set(record.id, record);
+    }
+    return undefined;
+  };
+  let changed = records.length !== last.length;
+  const projected = records.map((record, place) => {
+    const before = lastOf(record.id);
+    const now = before && isUnchanged(collection, record, before, leaves) ? before : strip(collection, record, leaves);
+    if (now !== last[place]) changed = true;
+    return now;
+  });
+  return changed ? Object.freeze(projected) : last;
+}
+
+/** The order of fields doesn't count: no list of changes ever tells others of it. */
+function isUnchanged(collection: Collection, record: Fields, before: Fields, leaves: Leaves): boolean {
+  if (record === before) return true;
+  let more = 0;
+  for (const field in record) {
+    const value = record[field];
+    if (value === undefined) continue;
+    if (value !== before[field]) {
+      if (leaves(collection, field, value)) continue;
+      if (!same(value, before[field])) return false;
+    }
+    more++;
+  }
+  for (const _ in before) more--;
+  return more === 0;
+}
+
+function strip(collection: Collection, record: Fields, leaves: Leaves): Fields {
+  for (const field in record)
+    if (record[field] === undefined || leaves(collection, field, record[field]))
+      return Object.fromEntries(
+        Object.entries(record).filter(([name, value]) => value !== undefined && !leaves(collection, name, value)),
+      );
+  return { ...record };
+}
+
+/** Are both records the same but for the order of their fields? */
+export function sameFields(a: Fields, b: Fields): boolean {
+  const fields = Object.keys(a);
+  return fields.length === Object.keys(b).length && fields.every((field) => same(a[field], own(b, field)));
+}
+
+/** A record can have fields named like what every object inherits, "toString" for one. */
+export const own = (record: object | undefined, field: string): unknown =>
+  record && Object.hasOwn(record, field) ? (record as Fields)[field] : undefined;
+
+/** Would both be written as the same JSON? The order of fields counts. */
+export function same(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return written(a) === written(b);
+  if (Array.isArray(a) || Array.isArray(b)) {
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+    for (let place = 0; place < a.length; place++) if (!same(a[place] ?? null, b[place] ?? null)) return false;
+    return true;
+  }
+  const [fieldsOfA, fieldsOfB] = [writtenFields(a), writtenFields(b)];
+  return (
+    fieldsOfA.length === fieldsOfB.length &&
+    fieldsOfA.every((field, place) => field === fieldsOfB[place] && same((a as Fields)[field], (b as Fields)[field]))
+  );
+}
+
+/** JSON knows no infinite numbers. */
+const written = (value: unknown): unknown => (typeof value === 'number' && !Number.isFinite(value) ? null : value);
+
+function writtenFields(record: object): string[] {
+  const fields = Object.keys(record);
+  return fields.some((field) => (record as Fields)[field] === undefined)
+    ? fields.filter((field) => (record as Fields)[field] !== undefined)
+    : fields;
+}
