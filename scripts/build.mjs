@@ -28,13 +28,31 @@ async function markup(file) {
 
 const shared = { bundle: true, absWorkingDir: root, logLevel: 'warning', sourcemap: 'linked', legalComments: 'none' };
 
-export async function buildAll() {
-  await rm(join(root, 'dist'), { recursive: true, force: true });
+async function buildPage(name, stem, out) {
+  await mkdir(join(out, 'pages', name), { recursive: true });
+  await Promise.all([
+    build({
+      ...shared,
+      entryPoints: { page: `${stem}.ts`, style: `${stem}.css` },
+      outdir: join(out, 'pages', name),
+      platform: 'browser',
+      target: 'chrome120',
+      format: 'esm',
+      loader: { '.svg': 'dataurl', '.woff2': 'file' },
+      assetNames: 'fonts/[name]-[hash]',
+    }),
+    markup(resolve(root, `${stem}.html`)).then((text) => writeFile(join(out, 'pages', name, 'index.html'), text)),
+  ]);
+}
+
+/** Tests build into folders of their own, and may show pages of their own. */
+export async function buildAll(out = join(root, 'dist'), shown = pages) {
+  await rm(out, { recursive: true, force: true });
   await Promise.all([
     build({
       ...shared,
       entryPoints: core,
-      outdir: 'dist',
+      outdir: out,
       platform: 'node',
       target: 'node20',
       format: 'esm',
@@ -42,23 +60,16 @@ export async function buildAll() {
     }),
     build({
       ...shared,
-      entryPoints: Object.fromEntries(
-        Object.entries(pages).flatMap(([name, stem]) => [
-          [`pages/${name}/page`, `${stem}.ts`],
-          [`pages/${name}/style`, `${stem}.css`],
-        ]),
-      ),
-      outdir: 'dist',
+      // Put by the core into each page before the page's own scripts; see src/platform/page/injected.ts.
+      entryPoints: { 'platform/injected': 'src/platform/page/injected.ts' },
+      outdir: out,
       platform: 'browser',
       target: 'chrome120',
-      format: 'esm',
-      loader: { '.svg': 'dataurl', '.woff2': 'file' },
-      assetNames: 'pages/fonts/[name]-[hash]',
+      format: 'iife',
+      minify: true,
+      sourcemap: false,
     }),
-    ...Object.entries(pages).map(async ([name, stem]) => {
-      await mkdir(join(root, 'dist/pages', name), { recursive: true });
-      await writeFile(join(root, 'dist/pages', name, 'index.html'), await markup(join(root, `${stem}.html`)));
-    }),
+    ...Object.entries(shown).map(([name, stem]) => buildPage(name, stem, out)),
   ]);
 }
 

@@ -3,10 +3,13 @@
 // A capability that this computer lacks answers so with one sentence, and never pretends.
 
 import type { Rect, Size } from '../model/scene.ts';
-import type { Member } from '../shell/bridge.ts';
+import type { Table } from '../shell/bridge.ts';
 
 /** Who sent a request: always a page's main frame, at its own address; all else is refused before. */
 export type Sender = { readonly window: HostWindow; readonly address: string };
+
+/** Answers a message of a page's bridge. What it throws reaches the page as one sentence. */
+export type Answerer = (sender: Sender, channel: string, args: unknown[]) => unknown;
 
 export type WindowOptions = {
   /** Which of the built pages it shows (a row of the table in scripts/build.mjs), and its query. */
@@ -24,9 +27,13 @@ export type WindowOptions = {
   hidden?: boolean;
   onTop?: boolean;
   inTaskbar?: boolean;
+  /** False for pages that keep colours of their own. */
+  themed?: boolean;
   /** The bridge object's name in the page, and its members. */
-  bridge?: { name: string; members: Readonly<Record<string, Member<string, never[], unknown>>> };
+  bridge?: { name: string; members: Table };
 };
+
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export type HostWindow = {
   readonly id: string;
@@ -35,9 +42,8 @@ export type HostWindow = {
   isOpen(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;
-  isMinimized(): boolean;
-  isMaximized(): boolean;
   isOnTop(): boolean;
+  /** Shows it, restored if it was minimised, and gives it the focus unless told not to. */
   show(options?: { focus?: boolean }): Promise<void>;
   hide(): Promise<void>;
   focus(): Promise<void>;
@@ -47,9 +53,10 @@ export type HostWindow = {
   restore(): Promise<void>;
   setOnTop(on: boolean): Promise<void>;
   setTitle(title: string): void;
-  bounds(): Rect;
+  /** In device-independent pixels of the screen. */
+  bounds(): Promise<Rect & { state: WindowState }>;
   /** Its place and size before it was maximised. */
-  normalBounds(): Rect;
+  normalBounds(): Promise<Rect>;
   setBounds(bounds: Rect): Promise<void>;
   /** Asks like the window's own close button: `beforeClose` may refuse. */
   close(): void;
@@ -74,7 +81,8 @@ export type FileFilter = { name: string; extensions: readonly string[] };
 /** The system's own dialogs. Tests answer in their place. */
 export type Dialogs = {
   open(ask: { title: string; filters: FileFilter[]; several?: boolean; parent?: HostWindow }): Promise<string[] | null>;
-  save(ask: { title: string; name: string; filters: FileFilter[]; parent?: HostWindow }): Promise<string | null>;
+  /** `path` is the folder and name it starts with. */
+  save(ask: { title: string; path: string; filters: FileFilter[]; parent?: HostWindow }): Promise<string | null>;
 };
 
 export type Clipboard = {
@@ -103,7 +111,10 @@ export type Secrets = {
   decrypt(bytes: Uint8Array): Promise<string>;
 };
 
-/** A request to one of the private addresses, such as pelmedia://asset/<id>. */
+/**
+ * A request to one of the private addresses, such as pelmedia://asset/<id>. A page loads them through
+ * `loadable` in src/page/loadable.ts.
+ */
 export type SchemeRequest = { method: string; url: string; range?: string };
 export type SchemeAnswer = {
   status: number;
@@ -117,8 +128,11 @@ export type Host = {
   focused(): HostWindow | undefined;
   /** Answers pelmedia:, vqwidget: and vqchat: addresses. */
   serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
-  /** Style text that every page has before its first paint; setting it again renews the open pages. */
-  setTheme(css: string): Promise<void>;
+  /**
+   * Style text that every themed page has before its first paint, and the data attributes of its root element;
+   * setting them again renews the open pages.
+   */
+  setTheme(css: string, marks?: Record<string, string>): Promise<void>;
   openLink(address: string): Promise<void>;
   /** Bytes used by all of the application's processes. */
   memory(): Promise<number>;

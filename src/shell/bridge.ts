@@ -1,14 +1,17 @@
 // Bridge objects: how a page's object and the core's handlers are both built from one table.
 //
 //   export const boardBridge = {
-//     save: request<[scene: Scene, as: boolean], Saved | null>('save'),   // answers a Result
+//     save: bulk<Scene, [as: boolean], Saved | null>('save'),             // like request, for a large first argument
+//     open: request<[], Loaded | null>('open'),                           // answers a Result
 //     theme: plain<[value?: Appearance], Appearance | null>('app-theme'), // answers the value, or rejects
 //     dirty: send<[unsaved: boolean]>('dirty'),                           // one way, page to core
 //     onCommand: event<Command>('command'),                               // one way, core to page
 //   };
 //   declare global { const board: BridgeObject<typeof boardBridge> }
 //
-// A member arrives together with the handler that answers it.
+// A member arrives together with the handler that answers it: `answer` in shell/core/answers.ts.
+// Only a window whose own table has a member can reach its handler, and only from its page's main frame,
+// so a handler never asks who is calling.
 
 /** The answer to almost every request of a page to the core. The sentence is shown to the user as it stands. */
 export type Result<T> = { ok: true; value: T } | { ok: false; error: string };
@@ -23,6 +26,17 @@ export type Request<Args extends unknown[], Value> = Member<'request', Args, Val
 export type Plain<Args extends unknown[], Value> = Member<'plain', Args, Value>;
 export type Send<Args extends unknown[]> = Member<'send', Args, void>;
 export type Event<News> = Member<'event', [], News>;
+/**
+ * A request whose first argument may be tens of megabytes. It leaves the page as JSON text beside the other
+ * messages, and the core's handler gets a promise of its bytes, unread, to hand on to a worker. The handler
+ * starts in its turn among the messages, before the bytes have arrived.
+ */
+export type Bulk<Large, Rest extends unknown[], Value> = Member<'bulk', [large: Large, ...rest: Rest], Value>;
+/** The local path of a file that the page received by drop, paste or choice; empty for one made in memory. */
+export type FilePath = Member<'path', [file: object], string>;
+
+export type AnyMember = Member<string, unknown[], unknown>;
+export type Table = Readonly<Record<string, AnyMember>>;
 
 export const request = <Args extends unknown[], Value>(channel: string): Request<Args, Value> => ({
   kind: 'request',
@@ -34,16 +48,23 @@ export const plain = <Args extends unknown[], Value>(channel: string): Plain<Arg
 });
 export const send = <Args extends unknown[]>(channel: string): Send<Args> => ({ kind: 'send', channel });
 export const event = <News>(channel: string): Event<News> => ({ kind: 'event', channel });
+export const bulk = <Large, Rest extends unknown[], Value>(channel: string): Bulk<Large, Rest, Value> => ({
+  kind: 'bulk',
+  channel,
+});
+export const filePath = (): FilePath => ({ kind: 'path', channel: '' });
 
 /** The object that a page sees. */
 export type BridgeObject<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends Request<infer Args, infer Value>
     ? (...args: Args) => Promise<Result<Value>>
-    : Table[Name] extends Plain<infer Args, infer Value>
-      ? (...args: Args) => Promise<Value>
-      : Table[Name] extends Send<infer Args>
-        ? (...args: Args) => void
-        : Table[Name] extends Event<infer News>
-          ? (listener: (news: News) => void) => () => void
-          : never;
+    : Table[Name] extends Member<'bulk', infer Args, infer Value>
+      ? (...args: Args) => Promise<Result<Value>>
+      : Table[Name] extends Member<'plain' | 'path', infer Args, infer Value>
+        ? (...args: Args) => Promise<Value>
+        : Table[Name] extends Send<infer Args>
+          ? (...args: Args) => void
+          : Table[Name] extends Event<infer News>
+            ? (listener: (news: News) => void) => () => void
+            : never;
 };

@@ -1,0 +1,110 @@
+// Finds the installed browser and starts it: one for each profile, without any window of its own but the first.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, constants, existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Devtools } from './devtools.ts';
+
+const names = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+];
+
+function usualPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
+  if (platform === 'darwin') {
+    const apps = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
+    return ['/Applications', join(env['HOME'] ?? '', 'Applications')].flatMap((folder) =>
+      apps.map((app) => join(folder, `${app}.app/Contents/MacOS/${app}`)),
+    );
+  }
+  if (platform === 'win32') {
+    const apps = [
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Microsoft\\Edge\\Application\\msedge.exe',
+      'Chromium\\Application\\chrome.exe',
+    ];
+    return [env['PROGRAMFILES'], env['PROGRAMFILES(X86)'], env['LOCALAPPDATA']].flatMap((folder) =>
+      folder ? apps.map((app) => `${folder}\\${app}`) : [],
+    );
+  }
+  return (env['PATH'] ?? '').split(delimiter).flatMap((folder) => names.map((name) => join(folder, name)));
+}
+
+/** The browser that shows the windows: QUILLFEN_BROWSER if it is set, else the first one found. */
+export function findBrowser(platform = process.platform, env = process.env): string {
+  const chosen = env['QUILLFEN_BROWSER'];
+  if (chosen) {
+    if (existsSync(chosen)) return chosen;
+    throw new Error(`There is no browser at ${chosen}, which QUILLFEN_BROWSER names.`);
+  }
+  const found = usualPlaces(platform, env).find((path) => {
+    try {
+      accessSync(path, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+  if (found) return found;
+  throw new Error(
+    `Quillfen shows its windows with Chromium, Chrome or Edge. Install one of them${
+      platform === 'linux' ? ' (on Debian: apt install chromium)' : ''
+    }, or name it in QUILLFEN_BROWSER.`,
+  );
+}
+
+export type BrowserStart = {
+  folder: string;
+  port: number;
+  address: string;
+  headless: boolean;
+  /** Lets test programs attach to the running windows; never on a user's own profile. */
+  attachable?: boolean;
+};
+export type Browser = { devtools: Devtools; process: ChildProcess; ended: Promise<void> };
+
+export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
+  const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
+  const browser = spawn(
+    findBrowser(),
+    [
+      '--remote-debugging-pipe',
+      `--user-data-dir=${folder}`,
+      `--app=${address}`,
+      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
+      // Keeps the bar away that would warn of the rule above in every window.
+      '--test-type',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--hide-crash-restore-bubble',
+      '--disable-extensions',
+      '--disable-sync',
+      '--disable-component-update',
+      '--disable-background-networking',
+      '--disable-features=Translate,MediaRouter',
+      '--password-store=basic',
+      '--disable-pinch',
+      '--autoplay-policy=no-user-gesture-required',
+      // Without these, a window that another one covers stops its frames and videos.
+      '--disable-backgrounding-occluded-windows',
+      '--disable-renderer-backgrounding',
+      '--disable-background-timer-throttling',
+      ...(asRoot ? ['--no-sandbox'] : []),
+      ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
+      ...(attachable ? ['--remote-debugging-port=0'] : []),
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  );
+  const devtools = new Devtools(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
+  const ended = new Promise<void>((resolve) => {
+    browser.once('exit', () => resolve());
+    browser.once('error', () => resolve());
+  });
+  ended.then(() => devtools.end('The browser has ended.'));
+  return { devtools, process: browser, ended };
+}

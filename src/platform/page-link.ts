@@ -1,0 +1,103 @@
+// The core's end of one page's bridge: takes its messages in order, answers them, and keeps what is told to the
+// page until its socket is there.
+
+import type { WebSocket } from 'ws';
+import type { ToCore, ToPage } from './page/setup.ts';
+
+/** Answers a message; what it returns is sent back, what it throws becomes a sentence. */
+export type Taker = (channel: string, args: unknown[]) => unknown;
+
+type Body = { arrived: Promise<Uint8Array>; settle(bytes: Uint8Array | Error): void };
+
+export class PageLink {
+  readonly #take: Taker;
+  readonly #bodies = new Map<string, Body>();
+  #socket: WebSocket | undefined;
+  #early: ToPage[] = [];
+
+  constructor(take: Taker) {
+    this.#take = take;
+  }
+
+  /** A page that loads again comes with a new socket. */
+  socket(socket: WebSocket): void {
+    this.#socket?.terminate();
+    this.#socket = socket;
+    for (const body of this.#bodies.values()) body.settle(new Error('The page has loaded again.'));
+    this.#bodies.clear();
+    for (const message of this.#early.splice(0)) socket.send(JSON.stringify(message));
+    socket.on('message', (data) => {
+      const message: ToCore = JSON.parse(String(data));
+      void this.#answer(socket, message);
+    });
+    socket.on('error', () => socket.terminate());
+    socket.on('close', () => {
+      if (this.#socket === socket) this.#socket = undefined;
+    });
+  }
+
+  body(name: string, bytes: Uint8Array | Error): void {
+    this.#body(name).settle(bytes);
+  }
+
+  tell(channel: string, news: unknown): void {
+    const message: ToPage = [0, channel, news];
+    if (this.#socket) this.#socket.send(JSON.stringify(message));
+    else this.#early.push(message);
+  }
+
+  end(): void {
+    this.#socket?.terminate();
+    for (const body of this.#bodies.values()) body.settle(new Error('The window has closed.'));
+    this.#bodies.clear();
+  }
+
+  async #answer(socket: WebSocket, [id, channel, args, body]: ToCore): Promise<void> {
+    let answer: ToPage;
+    try {
+      if (body !== undefined) args[0] = this.#bodyOf(body);
+      answer = [id, await this.#take(channel, args)];
+    } catch (error) {
+      answer = [id, null, sentence(error)];
+    }
+    if (id && socket.readyState === socket.OPEN) socket.send(JSON.stringify(answer));
+  }
+
+  #bodyOf(name: string): Promise<Uint8Array> {
+    const { arrived } = this.#body(name);
+    const forget = () => this.#bodies.delete(name);
+    arrived.then(forget, forget);
+    return arrived;
+  }
+
+  /** Whichever comes first, the message that names a body or the body itself, makes the place where they meet. */
+  #body(name: string): Body {
+    let body = this.#bodies.get(name);
+    if (!body) {
+      const { promise: arrived, resolve, reject } = withResolvers<Uint8Array>();
+      // A handler that refuses at once never looks at it.
+      arrived.catch(() => {});
+      body = { arrived, settle: (bytes) => (bytes instanceof Error ? reject(bytes) : resolve(bytes)) };
+      this.#bodies.set(name, body);
+    }
+    return body;
+  }
+}
+
+export function sentence(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Something went wrong.';
+}
+
+export function withResolvers<T>(): {
+  promise: Promise<T>;
+  resolve: (value: T | PromiseLike<T>) => void;
+  reject: (error: Error) => void;
+} {
+  let resolve!: (value: T | PromiseLike<T>) => void;
+  let reject!: (error: Error) => void;
+  const promise = new Promise<T>((yes, no) => {
+    resolve = yes;
+    reject = no;
+  });
+  return { promise, resolve, reject };
+}

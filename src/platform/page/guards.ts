@@ -1,0 +1,60 @@
+// A page of ours stays where it is, opens no window and can't be closed unasked. Every address that it tries to
+// reach is told to the core instead, which decides.
+
+import { hostChannel, type PageState } from './setup.ts';
+import type { BridgeSocket } from './socket.ts';
+
+type NavigateEvent = Event & {
+  destination: { url: string; sameDocument: boolean };
+  navigationType: string;
+  downloadRequest: string | null;
+};
+
+export function guardNavigation(socket: BridgeSocket): void {
+  const link = (address: unknown) => socket.tell(hostChannel.link, [String(address)]);
+  // The core hears of every wish to close and decides.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+  window.open = (address) => {
+    if (address) link(address);
+    return null;
+  };
+  window.print = () => {};
+  (window as unknown as { navigation: EventTarget }).navigation.addEventListener('navigate', (event) => {
+    const { destination, navigationType, downloadRequest } = event as NavigateEvent;
+    if (destination.sameDocument || navigationType === 'reload' || downloadRequest !== null || !event.cancelable)
+      return;
+    event.preventDefault();
+    link(destination.url);
+  });
+  for (const type of ['click', 'auxclick'] as const)
+    addEventListener(type, (event) => {
+      const anchor = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
+      if (!(anchor instanceof HTMLAnchorElement) || event.defaultPrevented) return;
+      const inNewWindow =
+        anchor.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+      if (!inNewWindow) return;
+      event.preventDefault();
+      link(anchor.href);
+    });
+}
+
+/** Tells the core what the window's own events can't: the browser reports neither focus nor visibility. */
+export function reportState(socket: BridgeSocket): void {
+  let told = '';
+  const report = () => {
+    const state: PageState = {
+      // A click into a widget's frame sends `blur` though the window keeps the focus.
+      focused: document.hasFocus(),
+      visible: document.visibilityState === 'visible',
+      width: innerWidth,
+      height: innerHeight,
+    };
+    const text = JSON.stringify(state);
+    if (text === told) return;
+    told = text;
+    socket.tell(hostChannel.state, [state]);
+  };
+  for (const type of ['focus', 'blur', 'resize']) addEventListener(type, report);
+  document.addEventListener('visibilitychange', report);
+  addEventListener('DOMContentLoaded', report);
+}

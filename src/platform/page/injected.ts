@@ -1,0 +1,55 @@
+// The script that the core puts into every page and frame before any script of the page: theme, bridge object
+// and guards. `SETUP` is written in front of it for each page; frames get the key guard alone.
+
+import { guardNavigation, reportState } from './guards.ts';
+import { guardKeys } from './keys.ts';
+import { bridgeObject } from './object.ts';
+import { hostChannel, type PageSetup, type PageTheme } from './setup.ts';
+import { BridgeSocket } from './socket.ts';
+
+declare const SETUP: PageSetup | undefined;
+
+guardKeys();
+if (SETUP && window === window.top && location.host === SETUP.host) {
+  const socket = new BridgeSocket(SETUP);
+  const paint = theme();
+  paint(SETUP.theme);
+  socket.hear(hostChannel.theme, (news) => paint(news as PageTheme));
+  socket.hear(hostChannel.ask, () => socket.tell(hostChannel.alive, []));
+  Object.defineProperty(window, '__quillfenSecret', { value: SETUP.secret });
+  if (SETUP.bridge)
+    Object.defineProperty(window, SETUP.bridge.name, {
+      value: bridgeObject(SETUP.bridge.members, socket),
+      enumerable: true,
+    });
+  guardNavigation(socket);
+  reportState(socket);
+  addEventListener('load', () => setTimeout(addOpener, 0));
+}
+
+/** The first paint already has the style text. Scripts run before the root element exists, so its marks wait for it. */
+function theme(): (theme: PageTheme) => void {
+  const sheet = new CSSStyleSheet();
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+  return ({ css, marks }) => {
+    sheet.replaceSync(css);
+    const mark = () => Object.assign(document.documentElement.dataset, marks);
+    if (document.documentElement) mark();
+    else {
+      const watch = new MutationObserver(() => {
+        watch.disconnect();
+        mark();
+      });
+      watch.observe(document, { childList: true });
+    }
+  };
+}
+
+/** The frame from which the core opens further windows: its process answers even while the page's own is busy. */
+function addOpener(): void {
+  const frame = document.createElement('iframe');
+  frame.hidden = true;
+  frame.title = '';
+  frame.src = 'http://opener.localhost/';
+  document.documentElement.append(frame);
+}

@@ -1,0 +1,41 @@
+// Every chord reaches the page first; what the page leaves uncancelled, the browser carries out: F5 reloads,
+// Ctrl+W closes, Ctrl+N opens a browser window. This guard cancels those as the last listener of all, and
+// leaves text editing, Tab and the clipboard alone.
+
+const editing = new Set(['a', 'c', 'v', 'x', 'y', 'z']);
+const browserKeys = /^(F([1-9]|1[0-2])|Browser\w+|Launch\w+)$/;
+
+export function isBrowserChord(
+  event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>,
+): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  // Alt+F4 closes the window, which the core may refuse.
+  if (browserKeys.test(key)) return !(altKey && key === 'F4');
+  if (ctrlKey || metaKey) {
+    // AltGr types characters, and reports Ctrl and Alt together.
+    if (key.length === 1) return !altKey && !editing.has(key.toLowerCase());
+    return key === 'Tab' || key === 'PageUp' || key === 'PageDown' || (shiftKey && key === 'Delete');
+  }
+  if (altKey) return key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home' || /^[a-z]$/i.test(key);
+  return shiftKey && key === 'Escape';
+}
+
+const cancel = (event: Event): void => event.preventDefault();
+
+export function guardKeys(): void {
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!isBrowserChord(event)) return;
+      // Added anew for each press, and so after every listener of the page.
+      removeEventListener('keydown', cancel);
+      addEventListener('keydown', cancel);
+      for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const)
+        event[stop] = () => {
+          event.preventDefault();
+          Event.prototype[stop].call(event);
+        };
+    },
+    true,
+  );
+}

@@ -1,0 +1,41 @@
+// What the core tells the script that it puts into each page before the page's own scripts run.
+
+import type { Table } from '../../shell/bridge.ts';
+
+export type PageSetup = {
+  /** The only address at which the page gets its bridge. */
+  host: string;
+  token: string;
+  theme: PageTheme;
+  /** The path under which the private addresses are answered, new at each start. */
+  secret: string;
+  bridge?: { name: string; members: Table };
+};
+export type PageTheme = { css: string; marks: Record<string, string> };
+
+// Messages on the bridge's socket, as JSON:
+//   page to core: [id, channel, args] with id 0 when no answer is wanted, [id, channel, args, body] when the
+//     first argument comes as the body of that name
+//   core to page: [id, value], [id, null, sentence], or [0, channel, news]
+export type ToCore = [id: number, channel: string, args: unknown[], body?: string];
+export type ToPage = [id: number, value: unknown, error?: string] | [id: 0, channel: string, news: unknown];
+
+/** Messages between the platform's own two ends, beside those of the bridge object. */
+export const hostChannel = {
+  /** Page to core: whether it has the focus and can be seen, its size, and where it stands. */
+  state: 'host:state',
+  /** Page to core: an address that the page wanted to open or go to. */
+  link: 'host:link',
+  /** Page to core: paths of the files in its list. */
+  paths: 'host:paths',
+  /** Page to core: it is still there. */
+  alive: 'host:alive',
+  /** Core to page. */
+  theme: 'host:theme',
+  ask: 'host:ask',
+} as const;
+
+export type PageState = { focused: boolean; visible: boolean; width: number; height: number };
+
+/** The page's function by which the core finds the files whose paths the page asks for. */
+export const filesName = '__quillfenFiles';

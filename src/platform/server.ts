@@ -1,0 +1,205 @@
+// The loopback server behind the addresses that pages see: the built pages, the private schemes, the bridge's
+// sockets and its large bodies. Any program on this computer can reach the port. So every request must name a
+// host of ours, media lie behind a secret that is new at each start, and the bridge wants a page's own token.
+
+import { randomBytes } from 'node:crypto';
+import { promises as files } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join, normalize } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { SchemeAnswer, SchemeRequest } from './host.ts';
+
+const pagePolicy = [
+  "default-src 'none'",
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "style-src 'self'",
+  "font-src 'self'",
+  "worker-src 'self'",
+  "connect-src 'self' http://pelmedia.localhost",
+  "img-src 'self' data: blob: http://pelmedia.localhost",
+  'media-src http://pelmedia.localhost http://vqchat.localhost',
+  'frame-src http://*.localhost http://127.0.0.1:*',
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+  "require-trusted-types-for 'script'",
+  'trusted-types worker',
+].join('; ');
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+  '.wasm': 'application/wasm',
+};
+
+/** Media in answers of at most this many bytes, so that ten playing videos leave room for everything else. */
+const longestRange = 2 * 1024 * 1024;
+const largestBody = 256 * 1024 * 1024;
+
+export type BridgeDoor = {
+  /** The page that a token belongs to, or nothing. */
+  enter(
+    token: string,
+    host: string,
+  ): { socket(socket: WebSocket): void; body(name: string, bytes: Uint8Array | Error): void } | undefined;
+  /** Resolves when the browser may have a page's document. */
+  documentReady(): Promise<void>;
+};
+
+export type LoopbackServer = {
+  readonly port: number;
+  readonly secret: string;
+  serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
+  close(): void;
+};
+
+const pageHost = /^(board|shell)\.localhost$/;
+const schemeHost = /^(pelmedia|vqchat|vqwidget)(-[\w-]+)?\.localhost$/;
+
+export async function startServer(folder: string, door: BridgeDoor): Promise<LoopbackServer> {
+  const secret = randomBytes(24).toString('base64url');
+  const schemes = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody, perMessageDeflate: false });
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => {
+      if (response.headersSent) response.destroy();
+      else refuse(response, 500, 'Unavailable');
+    });
+  });
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const host = request.headers.host ?? '';
+    const url = new URL(request.url ?? '/', `http://${host || 'none'}`);
+    const scheme = schemeHost.exec(host)?.[1];
+    if (scheme) return answerScheme(scheme, request, response, url);
+    if (host === 'opener.localhost') return openerPage(response);
+    if (!pageHost.test(host)) return refuse(response, 403, 'Unavailable');
+    if (url.pathname === '/bridge/body') return takeBody(request, response, url);
+    if (request.method !== 'GET') return refuse(response, 405, 'Unavailable');
+    return page(response, url);
+  }
+
+  async function page(response: ServerResponse, url: URL): Promise<void> {
+    const path = url.pathname.endsWith('/') ? `${url.pathname}index.html` : url.pathname;
+    if (path.endsWith('.html')) await door.documentReady();
+    // `normalize` settles every "..", so nothing outside the folder can be named.
+    const file = join(folder, normalize(`/${decodeURIComponent(path)}`));
+    const content = await files.readFile(file).catch(() => undefined);
+    if (!content) return refuse(response, 404, 'Not found');
+    response.writeHead(200, {
+      'Content-Type': types[extname(file)] ?? 'application/octet-stream',
+      'Content-Length': content.length,
+      'Cache-Control': 'no-store',
+      'X-Content-Type-Options': 'nosniff',
+      ...(path.endsWith('.html') && {
+        'Content-Security-Policy': pagePolicy,
+        'Cross-Origin-Opener-Policy': 'same-origin',
+      }),
+    });
+    response.end(content);
+  }
+
+  async function answerScheme(
+    scheme: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+    url: URL,
+  ): Promise<void> {
+    const handler = schemes.get(scheme);
+    const [, key, ...path] = url.pathname.split('/');
+    if (!handler || key !== secret) return refuse(response, 403, 'Unavailable');
+    const method = request.method ?? 'GET';
+    const range = request.headers.range && shortRange(request.headers.range);
+    const reply = await handler({ method, url: `${scheme}://${path.join('/')}${url.search}`, ...(range && { range }) });
+    response.writeHead(reply.status, reply.headers);
+    if (reply.body === undefined || method === 'HEAD') response.end();
+    else if (typeof reply.body === 'string' || reply.body instanceof Uint8Array) response.end(reply.body);
+    // The player ends most answers early, by asking for another range.
+    else await pipeline(Readable.from(reply.body, { objectMode: false }), response).catch(() => {});
+  }
+
+  async function takeBody(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    const host = request.headers.host ?? '';
+    const length = Number(request.headers['content-length']);
+    const page = door.enter(url.searchParams.get('t') ?? '', host);
+    if (!page || request.method !== 'POST' || request.headers.origin !== `http://${host}`)
+      return refuse(response, 403, 'Unavailable');
+    const name = url.searchParams.get('name') ?? '';
+    if (!(length <= largestBody)) {
+      page.body(name, new Error('This board is too large to send.'));
+      return refuse(response, 413, 'Too large');
+    }
+    const bytes = new Uint8Array(length);
+    let at = 0;
+    try {
+      for await (const chunk of request) {
+        bytes.set(chunk, at);
+        at += chunk.length;
+      }
+      page.body(name, bytes);
+    } catch {
+      page.body(name, new Error('The page closed before everything was sent.'));
+    }
+    response.writeHead(204).end();
+  }
+
+  server.on('upgrade', (request, stream, head) => {
+    const host = request.headers.host ?? '';
+    const url = new URL(request.url ?? '/', `http://${host || 'none'}`);
+    const page = url.pathname === '/bridge' ? door.enter(url.searchParams.get('t') ?? '', host) : undefined;
+    if (!page || request.headers.origin !== `http://${host}`) {
+      stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      return;
+    }
+    sockets.handleUpgrade(request, stream, head, (socket) => page.socket(socket));
+  });
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    secret,
+    serve: (scheme, handler) => schemes.set(scheme, handler),
+    close: () => stop(server),
+  };
+}
+
+function stop(server: Server): void {
+  server.close();
+  server.closeAllConnections();
+}
+
+function refuse(response: ServerResponse, status: number, text: string): void {
+  response.writeHead(status, { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' });
+  response.end(text);
+}
+
+/** Open-ended ranges are cut short; the player asks for the next part when it needs it. */
+export function shortRange(range: string): string {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? [];
+  if (first === undefined) return range;
+  const end = Number(first) + longestRange - 1;
+  return last && Number(last) <= end ? range : `bytes=${first}-${end}`;
+}
+
+/** An empty page in a process of its own, from which the core opens windows even while the board is busy. */
+function openerPage(response: ServerResponse): void {
+  response.writeHead(200, {
+    'Content-Type': 'text/html',
+    'Content-Security-Policy': "default-src 'none'; frame-ancestors http://board.localhost http://shell.localhost",
+  });
+  response.end('<!doctype html><title>opener</title>');
+}

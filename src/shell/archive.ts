@@ -1,0 +1,41 @@
+// What a portable scene file may hold, and how one is named. A ".pelliton" file is a ZIP archive with the
+// board in "scene.json" and each of its media files once, as "media/<uuid><ext>".
+
+export const archiveExtension = '.pelliton';
+
+export const ARCHIVE_LIMITS = {
+  /** The whole file, in bytes. */
+  archive: 2 ** 31,
+  /** One medium. */
+  entry: 2 ** 30,
+  /** All entries together, unpacked. */
+  total: 2 ** 32,
+  /** "scene.json". */
+  metadata: 2 ** 25,
+  entries: 10_001,
+} as const;
+export type ArchiveLimits = { readonly [Limit in keyof typeof ARCHIVE_LIMITS]: number };
+
+/** True for the name of a medium within an archive, and for nothing that leads out of its folder. */
+export function isMediaName(name: unknown): name is string {
+  return typeof name === 'string' && /^media\/(?!\.+$)[A-Za-z0-9._-]+$/.test(name);
+}
+
+const forbidden = /[<>:"/\\|?*\u0000-\u001f]/g;
+const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
+
+/** A file name that every system takes, for a board of any name. */
+export function portableSceneName(name?: string): string {
+  const safe = (name ?? '')
+    .replace(forbidden, '-')
+    .replace(/[.\s]+$/, '')
+    .trim()
+    .slice(0, 120);
+  const stem = !safe || deviceName.test(safe) ? 'Untitled' : safe;
+  return (stem.replace(/\.pelliton$/i, '') || 'Untitled') + archiveExtension;
+}
+
+/** The path with the ending of a scene file, whatever the user typed. */
+export function withArchiveExtension(path: string): string {
+  return path.toLowerCase().endsWith(archiveExtension) ? path : path + archiveExtension;
+}

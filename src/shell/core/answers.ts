@@ -1,0 +1,52 @@
+// The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
+
+import type { Answerer, HostWindow } from '../../platform/host.ts';
+import type { Member, Result } from '../bridge.ts';
+
+/** What a handler gets: a large first argument comes as a promise of its JSON bytes. */
+type Received<Kind, Args extends unknown[]> = Kind extends 'bulk'
+  ? Args extends [unknown, ...infer Rest]
+    ? [large: Promise<Uint8Array>, ...rest: Rest]
+    : never
+  : Args;
+type Asked = 'request' | 'plain' | 'send' | 'bulk';
+type Handler = (window: HostWindow, ...args: unknown[]) => unknown;
+
+const handlers = new Map<string, { kind: string; handler: Handler }>();
+
+/**
+ * Answers one member of a bridge object. The handler tells the story of one request: what it returns is the value,
+ * and what it throws reaches the page as one sentence.
+ */
+export function answer<Kind extends Asked, Args extends unknown[], Value>(
+  member: Member<Kind, Args, Value>,
+  handler: (...args: Received<Kind, Args>) => Value | Promise<Value>,
+): void {
+  answerWindow(member, (_, ...args) => handler(...args));
+}
+
+/** The same for the few channels whose answer depends on the window that asks. */
+export function answerWindow<Kind extends Asked, Args extends unknown[], Value>(
+  { kind, channel }: Member<Kind, Args, Value>,
+  handler: (window: HostWindow, ...args: Received<Kind, Args>) => Value | Promise<Value>,
+): void {
+  handlers.set(channel, { kind, handler: handler as Handler });
+}
+
+export const answerPage: Answerer = async ({ window }, channel, args) => {
+  const { kind, handler } = handlers.get(channel) ?? missing();
+  if (kind === 'send' || kind === 'plain') return handler(window, ...args);
+  try {
+    return { ok: true, value: await handler(window, ...args) } satisfies Result<unknown>;
+  } catch (error) {
+    return { ok: false, error: sentence(error) } satisfies Result<unknown>;
+  }
+};
+
+function missing(): never {
+  throw new Error('Unavailable.');
+}
+
+function sentence(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Something went wrong.';
+}

@@ -1,0 +1,43 @@
+// The registry of media files: pages know a file by an id and never see where it lies. Records stay for the
+// life of the process, also after another board is opened.
+
+import { randomUUID } from 'node:crypto';
+import { basename, extname } from 'node:path';
+import type { Asset } from '../../model/scene.ts';
+import { assetType } from '../media-types.ts';
+import { pngHasAlpha } from './assets-alpha.ts';
+
+export type AssetRecord = { id: string; path: string; name: string; type: Asset['type']; hasAlpha?: true };
+
+const records = new Map<string, AssetRecord>();
+const descriptors = new Map<string, Asset>();
+
+export const findAsset = (id: unknown): AssetRecord | undefined => records.get(id as string);
+export const assetRecords = (): IterableIterator<AssetRecord> => records.values();
+
+/** What pages are told of every registered file. */
+export const publicAssets = (): Asset[] => [...descriptors.values()];
+
+/** Registers a local file, under an id of the caller's or a new one. */
+export async function registerAsset(path: string, name?: string, id: string = randomUUID()): Promise<Asset> {
+  const type = assetType(extname(path));
+  if (!type) throw new Error(`Unsupported file: ${basename(path)}`);
+  const record: AssetRecord = { id, path, name: name ?? basename(path), type };
+  if (extname(path).toLowerCase() === '.png' && (await pngHasAlpha(path))) record.hasAlpha = true;
+  return adoptAsset(record);
+}
+
+/** Takes over a record that another thread has made. */
+export function adoptAsset(record: AssetRecord): Asset {
+  const { path: _, ...known } = record;
+  const asset: Asset = { ...known, url: `pelmedia://asset/${record.id}` };
+  records.set(record.id, record);
+  descriptors.set(record.id, asset);
+  return asset;
+}
+
+/** Forgets every file: the next account must not reach those of the last one. */
+export function forgetAssets(): void {
+  records.clear();
+  descriptors.clear();
+}

@@ -1,0 +1,45 @@
+// The core process: starts everything in its order and owns the one canvas window.
+
+import { totalmem } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
+import { startChromium } from '../../platform/chromium.ts';
+import { boardBridge } from '../board-bridge.ts';
+import { answer, answerPage } from './answers.ts';
+import { profileFolder } from './profile.ts';
+
+const profile = profileFolder();
+const host = await startChromium({
+  app: resolve(dirname(fileURLToPath(import.meta.url)), '..'),
+  folder: join(profile, 'browser'),
+  first: 'board',
+  answer: answerPage,
+  headless: process.env['QUILLFEN_HEADLESS'] === '1',
+  attachable: Boolean(process.env['PELLITON_TEST_PROFILE']),
+});
+await setUpTheme(host, profile);
+
+const win = await host.open({
+  page: 'board',
+  title: 'Quillfen',
+  size: { w: 1360, h: 900 },
+  least: { w: 720, h: 560 },
+  background: windowBackground(),
+  frame: false,
+  bridge: { name: 'board', members: boardBridge },
+});
+answer(boardBridge.pin, async () => {
+  await win.setOnTop(!win.isOnTop());
+  return win.isOnTop();
+});
+answer(boardBridge.window, async (command) => {
+  if (command === 'minimize') await win.minimize();
+  if (command === 'maximize') await win.maximize();
+  if (command === 'close') win.close();
+});
+answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
+answer(boardBridge.dirty, () => {});
+
+win.on('closed', () => host.quit());
+await host.ended;

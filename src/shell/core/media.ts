@@ -1,0 +1,60 @@
+// Answers a page's request for a local media file, in ranges, so that videos and sounds can seek.
+
+import { open, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
+import { byteRange } from '../byte-range.ts';
+import { mimeType } from '../media-types.ts';
+import { findAsset } from './assets.ts';
+
+const chunk = 256 * 1024;
+
+/** Answers "pelmedia://asset/<id>". */
+export async function pelmedia(request: SchemeRequest): Promise<SchemeAnswer> {
+  const { host, pathname } = new URL(request.url);
+  const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
+  return asset ? mediaResponse(asset.path, request) : missing('Missing media');
+}
+
+export async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
+  const file = await stat(path).catch(() => undefined);
+  if (!file?.isFile()) return missing('Media not found');
+  if (request.method !== 'GET' && request.method !== 'HEAD') return { status: 405, headers: { Allow: 'GET, HEAD' } };
+  const { size } = file;
+  const headers: Record<string, string> = {
+    'Content-Type': mimeType(extname(path)),
+    'Accept-Ranges': 'bytes',
+    'Access-Control-Allow-Origin': '*',
+    'Cache-Control': 'no-store',
+  };
+  const range = byteRange(request.range, size);
+  if (range === null)
+    return { status: 416, headers: { ...headers, 'Content-Range': `bytes */${size}`, 'Content-Length': '0' } };
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  if (range) headers['Content-Range'] = `bytes ${start}-${end}/${size}`;
+  headers['Content-Length'] = String(end - start + 1);
+  const empty = request.method === 'HEAD' || size === 0;
+  return { status: range ? 206 : 200, headers, ...(!empty && { body: stretch(path, start, end) }) };
+}
+
+const missing = (text: string): SchemeAnswer => ({
+  status: 404,
+  headers: { 'Content-Type': 'text/plain' },
+  body: text,
+});
+
+/** The bytes from `start` to `end`, both included. The file is closed also when the page stops listening. */
+async function* stretch(path: string, start: number, end: number): AsyncGenerator<Uint8Array> {
+  const file = await open(path);
+  try {
+    for (let at = start; at <= end; ) {
+      const length = Math.min(chunk, end - at + 1);
+      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, at);
+      if (!bytesRead) throw new Error('The file became shorter while it was read.');
+      yield buffer.subarray(0, bytesRead);
+      at += bytesRead;
+    }
+  } finally {
+    await file.close();
+  }
+}
