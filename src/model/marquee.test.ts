@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import { marqueeGroups, marqueeSelection } from './marquee.ts';
+import { board, group, item } from './small-scene.ts';
+
+// The frame of group a is -20, -48 to 120, 120.
+const scene = () => board({ items: [item('1', { groupId: 'a' }), item('2', { x: 200 })], groups: [group('a')] });
+const rect = (left: number, top: number, right: number, bottom: number) => ({
+  x: left,
+  y: top,
+  w: right - left,
+  h: bottom - top,
+});
+
+test('a marquee takes the items that it meets and the groups that it holds', () => {
+  const cases = [
+    ['touches an edge', rect(100, 0, 200, 100), '', ''],
+    ['meets an item', rect(99, 50, 100, 60), '1', ''],
+    ['holds the frame', rect(-20, -48, 120, 120), '1', 'a'],
+    ['all but the frame’s edge', rect(-19, -48, 201, 120), '1 2', ''],
+  ] as const;
+  for (const [name, area, items, groups] of cases) {
+    assert.equal([...marqueeSelection(scene(), area)].join(' '), items, name);
+    assert.equal(
+      marqueeGroups(scene(), area)
+        .map(({ id }) => id)
+        .join(' '),
+      groups,
+      name,
+    );
+  }
+  assert.deepEqual([...marqueeSelection(scene(), rect(99, 50, 100, 60), ['2'])], ['2', '1']);
+});
+
+test('a folded group is taken with all that is in it as soon as the marquee meets its card', () => {
+  const folded = scene();
+  Object.assign(folded.groups[0]!, { collapsed: true, x: 1000 });
+  assert.equal(marqueeSelection(folded, rect(0, 0, 50, 50)).size, 0);
+  assert.deepEqual([...marqueeSelection(folded, rect(990, 10, 1001, 11))], ['1']);
+});
