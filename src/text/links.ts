@@ -1,7 +1,8 @@
 // Addresses in texts, bare or written as Markdown links. Only http and https ever become a link.
 
 import { limits, type TextRun } from '../model/scene.ts';
-import { type Edit, editText, type StyledText } from './runs.ts';
+import { type Edit, editText } from './edits.ts';
+import type { StyledText } from './runs.ts';
 
 /** The normalised address, or null for anything but an absolute http or https one. */
 export function safeLink(value: unknown): string | null {

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { describe, expect, test } from 'vitest';
 import type { TextRun } from '../model/scene.ts';
-import { changedPart, editText, formatRange, type RunKey, shiftRuns } from './runs.ts';
+import { changedPart, formatRange, type RunKey, shiftRuns } from './runs.ts';
 
 // 'b0-5 i2-7': bold over [0, 5), italic over [2, 7). A capital letter sets the style to false.
 const letters = { b: 'bold', i: 'italic', u: 'underline', s: 'strike' } as const;
@@ -70,33 +70,6 @@ test('the changed part, put in place, always gives the new text', () => {
     fc.property(word, word, fc.option(fc.nat(12), { nil: undefined }), (before, after, caret) => {
       const { start, end, length } = changedPart(before, after, caret);
       expect(before.slice(0, start) + after.slice(start, start + length) + before.slice(end)).toBe(after);
-    }),
-  );
-});
-
-test('each letter keeps the style it had through several edits at once', () => {
-  // Letters of the text are told apart by their place, so that each can be found again.
-  const edits = fc
-    .uniqueArray(fc.nat(20), { minLength: 2, maxLength: 8 })
-    .map((at) => at.toSorted((a, b) => a - b))
-    .chain((at) =>
-      fc.array(fc.constantFrom('', '-', '--'), { minLength: 4, maxLength: 4 }).map((put) => ({ at, put })),
-    );
-  const styled = fc.array(fc.tuple(fc.nat(20), fc.nat(20)), { maxLength: 4 });
-  fc.assert(
-    fc.property(edits, styled, ({ at, put }, stretches) => {
-      const before = 'abcdefghijklmnopqrstu';
-      const bold = stretches.reduce((all, [a, b]) => formatRange(all, a, b, 'bold', true), [] as readonly TextRun[]);
-      const pairs = at.slice(0, at.length & ~1);
-      const all = pairs.flatMap((start, i) => (i % 2 ? [] : [{ start, end: pairs[i + 1]!, text: put[i / 2]! }]));
-      const after = editText(before, bold, all);
-      const isBold = (where: readonly TextRun[], i: number): boolean =>
-        where.some((run) => run.start <= i && run.end > i);
-      for (const [i, kept] of [...before].entries()) {
-        if (all.some((edit) => edit.start <= i && edit.end > i)) continue;
-        expect(after.text[after.moved(i)]).toBe(kept);
-        expect(isBold(after.runs, after.moved(i))).toBe(isBold(bold, i));
-      }
     }),
   );
 });

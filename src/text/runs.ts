@@ -93,32 +93,12 @@ export function spliceRuns(runs: Runs | undefined, { start, end, length }: Splic
   });
 }
 
-export type Edit = { readonly start: number; readonly end: number; readonly text: string };
-
-/** Several edits at once, in the order of the text and none touching another's stretch; runs follow each. */
-export function editText(
-  text: string,
-  runs: Runs | undefined,
-  edits: readonly Edit[],
-): { text: string; runs: Runs; moved(offset: number): number } {
-  let styled: Runs = runs ?? [];
-  const parts: string[] = [];
-  let at = 0;
-  for (const edit of edits) {
-    parts.push(text.slice(at, edit.start), edit.text);
-    at = edit.end;
-  }
-  parts.push(text.slice(at));
-  for (const { start, end, text } of edits.toReversed())
-    if (styled.length) styled = spliceRuns(styled, { start, end, length: text.length });
-  const moved = (offset: number): number => {
-    let shift = 0;
-    for (const edit of edits) {
-      if (edit.start >= offset) break;
-      if (edit.end > offset) return Math.min(offset, edit.start + edit.text.length) + shift;
-      shift += edit.text.length - (edit.end - edit.start);
-    }
-    return offset + shift;
-  };
-  return { text: parts.join(''), runs: styled, moved };
+/** The runs after typing: as `spliceRuns`, but a link doesn't grow by what is written behind it. */
+export function typeOver(runs: Runs | undefined, typed: Splice): Runs {
+  const end = typed.start + typed.length;
+  return spliceRuns(runs, typed).map((run) =>
+    run.key === 'href' && typed.start === typed.end && run.end === end && run.start < typed.start
+      ? { ...run, end: typed.start }
+      : run,
+  );
 }

@@ -1,0 +1,12 @@
+// The fonts that texts may have. Boards keep the name; where the font is missing, the nearest one shows.
+
+import type { Font } from '../model/scene.ts';
+
+const stacks: Record<Font, string> = {
+  'Segoe UI': '"Segoe UI", Selawik, "Noto Sans", "Open Sans", system-ui, sans-serif',
+  Arial: 'Arial, "Liberation Sans", Helvetica, sans-serif',
+  Georgia: 'Georgia, Gelasio, "Liberation Serif", "Noto Serif", serif',
+  'Courier New': '"Courier New", "Liberation Mono", monospace',
+};
+
+export const fontStack = (font: Font | undefined): string => stacks[font ?? 'Segoe UI'] ?? stacks['Segoe UI'];

@@ -1,0 +1,72 @@
+// The selection within a text element, in offsets of its text.
+
+import type { Range } from '../history.ts';
+
+/** Nothing when the selection isn't wholly inside the element. */
+export function selectionOffsets(node: HTMLElement): Range | null {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+  return range && rangeOffsets(node, range);
+}
+
+export function rangeOffsets(node: HTMLElement, range: AbstractRange): Range | null {
+  if (!node.contains(range.startContainer) || !node.contains(range.endContainer)) return null;
+  return {
+    start: lengthUpTo(node, range.startContainer, range.startOffset),
+    end: lengthUpTo(node, range.endContainer, range.endOffset),
+  };
+}
+
+function lengthUpTo(node: HTMLElement, container: Node, offset: number): number {
+  const range = document.createRange();
+  range.setStart(node, 0);
+  range.setEnd(container, offset);
+  return range.toString().length;
+}
+
+export function restoreSelection(node: HTMLElement, start: number, end = start): void {
+  const range = document.createRange();
+  const texts = document.createTreeWalker(node, NodeFilter.SHOW_TEXT);
+  let before = 0;
+  let started = false;
+  for (let text = texts.nextNode() as Text | null; text; text = texts.nextNode() as Text | null) {
+    const upTo = before + text.length;
+    if (!started && upTo >= start) {
+      range.setStart(text, start - before);
+      started = true;
+    }
+    if (started && upTo >= end) {
+      range.setEnd(text, end - before);
+      select(range);
+      return;
+    }
+    before = upTo;
+  }
+  if (started) range.setEnd(node, node.childNodes.length);
+  else {
+    range.selectNodeContents(node);
+    range.collapse();
+  }
+  select(range);
+}
+
+function select(range: globalThis.Range): void {
+  const selection = getSelection();
+  selection?.removeAllRanges();
+  selection?.addRange(range);
+}
+
+/** Scrolls the element, and nothing around it, until the caret shows. */
+export function showCaret(node: HTMLElement): void {
+  const selection = getSelection();
+  if (!selection?.focusNode || !node.contains(selection.focusNode) || node.scrollHeight <= node.clientHeight) return;
+  const caret = document.createRange();
+  caret.setStart(selection.focusNode, selection.focusOffset);
+  const tail = node.lastChild instanceof HTMLBRElement && caret.getClientRects().length === 0 ? node.lastChild : null;
+  const at = (tail ?? caret).getBoundingClientRect();
+  const box = node.getBoundingClientRect();
+  // The board may be zoomed; scrolling counts in the element's own pixels.
+  const zoom = box.height / node.offsetHeight || 1;
+  if (at.bottom > box.bottom) node.scrollTop += (at.bottom - box.bottom) / zoom + 4;
+  else if (at.top < box.top) node.scrollTop -= (box.top - at.top) / zoom + 4;
+}
