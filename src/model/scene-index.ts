@@ -128,7 +128,7 @@ function order(records: readonly { id: string }[] = []): ReadonlyMap<string, num
 }
 
 /** Records in lists by key, in their order; those whose key is undefined are left out. */
-function listsBy<K, R>(
+export function listsBy<K, R>(
   records: readonly R[] | undefined,
   key: (record: R) => K | undefined,
 ): ReadonlyMap<K, readonly R[]> {

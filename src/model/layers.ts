@@ -1,0 +1,160 @@
+// The layer tree, stored flat and bottom to top: each layer is followed by all that lie within it. Items are
+// stacked in the same order. Every item has a layer; one that the user gave none has its own automatic layer.
+
+import { type Item, type Layer, limits, type Scene } from './scene.ts';
+import { chain, listsBy, type Records, sceneIndex } from './scene-index.ts';
+
+/** Puts layers and items in order. It changes nothing when they are. */
+export function normalizeLayers(scene: Scene): Scene {
+  scene.layers ??= [];
+  const byId = new Map(scene.layers.map((layer) => [layer.id, layer]));
+  const used = new Set<Layer>();
+  for (const item of scene.items) {
+    let layer = byId.get(item.layerId!);
+    // A copied item still names the layer of the one that it was copied from.
+    if (!layer || (layer.auto && layer.owner && layer.owner !== item.id)) {
+      layer = automaticLayer(item, byId);
+      byId.set(layer.id, layer);
+      scene.layers.push(layer);
+      item.layerId = layer.id;
+    }
+    const name = layerName(item.name);
+    if (layer.auto && layer.name !== name) layer.name = name;
+    used.add(layer);
+  }
+  const ordered = withoutUnused(treeOrder(scene.layers), used, byId);
+  if (!sameList(ordered, scene.layers)) scene.layers = ordered;
+
+  const places = new Map(ordered.map((layer, place) => [layer.id, place]));
+  const place = (item: Item): number => places.get(item.layerId!)!;
+  if (scene.items.some((item, at) => at && place(scene.items[at - 1]!) > place(item)))
+    scene.items.sort((a, b) => place(a) - place(b));
+  return scene;
+}
+
+/** Names of files can be longer than those of layers may be. */
+const layerName = (name: string): string => (name || 'Reference').slice(0, limits.name);
+
+function automaticLayer(item: Item, taken: ReadonlyMap<string, Layer>): Layer {
+  const longest = 100;
+  const own = `layer-${item.id}`.slice(0, longest);
+  let id = own;
+  for (let copy = 2; taken.has(id); copy++)
+    id = id.length + 5 <= longest ? `${id}-copy` : `${own.slice(0, longest - 6)}-${copy}`;
+  return { id, name: layerName(item.name), auto: true, owner: item.id, visible: true };
+}
+
+/** Each layer followed by those within it. Layers that no way from the top leads to come up to the top. */
+function treeOrder(layers: readonly Layer[]): Layer[] {
+  const children = childrenOf(layers);
+  const reached = new Set<Layer>();
+  const waiting = [...(children.get(null) ?? [])].reverse();
+  for (let layer = waiting.pop(); layer; layer = waiting.pop()) {
+    if (reached.has(layer)) continue;
+    reached.add(layer);
+    waiting.push(...[...(children.get(layer.id) ?? [])].reverse());
+  }
+  for (const layer of layers) {
+    if (reached.has(layer)) continue;
+    delete layer.parentId;
+    reached.add(layer);
+  }
+  return [...reached];
+}
+
+/** Without the automatic layers in which there is nothing but others like them. */
+function withoutUnused(layers: Layer[], used: ReadonlySet<Layer>, byId: ReadonlyMap<string, Layer>): Layer[] {
+  const needed = new Set<Layer>();
+  for (const start of layers)
+    if (!start.auto || used.has(start))
+      for (let layer: Layer | undefined = start; layer && !needed.has(layer); layer = byId.get(layer.parentId!))
+        needed.add(layer);
+  return needed.size < layers.length ? layers.filter((layer) => needed.has(layer)) : layers;
+}
+
+const sameList = <R>(a: readonly R[], b: readonly R[]): boolean =>
+  a.length === b.length && a.every((record, place) => record === b[place]);
+
+const childrenOf = (layers: readonly Layer[]) => listsBy(layers, (layer) => layer.parentId || null);
+
+/** Puts the items on top of a layer, which from now on is the user's and stays when it is empty. */
+export function assignLayer(scene: Scene, ids: Iterable<string>, layerId: string): void {
+  normalizeLayers(scene);
+  const layer = scene.layers.find(({ id }) => id === layerId);
+  if (!layer) throw new Error('Choose a layer first.');
+  layer.auto = false;
+  const chosen = new Set(ids);
+  const assigned = scene.items.filter((item) => chosen.has(item.id));
+  for (const item of assigned) item.layerId = layerId;
+  scene.items = [...scene.items.filter((item) => !chosen.has(item.id)), ...assigned];
+  normalizeLayers(scene);
+}
+
+export type Placement = 'inside' | 'above' | 'below';
+
+/** Moves a layer with all that lie within it. */
+export function moveLayer(scene: Scene, id: string, targetId: string, placement: Placement = 'inside'): void {
+  normalizeLayers(scene);
+  const byId = new Map(scene.layers.map((layer) => [layer.id, layer]));
+  const [layer, target] = [byId.get(id), byId.get(targetId)];
+  const moved = layerBranch(scene, id);
+  if (!layer || !target || moved.has(targetId))
+    throw new Error('A layer cannot be placed inside itself or its children.');
+  const parentId = placement === 'inside' ? targetId : (target.parentId ?? null);
+  const levels = (from: string | null): number => chain(byId, from).length;
+  const height = Math.max(...[...moved].map(levels)) - levels(id);
+  if (levels(parentId) + height + 1 > limits.levels)
+    throw new Error(`Layers support up to ${limits.levels} nesting levels.`);
+
+  const branch = scene.layers.filter((other) => moved.has(other.id));
+  const others = scene.layers.filter((other) => !moved.has(other.id));
+  if (parentId !== (layer.parentId ?? null)) layer.parentId = parentId;
+  if (placement === 'inside') target.auto = false;
+  const around = layerBranch(scene, targetId);
+  const at = placement === 'below' ? others.indexOf(target) : others.findLastIndex((other) => around.has(other.id)) + 1;
+  scene.layers = others.toSpliced(at, 0, ...branch);
+  normalizeLayers(scene);
+}
+
+export type Direction = 1 | -1;
+
+/** Moves a layer one step up (1) or down (-1) among those beside it. */
+export function shiftLayer(scene: Scene, id: string, direction: Direction): void {
+  const layer = scene.layers.find((other) => other.id === id);
+  const beside = scene.layers.filter((other) => (other.parentId || null) === (layer?.parentId || null));
+  const neighbour = layer && beside[beside.indexOf(layer) + direction];
+  if (neighbour) moveLayer(scene, id, neighbour.id, direction > 0 ? 'above' : 'below');
+}
+
+/** Moves each chosen item one step forward (1) or back (-1) within its layer. Neighbours move as a block. */
+export function shiftItems(scene: Scene, ids: Iterable<string>, direction: Direction): void {
+  normalizeLayers(scene);
+  const chosen = new Set(ids);
+  const { items } = scene;
+  // From the end that they move towards, so that each finds the one ahead of it already out of the way.
+  for (let step = 0; step < items.length; step++) {
+    const at = direction > 0 ? items.length - 1 - step : step;
+    const [item, next] = [items[at]!, items[at + direction]];
+    if (!chosen.has(item.id) || !next || chosen.has(next.id) || next.layerId !== item.layerId) continue;
+    items[at] = next;
+    items[at + direction] = item;
+  }
+}
+
+/** The id of the layer and those of all that lie within it. */
+export function layerBranch(scene: Records, id: string): Set<string> {
+  const children = childrenOf(scene.layers);
+  const branch = new Set([id]);
+  // The set grows while it is walked.
+  for (const above of branch) for (const layer of children.get(above) ?? []) branch.add(layer.id);
+  return branch;
+}
+
+/** The layer and those around it, nearest first. */
+export function layerAncestors(scene: Records, id: string | null | undefined): readonly Layer[] {
+  if (!id) return [];
+  const { layerAncestors: known, layerById } = sceneIndex(scene);
+  let layers = known.get(id);
+  if (!layers) known.set(id, (layers = chain(layerById, id)));
+  return layers;
+}
