@@ -1,0 +1,70 @@
+// Two services for the page's modal dialogs: a yes-or-no question, and the ways out that every dialog has
+// besides its own buttons.
+
+import { make } from '../../page/elements.ts';
+
+/** Asks in a modal dialog; true only if the user chose the confirming button. */
+export function confirmDialog(message: string, { title = 'Confirm change', confirmText = 'Delete' } = {}) {
+  const cancel = make('button', { type: 'button', value: 'cancel' }, 'Cancel');
+  const confirm = make('button', { type: 'button', value: 'confirm', className: 'danger' }, confirmText);
+  const dialog = make(
+    'dialog',
+    { className: 'project-column-dialog', ariaLabel: title },
+    make('h2', {}, title),
+    make('p', {}, message),
+    make('footer', {}, cancel, confirm),
+  );
+  document.body.append(dialog);
+
+  const answer = new Promise<boolean>((resolve) => {
+    for (const choice of [cancel, confirm]) choice.onclick = () => dialog.close(choice.value);
+    dialog.onclose = () => {
+      dialog.remove();
+      resolve(dialog.returnValue === 'confirm');
+    };
+  });
+  dialog.showModal();
+  // Enter, pressed at once, declines.
+  cancel.focus();
+  return answer;
+}
+
+let dismissing = false;
+
+/**
+ * A press on the backdrop cancels a dialog just as Escape does, and so does any button whose value is "cancel".
+ * (Not a submit button: as the first of its form it would also answer Enter.) Every cancelled dialog closes with
+ * the return value "cancel".
+ */
+export function installDialogDismiss(): void {
+  if (dismissing) return;
+  dismissing = true;
+  let pressed: EventTarget | null = null;
+  first('pointerdown', (event) => (pressed = onBackdrop(event) ? event.target : null));
+  first('click', ({ target }) => {
+    // Pressed and released there: selecting text may end on the backdrop.
+    const leaving = target === pressed ? target : (target as Element).closest('dialog button[value="cancel"]');
+    pressed = null;
+    if (leaving instanceof Element) cancel(leaving.closest('dialog')!);
+  });
+  // Otherwise a dialog that is opened again would close with the answer of the last time.
+  first('cancel', ({ target }) => {
+    if (target instanceof HTMLDialogElement) target.returnValue = 'cancel';
+  });
+}
+
+/** Hears an event before any other handler of the page. */
+function first<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
+  addEventListener(type, listener, true);
+}
+
+/** A dialog that must stay open refuses its cancel event. */
+function cancel(dialog: HTMLDialogElement): void {
+  if (dialog.open && dialog.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close('cancel');
+}
+
+function onBackdrop({ target, clientX: x, clientY: y }: PointerEvent): boolean {
+  if (!(target instanceof HTMLDialogElement) || !target.open) return false;
+  const box = target.getBoundingClientRect();
+  return x < box.left || x > box.right || y < box.top || y > box.bottom;
+}

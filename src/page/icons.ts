@@ -1,0 +1,42 @@
+// The application's icons. Their drawings stand in icons.svg, which every page carries once.
+
+const svg = 'http://www.w3.org/2000/svg';
+
+/** A new picture of an icon, sized by the page's styles and drawn in the colour of the text around it. */
+export function icon(name: IconName): SVGSVGElement {
+  const picture = document.createElementNS(svg, 'svg');
+  picture.classList.add('vq-icon');
+  picture.ariaHidden = 'true';
+  const drawing = document.createElementNS(svg, 'use');
+  drawing.setAttribute('href', `#icon-${name}`);
+  picture.append(drawing);
+  return picture;
+}
+
+/** Makes a button show an icon alone; the label becomes its tooltip and its name for assistive technology. */
+export function iconButton<B extends HTMLElement>(
+  button: B | null | undefined,
+  name: IconName,
+  label: string,
+): B | undefined {
+  if (!button) return undefined;
+  button.replaceChildren(icon(name));
+  button.title = label;
+  button.ariaLabel = label;
+  button.classList.add('icon-button');
+  return button;
+}
+
+/** A test holds this list to the drawings. */
+export const iconNames = [
+  'adjust aligncenter alignleft alignright arrow attach bell box bug calendar chat check checklist chevron close',
+  'code columns copy crop cut diamond download dropper edit ellipse eraser external eye eyeoff file film filter',
+  'fit follow frame gantt gif grid group heart highlighter home image kanban keyboard layers layout leaf leave',
+  'link list lock magnet marker memory mic minus moon more mute note orientation palette panel pause pdf pen',
+  'people person pin play plus popout redo refresh reply rows save screen search select send settings shape share',
+  'smile snip sort sound spark sparkle sun swap table tag text timeline top trash triangle undo unlock unpin',
+  'upload user userPlus video windowTop',
+] as const;
+
+export type IconName = Words<(typeof iconNames)[number]>;
+type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? First | Words<Rest> : Text;
