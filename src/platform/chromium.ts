@@ -6,6 +6,7 @@ import openInSystem from 'open';
 import { type Browser, startBrowser } from './browser.ts';
 import type { Answerer, Clipboard, Dialogs, Host, Screen, Secrets, WindowOptions } from './host.ts';
 import { addressOf, Pages } from './pages.ts';
+import { rehearse, reportPort } from './rehearsal.ts';
 import { startServer } from './server.ts';
 
 export type ChromiumOptions = {
@@ -17,8 +18,8 @@ export type ChromiumOptions = {
   first: string;
   answer: Answerer;
   headless?: boolean;
-  /** Lets test programs attach to the running windows. */
-  attachable?: boolean;
+  /** For tests: their program attaches to the running windows and answers file dialogs. */
+  rehearsal?: boolean;
 };
 
 /** Starts the browser at once; the first `open` takes over its first window. */
@@ -34,7 +35,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Host & { 
     port: server.port,
     address: addressOf({ page: options.first }),
     headless: options.headless ?? false,
-    attachable: options.attachable ?? false,
+    attachable: options.rehearsal ?? false,
   });
   const openLink = (address: string) => void openInSystem(address).catch(() => {});
   pages = new Pages({
@@ -45,6 +46,8 @@ export async function startChromium(options: ChromiumOptions): Promise<Host & { 
     openLink: () => {},
   });
   await pages.start();
+  const rehearsed = options.rehearsal ? rehearse() : undefined;
+  if (rehearsed) void reportPort(options.folder);
   void browser.ended.then(() => server.close());
 
   let first = true;
@@ -66,8 +69,8 @@ export async function startChromium(options: ChromiumOptions): Promise<Host & { 
       await browser.devtools.send('Browser.close').catch(() => {});
       await browser.ended;
     },
-    dialogs: { open: unavailable('x'), save: unavailable('x') } as Dialogs,
-    clipboard: {} as Clipboard,
+    dialogs: rehearsed?.dialogs ?? ({ open: unavailable('x'), save: unavailable('x') } as Dialogs),
+    clipboard: rehearsed?.clipboard ?? ({} as Clipboard),
     screen: {} as Screen,
     secrets: {} as Secrets,
   };

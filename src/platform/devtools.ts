@@ -65,15 +65,9 @@ export class Devtools {
     if (this.#ended) return Promise.reject(this.#ended);
     const id = this.#next++;
     return new Promise((resolve, reject) => {
-      const timer =
-        limit && setTimeout(() => this.#settle(id)?.reject(new Error('The window does not answer.')), limit);
-      const stop = () => timer && clearTimeout(timer);
-      this.#waiting.set(id, {
-        session,
-        method,
-        resolve: (value) => (stop(), resolve(value)),
-        reject: (error) => (stop(), reject(error)),
-      });
+      this.#waiting.set(id, { session, method, resolve, reject });
+      const giveUp = () => this.#settle(id)?.reject(new Error('The window does not answer.'));
+      if (limit) setTimeout(giveUp, limit).unref();
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId: session })}\0`);
     });
   }

@@ -26,9 +26,9 @@ export function guardKeys(): void {
   addEventListener(
     'keydown',
     (event) => {
+      removeEventListener('keydown', cancel);
       if (!isBrowserChord(event)) return;
       // Added anew for each press, and so after every listener of the page.
-      removeEventListener('keydown', cancel);
       addEventListener('keydown', cancel);
       for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const)
         event[stop] = () => {

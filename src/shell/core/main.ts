@@ -16,7 +16,7 @@ const host = await startChromium({
   first: 'board',
   answer: answerPage,
   headless: process.env['QUILLFEN_HEADLESS'] === '1',
-  attachable: Boolean(process.env['PELLITON_TEST_PROFILE']),
+  rehearsal: process.env['QUILLFEN_REHEARSAL'] === '1',
 });
 await setUpTheme(host, profile);
 

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { openPage } from '../../../tests/page.ts';
+
+declare const keys: typeof import('./keys.ts');
+
+const page = await openPage(import.meta.url, { keys: './keys.ts' }, { markup: '<input id="field">' });
+
+test('a browser chord is cancelled after the page had its turn, and text editing is left alone', async () => {
+  await page.evaluate(() => {
+    keys.guardKeys();
+    const seen: { event: KeyboardEvent; cancelledBefore: boolean }[] = [];
+    Object.assign(window, { seen });
+    addEventListener('keydown', (event) => seen.push({ event, cancelledBefore: event.defaultPrevented }));
+    document.addEventListener('keydown', (event) => {
+      if (event.key !== 'F5') return;
+      seen.push({ event, cancelledBefore: event.defaultPrevented });
+      event.stopPropagation();
+    });
+  });
+  await page.focus('#field');
+  for (const key of ['Control+w', 'x', 'Control+a', 'F5', 'y']) await page.keyboard.press(key);
+  const seen = await page.evaluate(() =>
+    (window as unknown as { seen: { event: KeyboardEvent; cancelledBefore: boolean }[] }).seen
+      .filter(({ event }) => event.key !== 'Control')
+      .map(({ event, cancelledBefore }) => `${event.key} ${cancelledBefore} ${event.defaultPrevented}`),
+  );
+  expect(seen).toEqual(['w false true', 'x false false', 'a false false', 'F5 false true', 'y false false']);
+  expect(await page.inputValue('#field')).toBe('y');
+});

@@ -1,0 +1,93 @@
+// Stand-ins for what a test can't press: file dialogs and the clipboard. The program that started the application
+// sends the answers; nothing of the user's own clipboard is read or written.
+
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Clipboard, Dialogs, FileFilter } from './host.ts';
+
+export type Rehearsal = {
+  /** The answer to the next file dialog; null is Cancel. */
+  dialog?: string[] | null;
+  /** Bytes as Base64, by type. */
+  clipboard?: ClipboardCopy;
+};
+export type ClipboardCopy = { formats: [type: string, data: string][]; files: string[] };
+/** What the application reports. */
+export type Rehearsed = {
+  /** Where a test program reaches the windows. */
+  port?: number;
+  /** A file dialog that waits for its answer. */
+  asked?: { kind: 'open' | 'save'; title: string; path?: string; several?: boolean; extensions: string[] };
+  clipboard?: ClipboardCopy;
+};
+
+const report = (news: Rehearsed): void => void process.send?.({ rehearsed: news });
+
+/** The browser writes its port into its folder as soon as it listens. */
+export async function reportPort(folder: string): Promise<void> {
+  for (;;) {
+    const text = await readFile(join(folder, 'DevToolsActivePort'), 'utf8').catch(() => '');
+    const port = Number(text.split('\n')[0]);
+    if (port) return report({ port });
+    await wait(10);
+  }
+}
+
+export function rehearse(): { dialogs: Dialogs; clipboard: Clipboard } {
+  const answers: (string[] | null)[] = [];
+  const waiting: ((paths: string[] | null) => void)[] = [];
+  let formats = new Map<string, Uint8Array>();
+  let files: string[] = [];
+  process.on('message', ({ rehearse: message }: { rehearse?: Rehearsal }) => {
+    if (message?.dialog !== undefined) {
+      const next = waiting.shift();
+      if (next) next(message.dialog);
+      else answers.push(message.dialog);
+    }
+    if (message?.clipboard) {
+      formats = new Map(message.clipboard.formats.map(([type, data]) => [type, Buffer.from(data, 'base64')]));
+      files = message.clipboard.files;
+    }
+  });
+  const answer = (): Promise<string[] | null> =>
+    new Promise((resolve) => {
+      if (answers.length) resolve(answers.shift()!);
+      else waiting.push(resolve);
+    });
+  const extensions = (filters: FileFilter[]) => filters.flatMap((filter) => filter.extensions);
+  const changed = () =>
+    report({
+      clipboard: {
+        formats: [...formats].map(([type, data]) => [type, Buffer.from(data).toString('base64')]),
+        files,
+      },
+    });
+  return {
+    dialogs: {
+      open: ({ title, several, filters }) => {
+        report({ asked: { kind: 'open', title, several: several ?? false, extensions: extensions(filters) } });
+        return answer();
+      },
+      save: async ({ title, path, filters }) => {
+        report({ asked: { kind: 'save', title, path, extensions: extensions(filters) } });
+        return (await answer())?.[0] ?? null;
+      },
+    },
+    clipboard: {
+      read: async () => (formats.size ? [new Map(formats)] : []),
+      readText: async () => Buffer.from(formats.get('text/plain') ?? '').toString(),
+      write: async (written) => {
+        formats = new Map([...written].map(([type, data]) => [type, Buffer.from(data)]));
+        files = [];
+        changed();
+      },
+      readFiles: async () => files,
+      writeFile: async (path) => {
+        formats = new Map();
+        files = [path];
+        changed();
+      },
+    },
+  };
+}

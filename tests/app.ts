@@ -1,0 +1,138 @@
+// Starts the real application on a profile of its own, without a display unless one is named, and attaches to its
+// windows. Any number can run side by side.
+//
+//   const app = await startApp();
+//   await app.page.click('#add-note');
+//   app.answerDialog(['/pictures/coast.png']);   // the next file dialog
+//   await app.stop();
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Rehearsal, Rehearsed } from '../src/platform/rehearsal.ts';
+import { builtApp } from './build.ts';
+
+export type AppOptions = {
+  /** An existing profile, which is then kept. */
+  profile?: string;
+  /** An X display such as ":107"; without one, nothing is seen. */
+  display?: string;
+  env?: Record<string, string>;
+};
+
+export class App {
+  readonly profile: string;
+  readonly core: ChildProcess;
+  readonly page: Page;
+  /** Resolves when the core has ended, with its exit code. */
+  readonly ended: Promise<number | null>;
+  /** The file dialogs that were asked for, oldest first. */
+  readonly asked: NonNullable<Rehearsed['asked']>[] = [];
+  readonly #browser: Browser;
+  readonly #keep: boolean;
+  #clipboard = new Map<string, Buffer>();
+  #copiedFiles: string[] = [];
+
+  constructor(
+    profile: string,
+    keep: boolean,
+    core: ChildProcess,
+    ended: Promise<number | null>,
+    browser: Browser,
+    page: Page,
+  ) {
+    this.profile = profile;
+    this.#keep = keep;
+    this.core = core;
+    this.ended = ended;
+    this.#browser = browser;
+    this.page = page;
+    core.on('message', ({ rehearsed }: { rehearsed?: Rehearsed }) => {
+      if (rehearsed?.asked) this.asked.push(rehearsed.asked);
+      if (!rehearsed?.clipboard) return;
+      this.#copiedFiles = rehearsed.clipboard.files;
+      this.#clipboard = new Map(rehearsed.clipboard.formats.map(([type, data]) => [type, Buffer.from(data, 'base64')]));
+    });
+  }
+
+  /** Every window's page, small ones such as message boxes included. */
+  pages(): Page[] {
+    return this.#browser.contexts().flatMap((context) => context.pages());
+  }
+
+  /** The page of a window that is open or about to open, by its name in scripts/build.mjs. */
+  async window(name: string): Promise<Page> {
+    return until(() => this.pages().find((page) => page.url().includes(`.localhost/${name}/`)));
+  }
+
+  /** The answer to the next file dialog; null is Cancel. */
+  answerDialog(paths: string[] | null): void {
+    this.#rehearse({ dialog: paths });
+  }
+
+  /** What the clipboard holds: one item in one or several formats, or copied files. */
+  setClipboard(content: { formats?: Record<string, string | Uint8Array>; files?: string[] }): void {
+    const formats = Object.entries(content.formats ?? {}).map(([type, data]): [string, string] => [
+      type,
+      Buffer.from(data).toString('base64'),
+    ]);
+    this.#rehearse({ clipboard: { formats, files: content.files ?? [] } });
+  }
+
+  /** What the application has copied last. */
+  copied(): { formats: Map<string, Buffer>; files: string[] } {
+    return { formats: this.#clipboard, files: this.#copiedFiles };
+  }
+
+  async stop(): Promise<void> {
+    await this.#browser.close().catch(() => {});
+    if (this.core.exitCode === null) this.core.kill();
+    await this.ended;
+    if (!this.#keep) rmSync(this.profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  #rehearse(message: Rehearsal): void {
+    this.core.send({ rehearse: message });
+  }
+}
+
+export async function startApp({ profile, display, env }: AppOptions = {}): Promise<App> {
+  const build = await builtApp();
+  const folder = profile ?? mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const core = spawn(process.execPath, [join(build, 'core/main.js')], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    env: {
+      ...process.env,
+      PELLITON_TEST_PROFILE: folder,
+      QUILLFEN_REHEARSAL: '1',
+      ...(display ? { DISPLAY: display } : { QUILLFEN_HEADLESS: '1' }),
+      ...env,
+    },
+  });
+  const ended = new Promise<number | null>((resolve) => core.once('exit', resolve));
+  const port = await new Promise<number>((resolve, reject) => {
+    core.on('message', ({ rehearsed }: { rehearsed?: Rehearsed }) => rehearsed?.port && resolve(rehearsed.port));
+    ended.then((code) => reject(new Error(`The application ended with code ${code} before its window was open.`)));
+  });
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = await until(() =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((each) => each.url().startsWith('http://board.localhost/')),
+  );
+  await page.waitForLoadState();
+  return new App(folder, profile !== undefined, core, ended, browser, page);
+}
+
+export async function until<T>(find: () => T | undefined | false | null, limit = 10_000): Promise<T> {
+  const end = Date.now() + limit;
+  while (Date.now() < end) {
+    const found = find();
+    if (found) return found;
+    await new Promise((resolve) => setTimeout(resolve, 15));
+  }
+  throw new Error('Waited in vain.');
+}

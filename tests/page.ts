@@ -1,0 +1,91 @@
+// Page modules in a real browser, without the application around them: one headless browser for a test file.
+//
+//   declare const camera: typeof import('./camera.ts');
+//   const page = await openPage(import.meta.url, { camera: './camera.ts' }, { markup: '<div id="viewport"></div>' });
+//   test('…', async () => expect(await page.evaluate(() => camera.fit())).toBe(1));
+//
+// The page has the same address and policy as the application's own, so what the policy forbids fails here too.
+
+import { dirname, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll } from 'vitest';
+import { findBrowser } from '../src/platform/browser.ts';
+import { pagePolicy } from '../src/platform/server.ts';
+
+export type PageOptions = {
+  /** What stands in the body. */
+  markup?: string;
+  /** A style sheet beside the test. */
+  style?: string;
+  size?: { width: number; height: number };
+  /** Runs before the modules do, to put a bridge object in their way, for example. */
+  before?: () => void;
+};
+
+let browser: Promise<Browser> | undefined;
+
+/** Opens a page with each module's exports under the name given to it. */
+export async function openPage(
+  test: string,
+  modules: Record<string, string>,
+  { markup = '', style, size = { width: 1360, height: 900 }, before }: PageOptions = {},
+): Promise<Page> {
+  const folder = dirname(fileURLToPath(test));
+  const [script, css] = await Promise.all([bundle(folder, modules), style ? bundleStyle(resolve(folder, style)) : '']);
+  browser ??= launch();
+  const page = await (await browser).newPage({ viewport: size });
+  page.on('pageerror', (error) => console.error(error));
+  await page.route('http://board.localhost/**', async (route) => {
+    const { pathname } = new URL(route.request().url());
+    if (pathname === '/page.js') return route.fulfill({ contentType: 'text/javascript', body: script });
+    if (pathname === '/style.css') return route.fulfill({ contentType: 'text/css', body: css });
+    if (pathname !== '/') return route.fulfill({ status: 404 });
+    await route.fulfill({
+      contentType: 'text/html',
+      headers: { 'Content-Security-Policy': pagePolicy },
+      body: `<!doctype html><html lang="en"><meta charset="utf-8"><link rel="stylesheet" href="style.css">
+        <body>${markup}<script type="module" src="page.js"></script></body></html>`,
+    });
+  });
+  if (before) await page.addInitScript(before);
+  await page.goto('http://board.localhost/');
+  return page;
+}
+
+async function launch(): Promise<Browser> {
+  const launched = await chromium.launch({ executablePath: findBrowser(), args: ['--disable-pinch'] });
+  afterAll(() => launched.close());
+  return launched;
+}
+
+async function bundle(folder: string, modules: Record<string, string>): Promise<string> {
+  const names = Object.keys(modules);
+  const imports = names.map((name) => `import * as ${name} from ${JSON.stringify(modules[name])};`);
+  const { outputFiles } = await build({
+    stdin: {
+      contents: `${imports.join('\n')}\nObject.assign(globalThis, { ${names.join(', ')} });`,
+      resolveDir: folder,
+    },
+    bundle: true,
+    write: false,
+    format: 'esm',
+    platform: 'browser',
+    target: 'chrome120',
+    loader: { '.svg': 'dataurl' },
+    logLevel: 'warning',
+    sourcemap: 'inline',
+  });
+  return outputFiles[0]!.text;
+}
+
+async function bundleStyle(file: string): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [file],
+    bundle: true,
+    write: false,
+    loader: { '.svg': 'dataurl', '.woff2': 'dataurl' },
+  });
+  return outputFiles[0]!.text;
+}

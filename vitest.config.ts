@@ -1,0 +1,22 @@
+import { defineConfig } from 'vitest/config';
+
+const browser = { testTimeout: 30_000, hookTimeout: 30_000, maxWorkers: 4 };
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        // Records in, records out: no browser, no application.
+        test: { name: 'modules', include: ['src/**/*.test.ts'], exclude: ['src/**/*.browser.test.ts'] },
+      },
+      {
+        // Page modules in a real browser.
+        test: { name: 'pages', include: ['src/**/*.browser.test.ts'], ...browser },
+      },
+      {
+        // Journeys through the running application.
+        test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup: 'tests/build.ts', ...browser },
+      },
+    ],
+  },
+});
