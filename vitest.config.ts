@@ -1,6 +1,6 @@
 import { defineConfig } from 'vitest/config';
 
-const browser = { testTimeout: 30_000, hookTimeout: 30_000, maxWorkers: 4 };
+const browser = { testTimeout: 30_000, hookTimeout: 30_000, maxWorkers: 4, sequence: { groupOrder: 1 } };
 
 export default defineConfig({
   test: {

@@ -27,7 +27,8 @@ export type Scene = {
   reviewThreads?: unknown;
 };
 
-export type ItemType = 'image' | 'video' | 'audio' | 'pdf' | 'file' | 'note';
+export const itemTypes = ['image', 'video', 'audio', 'pdf', 'file', 'note'] as const;
+export type ItemType = (typeof itemTypes)[number];
 
 export type Item = Rect &
   TextStyle & {
@@ -56,6 +57,8 @@ export type Item = Rect &
 
     /** Notes. A note carries at most one of checklist, widget and palette. */
     text?: string;
+    /** Checklists: the colour of the text. */
+    color?: string;
     noteColor?: string;
     reviewSource?: string;
     checklist?: Checklist;
@@ -131,8 +134,10 @@ export type ReviewComment = {
   readonly reviewOrigin?: 'app' | 'guest';
 };
 
-export type AnnotationType = 'pen' | 'highlighter' | 'arrow' | 'box' | 'text';
-export type Shape = 'box' | 'ellipse' | 'triangle' | 'diamond';
+export const annotationTypes = ['pen', 'highlighter', 'arrow', 'box', 'text'] as const;
+export type AnnotationType = (typeof annotationTypes)[number];
+export const shapes = ['box', 'ellipse', 'triangle', 'diamond'] as const;
+export type Shape = (typeof shapes)[number];
 
 /** A drawing or a canvas text. */
 export type Annotation = TextStyle & {
@@ -213,6 +218,15 @@ export const limits = {
   checklistRows: 500,
   rowText: 4000,
   thumbnail: 150_000,
+  widgetPart: 100_000,
+  paletteColors: 8,
+  comments: 10_000,
+  replies: 1000,
+  author: 80,
+  commentText: 4000,
+  seconds: 100_000_000,
+  /** Of layers, checklist rows and changes. */
+  id: 100,
 } as const;
 
 /** What a page knows of one media file. Pages never see file paths. */

@@ -18,6 +18,7 @@ export type PaintOptions = {
 /** Fills an element with the record's text and styles. Markdown links in the record become labels first. */
 export function paintRich(node: HTMLElement, record: StyledText, options: PaintOptions = {}): void {
   if (!options.markdown) normalizeLinks(record);
+  node.style.whiteSpace = 'pre-wrap';
   node.replaceChildren(...pieces(record).map((piece) => draw(piece, record)));
   if (isEditable(node) && needsTail(record.text)) node.append(caretTail());
 }
