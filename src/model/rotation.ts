@@ -4,11 +4,17 @@ import type { Point, Rect } from './scene.ts';
 
 export const centerOf = ({ x, y, w, h }: Readonly<Rect>): Point => ({ x: x + w / 2, y: y + h / 2 });
 
-export function turned(point: Readonly<Point>, about: Readonly<Point>, degrees = 0): Point {
-  // Quarter turns come out exact this way only for 0, which is by far the commonest.
-  if (!degrees) return { x: point.x, y: point.y };
+/** Quarter turns, which people make by holding Shift, are exact: pi itself is not. */
+function cosAndSin(degrees: number): readonly [cos: number, sin: number] {
+  const quarters = (((degrees / 90) % 4) + 4) % 4;
+  if (Number.isInteger(quarters)) return [[1, 0, -1, 0][quarters]!, [0, 1, 0, -1][quarters]!];
   const angle = (degrees * Math.PI) / 180;
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  return [Math.cos(angle), Math.sin(angle)];
+}
+
+export function turned(point: Readonly<Point>, about: Readonly<Point>, degrees = 0): Point {
+  if (!degrees) return { x: point.x, y: point.y };
+  const [cos, sin] = cosAndSin(degrees);
   const [x, y] = [point.x - about.x, point.y - about.y];
   return { x: about.x + x * cos - y * sin, y: about.y + x * sin + y * cos };
 }
@@ -16,8 +22,7 @@ export function turned(point: Readonly<Point>, about: Readonly<Point>, degrees =
 /** The upright box around a box that is turned about its own centre. */
 export function turnedBounds(box: Readonly<Rect>, degrees = 0): Rect {
   if (!degrees) return { x: box.x, y: box.y, w: box.w, h: box.h };
-  const angle = (degrees * Math.PI) / 180;
-  const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))];
+  const [cos, sin] = cosAndSin(degrees).map(Math.abs) as [number, number];
   const [w, h] = [box.w * cos + box.h * sin, box.w * sin + box.h * cos];
   return { x: box.x + (box.w - w) / 2, y: box.y + (box.h - h) / 2, w, h };
 }
