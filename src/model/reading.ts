@@ -1,0 +1,25 @@
+// Small questions to values that come from files, peers and other processes and can be anything.
+
+export type Fields = Readonly<Record<string, unknown>>;
+
+const none: Fields = {};
+
+/** The fields of a record; none if it isn't one. */
+export const fields = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : none;
+
+export const isList = (value: unknown, longest = Infinity): value is readonly unknown[] =>
+  Array.isArray(value) && value.length <= longest;
+
+/** Lengths of texts count UTF-16 units. */
+export const isText = (value: unknown, longest = Infinity): value is string =>
+  typeof value === 'string' && value.length <= longest;
+
+/** A finite number, from `least` to `most`. */
+export const isWithin = (value: unknown, least: number, most: number): value is number =>
+  Number.isFinite(value) && (value as number) >= least && (value as number) <= most;
+
+export const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
+
+export const isOneOf = <Known>(value: unknown, known: readonly Known[]): value is Known =>
+  known.includes(value as Known);
