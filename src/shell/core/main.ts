@@ -42,4 +42,5 @@ answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: tot
 answer(boardBridge.dirty, () => {});
 
 win.on('closed', () => host.quit());
+for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
 await host.ended;
