@@ -44,3 +44,4 @@ answer(boardBridge.dirty, () => {});
 win.on('closed', () => host.quit());
 for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
 await host.ended;
+process.exit();
