@@ -1,0 +1,21 @@
+// The web addresses that tables hold: plain links, and media shared through a storage provider.
+
+/** The hosts whose shared links can be imported, by provider. */
+export const sharedLinkHosts: Readonly<Record<'dropbox' | 'google' | 'frameio', readonly string[]>> = {
+  dropbox: ['dropbox.com', 'www.dropbox.com'],
+  google: ['drive.google.com'],
+  frameio: ['f.io', 'next.frame.io'],
+};
+
+export const addressLimit = 4000;
+
+export function isWebAddress(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= addressLimit && /^https?:\/\//i.test(value);
+}
+
+/** Whether the address is a shared link of this provider: no user name, no port, no other host. */
+export function isSharedLink(provider: unknown, address: string): boolean {
+  if (provider !== 'dropbox' && provider !== 'google' && provider !== 'frameio') return false;
+  const host = /^https:\/\/([a-z\d.-]+)(?:[/?#]|$)/i.exec(address)?.[1];
+  return host !== undefined && sharedLinkHosts[provider].includes(host.toLowerCase());
+}
