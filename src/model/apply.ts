@@ -53,7 +53,7 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
       if (record && !(change.expectedObject && dependents.stayWithout(id))) list.remove(place);
     } else if (change.create) {
       if (record) continue;
-      if (change.create['id'] !== id) throw new Error('Invalid object ID.');
+      if (change.create.id !== id) throw new Error('Invalid object ID.');
       dependents.note(collection, change.create, list.add(change.create));
     } else if (record) {
       const edited = edit(record, change);
@@ -122,7 +122,7 @@ class ListInWork {
   /** The first place of the id, or -1. */
   find(id: string): number {
     // A map of all ids is worth its price only to long lists of changes.
-    if (!this.#places && this.#searches++ < 16) return this.#records.findIndex((record) => record?.['id'] === id);
+    if (!this.#places && this.#searches++ < 16) return this.#records.findIndex((record) => record?.id === id);
     return (this.#places ??= this.#mapPlaces()).get(id) ?? -1;
   }
 
@@ -136,7 +136,7 @@ class ListInWork {
 
   add(record: Fields): number {
     const place = this.#copy().push(record) - 1;
-    this.#places?.set(record['id'], place);
+    this.#places?.set(record.id, place);
     return place;
   }
 
@@ -146,18 +146,18 @@ class ListInWork {
 
   remove(place: number): void {
     const records = this.#copy();
-    const id = records[place]!['id'];
+    const id = records[place]!.id;
     records[place] = undefined;
     this.#places?.delete(id);
     // Drawings of old boards can share an id: then the next of them is found from now on.
-    const next = this.#idsRepeat ? records.findIndex((record, at) => at > place && record?.['id'] === id) : -1;
+    const next = this.#idsRepeat ? records.findIndex((record, at) => at > place && record?.id === id) : -1;
     if (next >= 0) this.#places?.set(id, next);
   }
 
   /** Records that the order doesn't name go last. Answers whether any record has moved. */
   sort(order: readonly string[]): boolean {
     const ranks = new Map<unknown, number>(order.map((id, rank) => [id, rank]));
-    const rank = (record: Fields): number => ranks.get(record['id']) ?? order.length;
+    const rank = (record: Fields): number => ranks.get(record.id) ?? order.length;
     const records = this.result();
     if (records.every((record, at) => !at || rank(records[at - 1]!) <= rank(record))) return false;
     this.#records = records.toSorted((a, b) => rank(a) - rank(b));
@@ -181,7 +181,7 @@ class ListInWork {
     let count = 0;
     for (let place = this.#records.length; place--; ) {
       const record = this.#records[place];
-      if (record && ++count) places.set(record['id'], place);
+      if (record && ++count) places.set(record.id, place);
     }
     this.#idsRepeat = places.size < count;
     return places;
@@ -241,7 +241,7 @@ class Dependents {
   }
 
   #goes(list: Collection, record: Fields): boolean {
-    const removals = this.#removals!.get(record['id']) ?? [];
+    const removals = this.#removals!.get(record.id) ?? [];
     return removals.some(
       ({ collection, expectedObject }) => collection === list && (!expectedObject || same(expectedObject, record)),
     );

@@ -112,9 +112,9 @@ test('an undo leaves what others have changed since', () => {
           board[collection].find((record) => record.id === id);
         for (const { id } of after[collection]) if (!at(now, id)) assert.equal(at(undone, id), undefined);
         for (const record of now[collection] as readonly Record<string, unknown>[]) {
-          const left = at(after, record['id'] as string);
+          const left = at(after, record.id as string);
           if (record === left) continue;
-          const found = at(undone, record['id'] as string);
+          const found = at(undone, record.id as string);
           assert.ok(found, 'a record that others made or changed has gone');
           for (const field of new Set([...Object.keys(record), ...Object.keys(left ?? {})]))
             if (json(record[field]) !== json(left?.[field])) assert.deepEqual(found[field], record[field]);

@@ -122,7 +122,7 @@ export function makeEdits(scene: Scene, list: Edits, by: string): void {
     const record = records[at];
     if (edit === 'add') records.splice(to, 0, { ...(record ?? blank[collection]), id: `${by}${nth}` });
     else if (!record) continue;
-    else if (edit === 'move') record['x'] = to * 100;
+    else if (edit === 'move') record.x = to * 100;
     else if (edit === 'style') record['locked'] = to % 2 > 0;
     else if (edit === 'unstyle') delete record['locked'];
     else if (edit === 'nested') record[collection === 'annotations' ? 'points' : 'more'] = [{ x: to, y: 0 }];
