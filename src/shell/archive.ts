@@ -21,13 +21,15 @@ export function isMediaName(name: unknown): name is string {
   return typeof name === 'string' && /^media\/(?!\.+$)[A-Za-z0-9._-]+$/.test(name);
 }
 
-const forbidden = /[<>:"/\\|?*\u0000-\u001f]/g;
+/** The name with `by` in place of each character that some system refuses in file names. */
+export const fileNameWith = (by: string, name: string): string =>
+  [...name].map((sign) => (sign < ' ' || '<>:"/\\|?*'.includes(sign) ? by : sign)).join('');
+
 const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 
 /** A file name that every system takes, for a board of any name. */
 export function portableSceneName(name?: string): string {
-  const safe = (name ?? '')
-    .replace(forbidden, '-')
+  const safe = fileNameWith('-', name ?? '')
     .replace(/[.\s]+$/, '')
     .trim()
     .slice(0, 120);

@@ -1,0 +1,122 @@
+// A board may carry a gigabyte of media and is saved every few seconds, so a save builds on what earlier ones
+// wrote and adds only the media that are new. There are two ways:
+//   - In the profile nobody else works with the files. There the version before last is kept as a spare; it
+//     gets a new end and takes its place again, and no medium is copied at all.
+//   - Elsewhere another program may still be reading the version before last. There the file system copies the
+//     last version, and the copy gets the new end.
+
+import { randomUUID } from 'node:crypto';
+import { constants, type Stats } from 'node:fs';
+import { copyFile, type FileHandle, link, open, rename, rm, stat } from 'node:fs/promises';
+import { dirname, extname, join, sep } from 'node:path';
+import { contentOf, nameMedium, type StoredMedium, storeMedium } from './archive-file.ts';
+
+/** A file that a board needs. `source` is the original itself or, if that is gone, an archive that has it. */
+export type Medium = { size: number; version: string; source: string; at: number };
+
+export type SavedMedium = StoredMedium & { original: string; version: string };
+type SavedArchive = { path: string; version: string; media: SavedMedium[] };
+
+/** What earlier saves left, the newest last. It goes to each save's worker and comes back with its answer. */
+export type EarlierSaves = { profile?: string; archives: SavedArchive[] };
+
+/** Changes whenever the file does. */
+export const versionOf = (status: Stats): string => `${status.ino}:${status.size}:${status.mtimeMs}`;
+
+/** Forgets the archives that somebody else has changed, moved or deleted. */
+export async function forgetChanged(earlier: EarlierSaves): Promise<void> {
+  const now = await Promise.all(earlier.archives.map(({ path }) => stat(path).then(versionOf, () => undefined)));
+  earlier.archives = earlier.archives.filter(({ version }, i) => version === now[i]);
+}
+
+/** The medium as an earlier save has it: users delete files that they have put on a board. */
+export function stillSaved(original: string, earlier: EarlierSaves): Medium | undefined {
+  for (const { path, media } of earlier.archives.toReversed()) {
+    const medium = media.find((saved) => saved.original === original);
+    if (medium) return { size: medium.size, version: medium.version, source: path, at: contentOf(medium) };
+  }
+  return undefined;
+}
+
+/** Opens the next version under a temporary name, with all its media and still without its end. */
+export async function beginVersion(
+  temporary: string,
+  destination: string,
+  needed: ReadonlyMap<string, Medium>,
+  earlier: EarlierSaves,
+): Promise<{ file: FileHandle; media: SavedMedium[] }> {
+  const base = await reuse(temporary, destination, needed, earlier);
+  const file = await open(temporary, base.length ? 'r+' : 'wx');
+  try {
+    const media = base.map((medium) => ({ ...medium, name: newName(medium.original) }));
+    await Promise.all(media.map((medium) => nameMedium(file, medium)));
+    const there = new Set(media.map(({ original }) => original));
+    for (const [original, { size, version, source, at }] of needed) {
+      if (there.has(original)) continue;
+      const from = await open(source);
+      try {
+        const stored = await storeMedium(file, media.at(-1), newName(original), { file: from, at }, size);
+        media.push({ ...stored, original, version });
+      } finally {
+        await from.close();
+      }
+    }
+    return { file, media };
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
+}
+
+const newName = (original: string) => `media/${randomUUID()}${extname(original).toLowerCase()}`;
+
+/** Starts from an earlier archive all of whose media are still needed, and answers those media. */
+async function reuse(
+  temporary: string,
+  destination: string,
+  needed: ReadonlyMap<string, Medium>,
+  earlier: EarlierSaves,
+): Promise<SavedMedium[]> {
+  const isNeeded = ({ original, version }: SavedMedium) => needed.get(original)?.version === version;
+  const bases = earlier.archives.filter(({ media }) => media.length && media.every(isNeeded));
+  const spare = spareFor(destination, earlier);
+  const kept = bases.find(({ path }) => path === spare);
+  // A recovery copy may be a second name of the same file.
+  if (kept && (await stat(kept.path)).nlink === 1) {
+    await rename(kept.path, temporary);
+    return kept.media;
+  }
+  if (spare && ![...needed.values()].some(({ source }) => source === spare)) await rm(spare, { force: true });
+  const last = bases.findLast(({ path }) => path !== spare);
+  if (last) await copyFile(last.path, temporary, constants.COPYFILE_FICLONE);
+  return last?.media ?? [];
+}
+
+/** Puts the finished version in its place. */
+export async function keepVersion(
+  temporary: string,
+  destination: string,
+  media: SavedMedium[],
+  earlier: EarlierSaves,
+): Promise<void> {
+  const spare = spareFor(destination, earlier);
+  const last = earlier.archives.find(({ path, media }) => path === destination && media.length);
+  if (spare) await rm(spare, { force: true });
+  if (spare && last) await link(destination, spare).catch(() => undefined);
+  await rename(temporary, destination);
+  await syncFolder(dirname(destination));
+  earlier.archives = earlier.archives.filter(({ path }) => path !== destination && path !== spare);
+  if (spare && last) earlier.archives.unshift({ ...last, path: spare });
+  earlier.archives.push({ path: destination, version: versionOf(await stat(destination)), media });
+}
+
+function spareFor(destination: string, { profile }: EarlierSaves): string | undefined {
+  return profile && destination.startsWith(profile + sep) ? join(profile, 'spare.pelliton') : undefined;
+}
+
+/** Makes a renaming last through a power cut. Not every system lets a folder be opened. */
+async function syncFolder(folder: string): Promise<void> {
+  const handle = await open(folder).catch(() => undefined);
+  await handle?.sync().catch(() => undefined);
+  await handle?.close();
+}

@@ -1,0 +1,21 @@
+// Turns what the file system says into a sentence that the user can act on.
+
+const reasons: Readonly<Record<string, string>> = {
+  ENOSPC: 'The disk is full. Free some space and try again.',
+  EDQUOT: 'The disk is full. Free some space and try again.',
+  EFBIG: 'This disk does not take files of that size. Choose another place.',
+  EACCES: 'This folder is read-only. Choose another place.',
+  EPERM: 'This folder is read-only. Choose another place.',
+  EROFS: 'This folder is read-only. Choose another place.',
+  ENOENT: 'This file or its folder is no longer there. Choose another place.',
+  ENOTDIR: 'This file or its folder is no longer there. Choose another place.',
+  EIO: 'The disk could not be read or written. Check that it is connected and try again.',
+  ENODEV: 'The disk could not be read or written. Check that it is connected and try again.',
+};
+
+/** `doing` completes "Could not …". Failures that already speak to the user pass unchanged. */
+export function fileFailure(error: unknown, doing: string): Error {
+  const code = (error as NodeJS.ErrnoException | undefined)?.code;
+  if (!code || !(error instanceof Error)) return error instanceof Error ? error : new Error(`Could not ${doing}.`);
+  return Object.assign(new Error(`Could not ${doing}. ${reasons[code] ?? ''}`.trim(), { cause: error }), { code });
+}

@@ -1,0 +1,122 @@
+// Reads a portable scene file that may come from anybody. Everything that can be checked without unpacking is
+// checked before the first medium is written, and an archive that is refused leaves nothing behind.
+
+import { randomUUID } from 'node:crypto';
+import { type FileHandle, mkdir, open, rm, statfs } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { repairDrawingScene } from '../../model/drawing-repair.ts';
+import type { Asset, Scene } from '../../model/scene.ts';
+import { validateScene } from '../../model/scene-validation.ts';
+import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
+import { type ArchiveEntry, listEntries, readEntry } from './archive-entries.ts';
+import { writeBytes } from './copy-bytes.ts';
+import { fileFailure } from './file-failure.ts';
+
+/** An item as the archive has it: its medium is named, not registered. */
+type StoredItem = Scene['items'][number] & { media?: unknown };
+
+const spareRoom = 64 * 1024 * 1024;
+const tooLarge = () => new Error('This scene is too large to open safely.');
+const invalid = (cause?: unknown) => new Error('Invalid or oversized scene archive.', { cause });
+
+/** Unpacks the media into a new folder within `cacheDir`, registers them and answers the board. */
+export async function openArchive(
+  source: string,
+  cacheDir: string,
+  registerAsset: (path: string, name: string) => Promise<Asset>,
+  limits: ArchiveLimits = ARCHIVE_LIMITS,
+): Promise<Scene> {
+  try {
+    const file = await open(source);
+    try {
+      const entries = await checkedEntries(file, limits);
+      const scene = await readScene(file, entries, limits);
+      await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
+      return scene;
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    throw fileFailure(error, 'open this scene');
+  }
+}
+
+async function checkedEntries(file: FileHandle, limits: ArchiveLimits): Promise<ArchiveEntry[]> {
+  const { size } = await file.stat();
+  if (size > limits.archive) throw tooLarge();
+  const entries = await listEntries(file, size, limits.entries).catch((error) => Promise.reject(invalid(error)));
+  if (!entries || new Set(entries.map(({ name }) => name.toLowerCase())).size < entries.length) throw invalid();
+  let total = 0;
+  for (const entry of entries) {
+    total += entry.size;
+    if (entry.size > Math.max(limits.entry, limits.metadata) || total > limits.total) throw tooLarge();
+  }
+  return entries;
+}
+
+async function readScene(file: FileHandle, entries: ArchiveEntry[], limits: ArchiveLimits): Promise<Scene> {
+  const entry = entries.find(({ name }) => name === 'scene.json');
+  if (!entry || entry.size > limits.metadata) throw new Error('Scene information is missing or too large.');
+  const text = Buffer.alloc(entry.size);
+  await readEntry(file, entry, limits.metadata, (part, at) => void part.copy(text, at));
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text.toString());
+  } catch (cause) {
+    throw new Error('Scene information is damaged.', { cause });
+  }
+  return validateScene(repairDrawingScene(stored));
+}
+
+async function unpackMedia(
+  file: FileHandle,
+  scene: Scene,
+  entries: ArchiveEntry[],
+  folder: string,
+  registerAsset: (path: string, name: string) => Promise<Asset>,
+  limits: ArchiveLimits,
+): Promise<void> {
+  const items = (scene.items as StoredItem[]).filter(({ type }) => type !== 'note');
+  const media = namedMedia(items, entries, limits);
+  if (!media.size) return;
+  await mkdir(folder, { recursive: true });
+  try {
+    const { bavail, bsize } = await statfs(folder);
+    if (bavail * bsize < entries.reduce((sum, { size }) => sum + size, spareRoom))
+      throw new Error('There is not enough free space to open this scene.');
+    const assets = new Map<unknown, string>();
+    for (const [name, { entry }] of media) await unpack(file, entry, join(folder, basename(name)), limits);
+    for (const [name, { title }] of media)
+      assets.set(name, (await registerAsset(join(folder, basename(name)), title)).id);
+    for (const item of items) {
+      item.assetId = assets.get(item.media)!;
+      delete item.media;
+    }
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+/** The entries that items name, each with the name of the first such item. */
+function namedMedia(items: StoredItem[], entries: ArchiveEntry[], limits: ArchiveLimits) {
+  const byName = new Map(entries.map((entry) => [entry.name, entry]));
+  const media = new Map<string, { entry: ArchiveEntry; title: string }>();
+  for (const { media: name, name: title } of items) {
+    if (!isMediaName(name)) throw new Error('Unsafe media path in scene.');
+    const entry = byName.get(name);
+    if (!entry) throw new Error(`Missing bundled media: ${title}`);
+    if (entry.size > limits.entry) throw tooLarge();
+    if (!media.has(name)) media.set(name, { entry, title });
+  }
+  return media;
+}
+
+async function unpack(file: FileHandle, entry: ArchiveEntry, path: string, limits: ArchiveLimits): Promise<void> {
+  const target = await open(path, 'wx');
+  try {
+    await readEntry(file, entry, limits.entry, (part, at) => writeBytes(target, part, at));
+  } finally {
+    await target.close();
+  }
+}
