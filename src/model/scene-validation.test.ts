@@ -85,6 +85,7 @@ const letters = (count: number) => 'x'.repeat(count);
 
 const cases: [place: string, value: unknown, verdict: string][] = [
   ['camera', null, 'valid'],
+  ['localTables', null, 'Invalid local table storage.'],
   ['version', '1', 'This is not a supported Quillfen scene.'],
   ['annotations', absent, 'This is not a supported Quillfen scene.'],
   ['items', Array(5001).fill(null), 'This scene is too large to open.'],

@@ -2,6 +2,7 @@
 // after every read, changes nothing, and lets fields that it doesn't know pass. The checks keep their order,
 // since the first that fails gives the sentence that the user sees.
 
+import { validateLocalTables } from '../tables/local-tables.ts';
 import { isColor } from './colors.ts';
 import { type Fields, fields, isFlag, isList, isOneOf, isText, isWithin } from './reading.ts';
 import { annotationTypes, fonts, itemTypes, limits, type Scene, shapes } from './scene.ts';
@@ -11,7 +12,7 @@ type Ids = ReadonlySet<unknown>;
 /** The scene itself, if it is valid. Otherwise throws the one sentence that says why not. */
 export function validateScene(scene: unknown): Scene {
   const { localTables, version, items, annotations, layers, groups } = fields(scene);
-  if (localTables !== undefined) throw new Error('This version of Quillfen cannot open boards with project tables.');
+  if (localTables !== undefined) validateLocalTables(localTables);
   demand(version === 1 && isList(items) && isList(annotations), 'This is not a supported Quillfen scene.');
   demand(items.length <= limits.items && annotations.length <= limits.annotations, 'This scene is too large to open.');
 
