@@ -166,6 +166,7 @@ boardLeaves.hear(() => {
   setSteps();
 });
 boardLoaded.hear(() => {
+  normalizeLayers(scene);
   last = shared(scene);
   baseline = last;
   kept = local();

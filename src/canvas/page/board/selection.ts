@@ -20,7 +20,7 @@ export const selectionChanged = announcement();
 export function setSelection(ids: Iterable<string>, groups: Iterable<string> = []): void {
   selectedAnnotations = new Set();
   selectedAnnotation = undefined;
-  groupSelection = new Set(topGroups(scene, groups));
+  groupSelection = outermost(groups);
   const items = new Set(ids);
   for (const group of groupSelection) for (const item of members(scene, group)) items.add(item.id);
   selected = items;
@@ -33,15 +33,11 @@ export function selectAnnotations(ids: Iterable<string>, primary?: string): void
 
 /** Tells everything that depends on the selection, or on what is shown, locked or grouped, to follow. */
 export function updateSelection(): void {
-  const groups = new Set(
-    topGroups(
-      scene,
-      [...groupSelection].filter((id) => scene.groups.some((g) => g.id === id)),
-    ),
-  );
-  if (groups.size !== groupSelection.size) groupSelection = groups;
+  groupSelection = outermost(groupSelection);
   selectionChanged.tell();
 }
+
+const outermost = (ids: Iterable<string>): Set<string> => new Set(topGroups(scene, ids).map((group) => group.id));
 
 export const selectedItems = (): Item[] => scene.items.filter((item) => selected.has(item.id));
 

@@ -1,0 +1,126 @@
+import fc from 'fast-check';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeEdits, randomEdits, randomScene } from '../../../model/random-scene.ts';
+import type { Scene } from '../../../model/scene.ts';
+import { validateScene } from '../../../model/scene-validation.ts';
+import { board, group, item } from '../../../model/small-scene.ts';
+import { setAccess, setOpening } from './access.ts';
+import * as edits from './edits.ts';
+import { redo, undo } from './history.ts';
+import { replaceScene, scene } from './scene.ts';
+import { future, past } from './steps.ts';
+
+const { toast } = vi.hoisted(() => ({ toast: vi.fn() }));
+vi.mock('../../../page/toast.ts', () => ({ toast }));
+
+const open = (records: Partial<Scene>): void => replaceScene(board(records), 'Board');
+/** What undo covers, without the order in which fields were written. */
+const shown = () => JSON.parse(JSON.stringify(edits.now()));
+/** The record of an item, to write in. */
+const at = (id: string) => scene.items.find((record) => record.id === id)!;
+
+beforeEach(() => {
+  setAccess(undefined);
+  setOpening(false);
+  toast.mockClear();
+});
+
+test('undo returns the board to what it was before each edit, and redo repeats them, on every board', () => {
+  fc.assert(
+    fc.property(randomScene, fc.array(randomEdits, { maxLength: 4 }), (start, list) => {
+      replaceScene(structuredClone(start), 'Board');
+      const moments = [shown()];
+      for (const [i, changes] of list.entries()) {
+        edits.edit(() => makeEdits(scene, changes, `e${i}`));
+        if (past.length === moments.length) moments.push(shown());
+      }
+      validateScene(scene);
+      for (const moment of moments.slice(0, -1).reverse()) {
+        undo();
+        expect(shown()).toEqual(moment);
+      }
+      for (const moment of moments.slice(1)) {
+        redo();
+        expect(shown()).toEqual(moment);
+      }
+    }),
+  );
+});
+
+test('an edit that changes nothing leaves the board clean and the redo stack as it is', () => {
+  open({ items: [item('a')] });
+  edits.edit(() => (at('a').x = 5));
+  undo();
+  edits.markSaved();
+  edits.edit(() => (at('a').x = 0));
+  expect([edits.dirty, past.length, future.length]).toEqual([false, 0, 1]);
+});
+
+test('what only this computer keeps is saved but not undone, and survives an undo', () => {
+  open({ items: [item('a', { type: 'pdf', page: 1 })] });
+  edits.edit(() => (at('a').x = 5));
+  edits.edit(() => (at('a').page = 7));
+  expect([edits.dirty, past.length]).toEqual([true, 1]);
+  undo();
+  expect(at('a')).toMatchObject({ x: 0, page: 7 });
+  edits.edit(() => (scene.items = []));
+  undo();
+  expect(at('a').page).toBe(7);
+});
+
+test('a record lives as long as its item is on the board', () => {
+  open({ items: [item('a'), item('b')] });
+  const a = at('a');
+  edits.edit(() => scene.items.reverse());
+  edits.edit(() => (a.x = 5));
+  undo();
+  undo();
+  expect(at('a')).toBe(a);
+});
+
+test('a late poster needs no step, and the import can still be undone', () => {
+  open({});
+  edits.edit(() => scene.items.push(item('v', { type: 'video' })));
+  edits.amend(at('v'), { thumbnail: 'data:image/jpeg;base64,AA==', thumbnailVersion: 2 });
+  undo();
+  expect(scene.items).toEqual([]);
+});
+
+test('an undo leaves alone what others have changed since, and says so when nothing is left to do', () => {
+  open({ items: [item('a')], groups: [group('g')] });
+  edits.edit(() => (at('a').groupId = 'g'));
+  edits.edit(() => (at('a').groupId = null));
+  const others = edits.now();
+  edits.takeOver({ ...others, groups: [] }, 'others');
+  undo();
+  expect(toast).toHaveBeenCalledWith('That edit has since changed. Earlier history is still available.');
+  expect(validateScene(scene)).toBe(scene);
+});
+
+test('an edit that fails halfway leaves nothing behind', () => {
+  open({ items: [item('a')] });
+  const before = shown();
+  expect(() =>
+    edits.edit(() => {
+      at('a').x = 5;
+      throw new Error('No.');
+    }),
+  ).toThrow('No.');
+  expect([shown(), past.length]).toEqual([before, 0]);
+});
+
+test('nobody edits a board that is view only, or that is about to be replaced', () => {
+  open({ items: [item('a')] });
+  setAccess('viewer');
+  expect(edits.beginEdit).toThrow('This board is view only.');
+  setAccess(undefined);
+  setOpening(true);
+  expect(edits.beginEdit).toThrow();
+});
+
+test('at most 100 steps are kept', () => {
+  open({ items: [item('a')] });
+  for (let x = 1; x <= 101; x++) edits.edit(() => (at('a').x = x));
+  for (let i = 0; i < 102; i++) undo();
+  expect(at('a').x).toBe(1);
+});
