@@ -29,7 +29,7 @@ export class GifPlayback {
   track(image: HTMLImageElement, source: string): void {
     image.dataset['gif'] = 'true';
     image.dataset['gifSource'] = source;
-    if (!this.#images.has(image)) image.addEventListener('load', () => this.refresh());
+    if (!this.#images.has(image)) image.addEventListener('load', () => this.#loaded(image));
     this.#images.add(image);
     queueMicrotask(() => this.refresh());
   }
@@ -55,25 +55,24 @@ export class GifPlayback {
     for (const { image, gone, width, run } of running) {
       const still = this.#stills.get(image);
       if (gone) this.#forget(image);
-      else if (run) this.thaw(image);
-      else if (still) this.#shrink(image, still);
+      // One pixel is too little for a GIF that came into view: it loads, and pauses again as a better still.
+      else if (run || (still?.tiny && image.dataset['saverOffscreen'] !== 'yes')) this.#thaw(image);
+      else if (still) this.#rest(image, still);
       else if (image.naturalWidth && image.hasAttribute('src')) this.#freeze(image, width);
     }
     this.#onChange({ active: this.active, paused: this.#stills.size, total: this.#images.size });
   }
 
-  /** Is the GIF paused as a single pixel, too little to look at? */
-  isTiny(image: HTMLImageElement): boolean {
-    return this.#stills.get(image)?.tiny ?? false;
+  /** Gives a paused image its source again. It takes its place back once it has loaded, or it would flicker. */
+  #thaw(image: HTMLImageElement): void {
+    const still = this.#stills.get(image);
+    if (still && !image.hasAttribute('src')) image.src = loadable(still.source);
   }
 
-  /** Puts a paused image back in its place, with its source. */
-  thaw(image: HTMLImageElement): void {
-    const still = this.#stills.get(image);
-    if (!still) return;
+  #loaded(image: HTMLImageElement): void {
+    this.#stills.get(image)?.canvas.replaceWith(image);
     this.#stills.delete(image);
-    still.canvas.replaceWith(image);
-    image.src = loadable(still.source);
+    this.refresh();
   }
 
   #forget(image: HTMLImageElement): void {
@@ -102,10 +101,11 @@ export class GifPlayback {
     image.removeAttribute('src');
   }
 
-  /** A still far outside the view keeps one pixel of its average colour. */
-  #shrink(image: HTMLImageElement, still: Still): void {
+  /** Of a GIF far outside the view one pixel is kept, in its average colour. */
+  #rest(image: HTMLImageElement, still: Still): void {
+    image.removeAttribute('src');
     const { canvas } = still;
-    if (image.dataset['saverOffscreen'] !== 'yes' || canvas.width <= 1) return;
+    if (image.dataset['saverOffscreen'] !== 'yes' || still.tiny) return;
     const pixel = new OffscreenCanvas(1, 1);
     pixel.getContext('2d')?.drawImage(canvas, 0, 0, 1, 1);
     canvas.width = 1;

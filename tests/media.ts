@@ -1,0 +1,31 @@
+// Media files for page tests, served as the application serves them: a page loads tests/media/clip.mp4 from
+// 'pelmedia://asset/clip.mp4' through `loadable`.
+
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright-core';
+
+const types: Record<string, string> = { '.mp4': 'video/mp4', '.gif': 'image/gif', '.png': 'image/png' };
+
+export async function serveMedia(page: Page): Promise<void> {
+  await page.evaluate(() => Object.assign(globalThis, { __quillfenSecret: 'test' }));
+  await page.route('http://pelmedia.localhost/**', async (route) => {
+    const name = new URL(route.request().url()).pathname.replace(/^.*\//, '');
+    const bytes = await readFile(fileURLToPath(new URL(`./media/${name}`, import.meta.url))).catch(() => undefined);
+    if (!bytes) return route.fulfill({ status: 404 });
+    const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(route.request().headers()['range'] ?? '') ?? [];
+    const start = Number(from ?? 0);
+    const end = Math.min(bytes.length - 1, to ? Number(to) : Number.POSITIVE_INFINITY);
+    await route.fulfill({
+      status: from === undefined ? 200 : 206,
+      headers: {
+        'Access-Control-Allow-Origin': '*',
+        'Accept-Ranges': 'bytes',
+        'Content-Type': types[extname(name)] ?? 'application/octet-stream',
+        ...(from !== undefined && { 'Content-Range': `bytes ${start}-${end}/${bytes.length}` }),
+      },
+      body: bytes.subarray(start, end + 1),
+    });
+  });
+}
