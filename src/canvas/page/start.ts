@@ -3,11 +3,15 @@
 
 import { installGestures } from './gestures/gesture.ts';
 import { begin } from './gestures/order.ts';
-import { installItems } from './view/items.ts';
+import { image } from './kinds/image.ts';
+import { installItems, kinds } from './view/items.ts';
+import { installMarks } from './view/marks.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
   installWorld();
   installItems();
+  kinds.add(image);
+  installMarks();
   installGestures(viewportElement(), begin);
 }

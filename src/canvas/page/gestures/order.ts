@@ -4,6 +4,7 @@ import { canEdit } from '../board/access.ts';
 import { tool } from '../board/tool.ts';
 import type { Start } from './gesture.ts';
 import { pan } from './pan.ts';
+import { selectItem } from './select.ts';
 
 /** Before anyone may edit. */
 const always: Start[] = [
@@ -16,7 +17,9 @@ const always: Start[] = [
 const objects: Start[] = [];
 
 /** What the tool in hand does, in order. */
-const tools: Partial<Record<typeof tool, Start[]>> = {};
+const tools: Partial<Record<typeof tool, Start[]>> = {
+  select: [selectItem],
+};
 
 export const begin: Start = (press) => {
   for (const start of [...always, ...objects, ...(tools[tool] ?? [])]) {

@@ -6,6 +6,7 @@ import { type Answers, answers } from '../../../page/announcement.ts';
 import { relevel, spread, topLevel } from '../../levels.ts';
 import { boardChanged, type Step } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
+import { touched } from '../board/touched.ts';
 
 /** What an item shows. The first kind that fits makes it; later additions are asked first. */
 export type Kind = {
@@ -39,6 +40,7 @@ const levels = new Map<string, number>();
 
 export function installItems(): void {
   boardChanged.hear(follow);
+  touched.hear(({ items }) => items?.forEach(setGeometry));
   boardLeaves.hear(() => {
     for (const id of [...views.keys()]) drop(id);
   });

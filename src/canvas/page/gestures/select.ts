@@ -1,0 +1,36 @@
+// A press with the select tool on an item: it is selected, raised and ready to be dragged.
+
+import { beginEdit, commit } from '../board/edits.ts';
+import { scene } from '../board/scene.ts';
+import { selected, setSelection, updateSelection } from '../board/selection.ts';
+import { itemLocked } from '../board/shown.ts';
+import { raise } from '../commands/stacking.ts';
+import type { Start } from './gesture.ts';
+import { moveSelection } from './move-items.ts';
+
+export const selectItem: Start = (press) => {
+  if (press.on !== 'item' && press.on !== 'note') return undefined;
+  const item = scene.items.find(({ id }) => id === press.id);
+  if (!item) return undefined;
+  if (press.event.shiftKey) {
+    setSelection(selected.has(item.id) ? [...selected].filter((id) => id !== item.id) : [...selected, item.id]);
+    updateSelection();
+    return 'done';
+  }
+  if (!selected.has(item.id)) {
+    setSelection([item.id]);
+    updateSelection();
+  }
+  if (itemLocked(item)) return 'done';
+  if (press.on === 'item') press.event.preventDefault();
+  const before = beginEdit();
+  raise(item, press.at);
+  return moveSelection(press, before, {
+    click() {
+      // The raise alone is an edit too.
+      commit(before);
+      setSelection([item.id]);
+      updateSelection();
+    },
+  });
+};
