@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { Annotation } from '../model/scene.ts';
+import { drawing, item } from '../model/small-scene.ts';
+import { drawingGeometry, drawingsIn, fitBounds, isOnText, penPath, seenBounds } from './strokes.ts';
+
+const line = (...points: [x: number, y: number][]) => ({ points: points.map(([x, y]) => ({ x, y })) });
+const rounded = ({ x, y, w, h }: ReturnType<typeof seenBounds>) => [x, y, w, h].map(Math.round);
+
+test('an attached drawing is worked out in its item, and again only when one of the two changes size or shape', () => {
+  const parent = item('1', { x: 500, w: 200, h: 50 });
+  const stroke = drawing('a', { parent: '1', baseWidth: 100, ...line([0, 0], [0.5, 1]) });
+  const geometry = drawingGeometry(stroke, parent);
+  const { points, scale, width, box } = geometry;
+  assert.deepEqual([points[1], scale, width, box], [{ x: 100, y: 50 }, 2, 6, { x: 0, y: 0, w: 100, h: 50 }]);
+  const path = penPath(geometry);
+
+  const same: [string, () => void][] = [
+    ['moved', () => (parent.x = 0)],
+    ['coloured', () => (stroke.color = '#ffffff')],
+  ];
+  for (const [name, change] of same) {
+    change();
+    assert.equal(drawingGeometry(stroke, parent), geometry, name);
+  }
+  const other: [string, () => void][] = [
+    ['resized', () => (parent.w = 300)],
+    ['thicker', () => (stroke.width = 4)],
+    ['redrawn', () => (stroke.points = [...stroke.points])],
+  ];
+  for (const [name, change] of other) {
+    const before = drawingGeometry(stroke, parent);
+    change();
+    assert.notEqual(drawingGeometry(stroke, parent), before, name);
+  }
+  assert.notEqual(penPath(drawingGeometry(stroke, parent)), path);
+});
+
+test('a drawing takes the room in which it is seen', () => {
+  const turnedItem = item('1', { w: 200, rotation: 90 });
+  const half = { parent: '1', ...line([0, 0], [0.5, 1]) };
+  const text: Partial<Annotation> = {
+    type: 'text',
+    ...line([0, 20]),
+    fontSize: 20,
+    textWidth: 80,
+    textHeight: 40,
+  };
+  const cases: [string, Partial<Annotation>, number[]][] = [
+    ['a pen', { width: 10 }, [-5, -5, 110, 110]],
+    ['a highlighter', { type: 'highlighter', width: 10 }, [-25, -25, 150, 150]],
+    ['turned', { ...line([0, 0], [100, 0]), width: 10, rotation: 90 }, [45, -55, 10, 110]],
+    ['a text', text, [0, 0, 80, 40]],
+    ['on a turned item', { ...half, width: 0 }, [50, -50, 100, 100]],
+    ['turned back on it', { ...half, width: 0, rotation: -90 }, [50, -50, 100, 100]],
+  ];
+  for (const [name, fields, box] of cases)
+    assert.deepEqual(rounded(seenBounds(drawing('a', fields), fields.parent ? turnedItem : undefined)), box, name);
+});
+
+test('a text is met in its box, however it is turned', () => {
+  const text = drawing('a', {
+    type: 'text',
+    ...line([0, 20]),
+    fontSize: 20,
+    textWidth: 100,
+    textHeight: 20,
+    rotation: 90,
+  });
+  const on = (x: number, y: number) => isOnText(text, { x, y }, 5);
+  assert.deepEqual([on(50, 64), on(50, 66), on(64, 10), on(66, 10), on(90, 10)], [true, false, true, false, false]);
+  assert.equal(isOnText(drawing('a'), { x: 0, y: 0 }, 5), false);
+});
+
+test('fitting the board shows a dot with some room', () => {
+  assert.deepEqual(fitBounds(drawing('a', line([7, 8]))), { x: 7, y: 8, w: 50, h: 35 });
+});
+
+test('an area touches the drawings that are shown in it', () => {
+  const pdf = item('1', { type: 'pdf', page: 2 });
+  const on = (id: string, page: number | null) => drawing(id, { parent: '1', page, ...line([0.5, 0.5]) });
+  const drawings = [drawing('a'), on('page 1', 1), on('page 2', 2), drawing('lost', { parent: 'gone' })];
+  const found = (x: number, w: number) =>
+    drawingsIn(drawings, { x, y: 0, w, h: 100 }, ({ parent }) => (parent === '1' ? pdf : undefined))
+      .map(({ id }) => id)
+      .join(', ');
+  assert.equal(found(0, 40), 'a');
+  assert.equal(found(0, 48.5), 'a, page 2');
+  assert.equal(found(102, 9), '');
+});
