@@ -1,0 +1,26 @@
+// What the core and its pages tell each other about boards that are opened, saved and recovered, and about media
+// that come in.
+
+import type { Asset, Scene } from '../model/scene.ts';
+
+/** A board of the library "My boards" on this computer. */
+export type LocalBoard = { id: string; name: string /** Milliseconds. */; updatedAt: number; storage: 'local' };
+
+/** A recovery copy. `id` is its file name; pages never see where it lies. */
+export type Recovery = { id: string; name: string /** Milliseconds. */; modified: number };
+
+/** Media that were registered, and a line for each file that was refused. */
+export type ImportResult = { assets: Asset[]; errors: string[] };
+/** Without media, the clipboard's text. */
+export type PasteResult = ImportResult & { text?: string; empty?: boolean };
+
+export type Access = 'owner' | 'editor' | 'viewer';
+
+/** A board handed to the page to take the place of the one it shows. */
+export type BoardLoad = {
+  scene: Scene;
+  assets: Asset[];
+  name: string;
+  /** "local": opened as a copy of its own, so that nothing online is touched. */
+  recovery?: 'resume' | 'local' | 'completed' | 'server';
+} & ({ cloud?: false } | { cloud: true; boardId: string; access: Access; liveCanvas?: true; canvasRevision?: number });

@@ -1,0 +1,46 @@
+// Saves a medium of the board, or a still of a video, as a file of the user's choice.
+
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, extname, join, resolve } from 'node:path';
+import sharp from 'sharp';
+import type { Dialogs } from '../../platform/host.ts';
+import { findAsset } from './assets.ts';
+import { fileFailure } from './file-failure.ts';
+
+/** `still` is a PNG data address. Answers false when the user cancels. */
+export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown): Promise<boolean> {
+  const asset = findAsset(id);
+  if (!asset) throw new Error('Asset unavailable.');
+  const frame = still ? await readStill(still) : undefined;
+  const name = frame ? `${basename(asset.name, extname(asset.name))}-frame.png` : basename(asset.name);
+  const title = frame ? 'Download still' : 'Download asset';
+  const target = await dialogs.save({ title, path: join(homedir(), 'Downloads', name), filters: [] });
+  if (!target) return false;
+  if (!frame && resolve(target) === resolve(asset.path)) return true;
+  const temporary = `${target}.${randomUUID()}.download`;
+  try {
+    if (frame) await writeFile(temporary, frame, { flag: 'wx' });
+    else await copyFile(asset.path, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    await rename(temporary, target);
+  } catch (error) {
+    throw fileFailure(error, 'save this file');
+  } finally {
+    await rm(temporary, { force: true }).catch(() => undefined);
+  }
+  return true;
+}
+
+const stillPrefix = 'data:image/png;base64,';
+
+async function readStill(address: unknown): Promise<Buffer> {
+  if (typeof address !== 'string' || address.length > 2 ** 25 || !address.startsWith(stillPrefix))
+    throw new Error('Invalid frame image.');
+  const bytes = Buffer.from(address.slice(stillPrefix.length), 'base64');
+  return sharp(bytes)
+    .png()
+    .toBuffer()
+    .catch((cause) => Promise.reject(new Error('Frame unavailable.', { cause })));
+}

@@ -1,0 +1,48 @@
+// Recovery copies: what a board was before something else took its place. A copy counts only when it is known to
+// hold the same bytes, and nothing here ever overwrites or deletes one.
+
+import { createHash, randomUUID } from 'node:crypto';
+import { constants, createReadStream, existsSync, renameSync } from 'node:fs';
+import { copyFile, link, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { archiveExtension, fileNameWith } from '../archive.ts';
+
+/** The SHA-256 of a file's bytes, in hexadecimal digits. */
+export async function hashFile(file: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(file, { highWaterMark: 1024 * 1024 }), hash);
+  return hash.digest('hex');
+}
+
+/** Copies the file into the folder under a new name made of `name` and the time, and answers the copy's path. */
+export async function preserveRecovery(file: string, folder: string, name: string): Promise<string> {
+  await mkdir(folder, { recursive: true });
+  const copy = join(folder, copyName(name));
+  const hash = await hashFile(file);
+  // A second name for the same bytes takes neither time nor room. It holds them for good, because files here are
+  // replaced and never written to, and a save leaves alone what has two names.
+  const linked = await link(file, copy).then(
+    () => true,
+    () => false,
+  );
+  if (!linked) await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  for (const each of linked ? [copy] : [copy, file])
+    if ((await hashFile(each)) !== hash)
+      throw new Error('The recovery file changed while opening. Your snapshot was preserved; try again.');
+  return copy;
+}
+
+function copyName(name: string): string {
+  let label = fileNameWith(' ', name).trim().slice(0, 80) || 'Board';
+  // File systems count bytes: 80 Chinese signs would not fit.
+  while (Buffer.byteLength(label) > 180) label = label.slice(0, -1);
+  const time = new Date().toISOString().replaceAll(/[:.]/g, '-');
+  return `${label} - recovered ${time} ${randomUUID().slice(0, 8)}${archiveExtension}`;
+}
+
+/** Sets an interrupted upload aside, beside its verified copy. */
+export function archivePending(pending: string, copy: string): void {
+  renameSync(pending, `${copy}.original-pending`);
+  if (existsSync(`${pending}.json`)) renameSync(`${pending}.json`, `${copy}.upload.json`);
+}
