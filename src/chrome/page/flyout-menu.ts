@@ -3,6 +3,7 @@
 // that scrolls would cut them off.
 
 import { make } from '../../page/elements.ts';
+import { icon } from '../../page/icons.ts';
 import { flyoutPosition } from '../flyout-position.ts';
 
 type Flyout = { readonly trigger: HTMLButtonElement; readonly panel: HTMLElement };
@@ -20,7 +21,7 @@ export type Flyouts = {
 /** Time for the pointer to travel from a row into its panel. */
 const patience = 220;
 /** The panel's border and padding: it is raised by them, so that its first row is level with the trigger. */
-const inset = 7;
+const inset = 6;
 
 const usable = (parent: HTMLElement): HTMLButtonElement[] =>
   [...parent.querySelectorAll('button')].filter((button) => !button.disabled && button.checkVisibility());
@@ -85,8 +86,10 @@ export function createFlyouts(menu: HTMLElement): Flyouts {
 
   return {
     submenu(label) {
+      const arrow = icon('chevron');
+      arrow.classList.add('vq-menu-chevron');
       const panel = make('div', {
-        className: 'canvas-submenu',
+        className: 'canvas-submenu vq-menu-surface',
         id: `canvas-submenu-${flyouts.length}`,
         role: 'menu',
         ariaLabel: label,
@@ -94,8 +97,15 @@ export function createFlyouts(menu: HTMLElement): Flyouts {
       });
       const trigger = make(
         'button',
-        { className: 'submenu-trigger', type: 'button', role: 'menuitem', ariaHasPopup: 'menu', ariaExpanded: 'false' },
-        label,
+        {
+          className: 'submenu-trigger vq-menu-row',
+          type: 'button',
+          role: 'menuitem',
+          ariaHasPopup: 'menu',
+          ariaExpanded: 'false',
+        },
+        make('span', { className: 'vq-menu-label' }, label),
+        arrow,
       );
       trigger.setAttribute('aria-controls', panel.id);
       const flyout = { trigger, panel };
