@@ -48,7 +48,7 @@ test('a submenu stays open while the pointer travels into it, and closes behind 
 });
 
 test('the keys go into a submenu and back', async () => {
-  await page.focus('text=Labels');
+  await page.focus('.submenu-trigger:has-text("Labels")');
   await page.keyboard.press('ArrowRight');
   expect(await focus()).toBe('Labels Second');
   expect(await choices()).toEqual(['Labels Second']);
