@@ -35,20 +35,27 @@ export async function nameMedium(archive: FileHandle, medium: StoredMedium): Pro
   await writeBytes(archive, localHeader(asStored(medium)), medium.at);
 }
 
-/** Writes all that follows the media, cuts off what an earlier version had there, and waits for the disk. */
-export async function finishArchive(archive: FileHandle, media: StoredMedium[], scene: Buffer): Promise<void> {
+export type PackedScene = { bytes: Buffer; size: number; crc: number };
+
+export async function packScene(text: Buffer): Promise<PackedScene> {
   // The fastest level: it makes a scene five times smaller in less time than the disk needs for the rest.
-  const packed = await promisify<Buffer, object, Buffer>(deflateRaw)(scene, { level: 1 });
+  const bytes = await promisify<Buffer, object, Buffer>(deflateRaw)(text, { level: 1 });
+  return { bytes, size: text.length, crc: crc32(text) };
+}
+
+/** Writes all that follows the media, cuts off what an earlier version had there, and waits for the disk. */
+export async function finishArchive(archive: FileHandle, media: StoredMedium[], scene: PackedScene): Promise<void> {
+  const { size, crc } = scene;
   const entry: Entry = {
     name: 'scene.json',
     at: endOf(media.at(-1)),
-    size: scene.length,
-    packed: packed.length,
-    crc: crc32(scene),
+    size,
+    packed: scene.bytes.length,
+    crc,
     method: 8,
   };
   const directory = Buffer.concat([...media.map(asStored), entry].map(directoryEntry));
-  const before = Buffer.concat([localHeader(entry), packed]);
+  const before = Buffer.concat([localHeader(entry), scene.bytes]);
   const end = Buffer.concat([before, directory, closing(media.length + 1, directory.length, entry.at + before.length)]);
   await writeBytes(archive, end, entry.at);
   await archive.truncate(entry.at + end.length);

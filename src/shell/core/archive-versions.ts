@@ -5,14 +5,16 @@
 //   - Elsewhere another program may still be reading the version before last. There the file system copies the
 //     last version, and the copy gets the new end.
 
-import { randomUUID } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { copyFile, type FileHandle, link, open, rename, rm, stat } from 'node:fs/promises';
-import { dirname, extname, join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import { contentOf, nameMedium, type StoredMedium, storeMedium } from './archive-file.ts';
 
-/** A file that a board needs. `source` is the original itself or, if that is gone, an archive that has it. */
-export type Medium = { size: number; version: string; source: string; at: number };
+/**
+ * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is gone, an
+ * archive that has it.
+ */
+export type Medium = { name: string; size: number; version: string; source: string; at: number };
 
 export type SavedMedium = StoredMedium & { original: string; version: string };
 type SavedArchive = { path: string; version: string; media: SavedMedium[] };
@@ -30,7 +32,7 @@ export async function forgetChanged(earlier: EarlierSaves): Promise<void> {
 }
 
 /** The medium as an earlier save has it: users delete files that they have put on a board. */
-export function stillSaved(original: string, earlier: EarlierSaves): Medium | undefined {
+export function stillSaved(original: string, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
   for (const { path, media } of earlier.archives.toReversed()) {
     const medium = media.find((saved) => saved.original === original);
     if (medium) return { size: medium.size, version: medium.version, source: path, at: contentOf(medium) };
@@ -48,14 +50,14 @@ export async function beginVersion(
   const base = await reuse(temporary, destination, needed, earlier);
   const file = await open(temporary, base.length ? 'r+' : 'wx');
   try {
-    const media = base.map((medium) => ({ ...medium, name: newName(medium.original) }));
+    const media = base.map((medium) => ({ ...medium, name: needed.get(medium.original)!.name }));
     await Promise.all(media.map((medium) => nameMedium(file, medium)));
     const there = new Set(media.map(({ original }) => original));
-    for (const [original, { size, version, source, at }] of needed) {
+    for (const [original, { name, size, version, source, at }] of needed) {
       if (there.has(original)) continue;
       const from = await open(source);
       try {
-        const stored = await storeMedium(file, media.at(-1), newName(original), { file: from, at }, size);
+        const stored = await storeMedium(file, media.at(-1), name, { file: from, at }, size);
         media.push({ ...stored, original, version });
       } finally {
         await from.close();
@@ -67,8 +69,6 @@ export async function beginVersion(
     throw error;
   }
 }
-
-const newName = (original: string) => `media/${randomUUID()}${extname(original).toLowerCase()}`;
 
 /** Starts from an earlier archive all of whose media are still needed, and answers those media. */
 async function reuse(

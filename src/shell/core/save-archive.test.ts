@@ -7,7 +7,7 @@ import { openPromise } from 'yauzl';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
 import { openArchive } from './open-archive.ts';
-import { saveArchive } from './save-archive.ts';
+import { saveArchive, saveArchives } from './save-archive.ts';
 
 let folder = '';
 let profile = '';
@@ -102,10 +102,8 @@ test('each save holds the board as it is, whatever earlier saves left to build o
   ];
   for (const [change, scene, expected] of steps) {
     await change();
-    for (const destination of [recovery, file]) {
-      await saveArchive(destination, board(scene), getAsset, earlier);
-      assert.equal(await content(destination), expected);
-    }
+    await saveArchives([recovery, file], board(scene), getAsset, earlier);
+    assert.deepEqual([await content(recovery), await content(file)], [expected, expected]);
   }
   assert.equal(await content(join(profile, 'copy')), 'cow=moo dog=growl | cow dog');
 });
@@ -116,7 +114,7 @@ test('in the profile a save copies no medium that is already there', async () =>
   const file = join(profile, 'recovery.pelliton');
   const inodes: number[] = [];
   for (const scene of ['cat=big.png', 'cat=big.png note', 'note cat=big.png', 'cat=big.png']) {
-    await saveArchive(file, board(scene), getAsset, earlier);
+    await saveArchives([file], board(scene), getAsset, earlier);
     inodes.push((await stat(file)).ino);
   }
   assert.deepEqual(inodes.slice(2), inodes.slice(0, 2));

@@ -2,42 +2,62 @@
 
 import { randomUUID } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
-import { finishArchive } from './archive-file.ts';
+import { finishArchive, type PackedScene, packScene } from './archive-file.ts';
 import {
   beginVersion,
   type EarlierSaves,
   forgetChanged,
   keepVersion,
   type Medium,
-  type SavedMedium,
   stillSaved,
   versionOf,
 } from './archive-versions.ts';
 import type { AssetRecord } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
 
+type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
+
 const tooLarge = () => new Error('This scene is too large to save safely. Split it into smaller boards.');
 
-export async function saveArchive(
-  destination: string,
+export const saveArchive = (destination: string, scene: Scene, getAsset: GetAsset): Promise<void> =>
+  saveArchives([destination], scene, getAsset, { archives: [] });
+
+/** Writes the same board to several files, one after the other; none after one that fails. */
+export async function saveArchives(
+  destinations: string[],
   scene: Scene,
-  getAsset: (id: string) => Pick<AssetRecord, 'path'> | undefined,
-  earlier: EarlierSaves = { archives: [] },
+  getAsset: GetAsset,
+  earlier: EarlierSaves,
 ): Promise<void> {
   validateScene(scene);
-  await forgetChanged(earlier);
-  const originals = new Map<Item, string>();
-  for (const item of scene.items)
-    if (item.type !== 'note') originals.set(item, getAsset(item.assetId ?? '')?.path ?? '');
-  const media = await neededMedia(originals, earlier);
+  const items = scene.items.filter(({ type }) => type !== 'note');
+  const originals = new Map(items.map((item) => [item, getAsset(item.assetId ?? '')?.path ?? '']));
+  const names = new Map<string, string>();
+  for (const path of originals.values()) names.set(path, `media/${randomUUID()}${extname(path).toLowerCase()}`);
+  let packed: PackedScene | undefined;
+  for (const destination of destinations) {
+    await forgetChanged(earlier);
+    const media = await neededMedia(originals, names, earlier);
+    packed ??= await packScene(sceneText(scene, (item) => names.get(originals.get(item) ?? '')));
+    await write(destination, media, packed, earlier);
+  }
+}
+
+async function write(
+  destination: string,
+  media: Map<string, Medium>,
+  scene: PackedScene,
+  earlier: EarlierSaves,
+): Promise<void> {
   const temporary = `${destination}.${randomUUID()}.tmp`;
   try {
     const version = await beginVersion(temporary, destination, media, earlier);
     try {
-      await finishArchive(version.file, version.media, sceneText(scene, originals, version.media));
+      await finishArchive(version.file, version.media, scene);
       if ((await version.file.stat()).size > ARCHIVE_LIMITS.archive) throw tooLarge();
     } finally {
       await version.file.close();
@@ -51,15 +71,22 @@ export async function saveArchive(
 }
 
 /** The distinct files behind the items, checked before anything is written. */
-async function neededMedia(originals: Map<Item, string>, earlier: EarlierSaves): Promise<Map<string, Medium>> {
-  const found = await Promise.all(
-    [...new Set(originals.values())].map(async (path): Promise<[string, Medium | undefined]> => {
-      const status = await stat(path).catch(() => undefined);
-      if (!status?.isFile()) return [path, stillSaved(path, earlier)];
-      return [path, { size: status.size, version: versionOf(status), source: path, at: 0 }];
-    }),
+async function neededMedia(
+  originals: Map<Item, string>,
+  names: Map<string, string>,
+  earlier: EarlierSaves,
+): Promise<Map<string, Medium>> {
+  const files = new Map(
+    await Promise.all(
+      [...names].map(async ([path, name]): Promise<[string, Medium | undefined]> => {
+        const status = await stat(path).catch(() => undefined);
+        if (status?.isFile())
+          return [path, { name, size: status.size, version: versionOf(status), source: path, at: 0 }];
+        const saved = stillSaved(path, earlier);
+        return [path, saved && { name, ...saved }];
+      }),
+    ),
   );
-  const files = new Map(found);
   const media = new Map<string, Medium>();
   let total = 0;
   for (const [item, path] of originals) {
@@ -73,13 +100,9 @@ async function neededMedia(originals: Map<Item, string>, earlier: EarlierSaves):
   return media;
 }
 
-function sceneText(scene: Scene, originals: Map<Item, string>, media: SavedMedium[]): Buffer {
-  const names = new Map(media.map((medium) => [medium.original, medium.name]));
-  const items = scene.items.map((item) => ({
-    ...item,
-    assetId: undefined,
-    media: names.get(originals.get(item) ?? ''),
-  }));
+/** The scene as it is stored: its items name their media within the archive. */
+function sceneText(scene: Scene, mediaName: (item: Item) => string | undefined): Buffer {
+  const items = scene.items.map((item) => ({ ...item, assetId: undefined, media: mediaName(item) }));
   const text = Buffer.from(JSON.stringify({ ...scene, items }));
   if (text.length <= ARCHIVE_LIMITS.metadata) return text;
   // The page makes the videos' thumbnails again. Without them almost every board fits.
