@@ -2,6 +2,7 @@
 // page until its socket is there.
 
 import type { WebSocket } from 'ws';
+import { messageText } from './json-text.ts';
 import type { ToCore, ToPage } from './page/setup.ts';
 
 /** Answers a message; what it returns is sent back, what it throws becomes a sentence. */
@@ -25,7 +26,7 @@ export class PageLink {
     this.#socket = socket;
     for (const body of this.#bodies.values()) body.settle(new Error('The page has loaded again.'));
     this.#bodies.clear();
-    for (const message of this.#early.splice(0)) socket.send(JSON.stringify(message));
+    for (const message of this.#early.splice(0)) sendMessage(socket, message);
     socket.on('message', (data) => {
       const message: ToCore = JSON.parse(String(data));
       void this.#answer(socket, message);
@@ -42,7 +43,7 @@ export class PageLink {
 
   tell(channel: string, news: unknown): void {
     const message: ToPage = [0, channel, news];
-    if (this.#socket) this.#socket.send(JSON.stringify(message));
+    if (this.#socket) sendMessage(this.#socket, message);
     else this.#early.push(message);
   }
 
@@ -60,7 +61,7 @@ export class PageLink {
     } catch (error) {
       answer = [id, null, sentence(error)];
     }
-    if (id && socket.readyState === socket.OPEN) socket.send(JSON.stringify(answer));
+    if (id && socket.readyState === socket.OPEN) sendMessage(socket, answer);
   }
 
   #bodyOf(name: string): Promise<Uint8Array> {
@@ -83,6 +84,8 @@ export class PageLink {
     return body;
   }
 }
+
+const sendMessage = (socket: WebSocket, message: ToPage) => socket.send(messageText(message), { binary: false });
 
 export function sentence(error: unknown): string {
   return (error instanceof Error && error.message) || 'Something went wrong.';

@@ -1,0 +1,30 @@
+// Large values that are JSON text already, such as a board that a worker has read. They join the message to a page
+// as they are: reading and writing them once more would hold up the core.
+
+import { randomUUID } from 'node:crypto';
+
+const mark = randomUUID();
+let met: Uint8Array[] = [];
+
+class JsonText {
+  readonly bytes: Uint8Array;
+  constructor(bytes: Uint8Array) {
+    this.bytes = bytes;
+  }
+  toJSON(): string {
+    met.push(this.bytes);
+    return mark;
+  }
+}
+
+/** Stands for the value that the text describes, in a message to a page and nowhere else. */
+export const jsonText = <T>(bytes: Uint8Array): T => new JsonText(bytes) as T;
+
+/** `JSON.stringify` for messages that may hold such values. */
+export function messageText(message: unknown): string | Buffer {
+  met = [];
+  const json = JSON.stringify(message);
+  if (!met.length) return json;
+  const parts = json.split(`"${mark}"`);
+  return Buffer.concat(parts.flatMap((part, i) => [Buffer.from(part), met[i] ?? Buffer.alloc(0)]));
+}
