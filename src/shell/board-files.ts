@@ -24,3 +24,13 @@ export type BoardLoad = {
   /** "local": opened as a copy of its own, so that nothing online is touched. */
   recovery?: 'resume' | 'local' | 'completed' | 'server';
 } & ({ cloud?: false } | { cloud: true; boardId: string; access: Access; liveCanvas?: true; canvasRevision?: number });
+
+/** Where a board that has no file yet is to be saved. */
+export type SaveChoice = { name: string; destination: 'local' | 'cloud'; accountId?: string };
+export type SaveOptions =
+  { needsName: false } | { needsName: true; cloud: boolean; accountId?: string; workspace: string };
+
+export type Saved =
+  /** `homeSaved`: the file belongs to the library that Home shows. */
+  { path: string; name: string; homeSaved: boolean } | { name: string; cloud: true; live?: true; opened?: BoardLoad };
+export type Autosaved = { path: string | null } | { cloud: true; name?: string; live?: true; viewer?: true };

@@ -5,10 +5,11 @@
 //   - Elsewhere another program may still be reading the version before last. There the file system copies the
 //     last version, and the copy gets the new end.
 
-import { constants, type Stats } from 'node:fs';
+import { constants } from 'node:fs';
 import { copyFile, type FileHandle, link, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { contentOf, nameMedium, type StoredMedium, storeMedium } from './archive-file.ts';
+import { fileVersion } from './file-version.ts';
 
 /**
  * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is gone, an
@@ -22,12 +23,9 @@ type SavedArchive = { path: string; version: string; media: SavedMedium[] };
 /** What earlier saves left, the newest last. It goes to each save's worker and comes back with its answer. */
 export type EarlierSaves = { profile?: string; archives: SavedArchive[] };
 
-/** Changes whenever the file does. */
-export const versionOf = (status: Stats): string => `${status.ino}:${status.size}:${status.mtimeMs}`;
-
 /** Forgets the archives that somebody else has changed, moved or deleted. */
 export async function forgetChanged(earlier: EarlierSaves): Promise<void> {
-  const now = await Promise.all(earlier.archives.map(({ path }) => stat(path).then(versionOf, () => undefined)));
+  const now = await Promise.all(earlier.archives.map(({ path }) => fileVersion(path)));
   earlier.archives = earlier.archives.filter(({ version }, i) => version === now[i]);
 }
 
@@ -107,7 +105,7 @@ export async function keepVersion(
   await syncFolder(dirname(destination));
   earlier.archives = earlier.archives.filter(({ path }) => path !== destination && path !== spare);
   if (spare && last) earlier.archives.unshift({ ...last, path: spare });
-  earlier.archives.push({ path: destination, version: versionOf(await stat(destination)), media });
+  earlier.archives.push({ path: destination, version: (await fileVersion(destination)) ?? '', media });
 }
 
 function spareFor(destination: string, { profile }: EarlierSaves): string | undefined {

@@ -13,7 +13,7 @@ import { hashFile, preserveRecovery } from './recovery.ts';
 type Marker = { hash: string; id: string };
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
-const recoveries = (profile: string) => join(profile, 'local-recoveries');
+export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
 
 /** Answers the path of the copy that holds the autosave, or null when there is nothing to keep. */
 export async function preserveStartup(profile: string): Promise<string | null> {
@@ -27,7 +27,7 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   if (kept && (await stat(kept)).ino === status.ino) return kept;
   const hash = await hashFile(autosave);
   if (kept && marker?.hash === hash && (await hashFile(kept).catch(() => '')) === hash) return kept;
-  const copy = await preserveRecovery(autosave, recoveries(profile), 'Untitled board');
+  const copy = await preserveRecovery(autosave, recoveryFolder(profile), 'Untitled board');
   await writeMetadata(markerFile, { hash, id: basename(copy) } satisfies Marker);
   return copy;
 }
@@ -53,7 +53,7 @@ async function isEmptyBoard(archive: string): Promise<boolean> {
 
 /** The recovery copies of local boards, newest first. */
 export async function listRecoveries(profile: string): Promise<Recovery[]> {
-  const folder = recoveries(profile);
+  const folder = recoveryFolder(profile);
   const names = await readdir(folder).catch(() => []);
   const copies = names.filter((name) => name.endsWith(archiveExtension));
   const entries = await Promise.all(
@@ -69,5 +69,5 @@ export async function listRecoveries(profile: string): Promise<Recovery[]> {
 export async function recoveryPath(profile: string, id: unknown): Promise<string> {
   const listed = (await listRecoveries(profile)).find((copy) => copy.id === id);
   if (!listed) throw new Error('Choose an existing recovery.');
-  return join(recoveries(profile), listed.id);
+  return join(recoveryFolder(profile), listed.id);
 }

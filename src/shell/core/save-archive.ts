@@ -14,10 +14,10 @@ import {
   keepVersion,
   type Medium,
   stillSaved,
-  versionOf,
 } from './archive-versions.ts';
 import type { AssetRecord } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
+import { versionOf } from './file-version.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
 

@@ -1,0 +1,108 @@
+// Puts another board in the place of the one that the canvas shows: a file, a new board, a recovery copy or one of
+// the library. What would be lost by that is saved or kept first.
+
+import { basename } from 'node:path';
+import type { Dialogs } from '../../platform/host.ts';
+import { jsonText } from '../../platform/json-text.ts';
+import type { BoardLoad } from '../board-files.ts';
+import { adoptAsset, publicAssets } from './assets.ts';
+import { fileVersion } from './file-version.ts';
+import { inBackground } from './in-background.ts';
+import type { BoardLibrary } from './local-boards.ts';
+import { openBoard, switchBoard } from './open-board.ts';
+import { autosaveFile, recoveryPath } from './recovery-startup.ts';
+import { queueWrite } from './write-queue.ts';
+
+export type OpeningOptions = {
+  profile: string;
+  cacheDir: string;
+  dialogs: Dialogs;
+  library: BoardLibrary;
+  /** Answers true when the board on the canvas may go. */
+  confirmDiscard(): Promise<boolean>;
+  showDialog(question: Question): Promise<{ response: number }>;
+};
+type Question = { title: string; message: string; buttons: string[]; defaultId: number; cancelId: number };
+
+export function boardOpener(options: OpeningOptions) {
+  const { profile, cacheDir, dialogs, library, confirmDiscard, showDialog } = options;
+
+  /** An untitled board has no file but the autosave, which the next board will overwrite. */
+  async function preserveUntitled(): Promise<void> {
+    if (!openBoard().path) await inBackground('preserveStartup', profile);
+  }
+
+  async function load(file: string, name: string): Promise<BoardLoad> {
+    const { scene, assets } = await inBackground('open', file, cacheDir);
+    for (const asset of assets) adoptAsset(asset);
+    return { scene: jsonText(scene), assets: publicAssets(), name };
+  }
+
+  /** Opens a scene file as the board's own, so that the next save goes there. */
+  async function openFile(file: string, name: string): Promise<BoardLoad> {
+    await preserveUntitled();
+    const version = await fileVersion(file);
+    const board = await load(file, name);
+    switchBoard(file, { ...(version && { version }) });
+    return board;
+  }
+
+  /** Opens a scene file as an unsaved board without one. */
+  async function openCopy(file: string, name: string, dirty: boolean): Promise<BoardLoad> {
+    await preserveUntitled();
+    const board = await load(file, name);
+    switchBoard(null, { dirty });
+    return board;
+  }
+
+  async function open(): Promise<BoardLoad | null> {
+    if (!(await confirmDiscard())) return null;
+    const filters = [{ name: 'Quillfen scene', extensions: ['pelliton', 'pending'] }];
+    const [file] = (await dialogs.open({ title: 'Open scene', filters })) ?? [];
+    // The user may have gone on working beside the dialog.
+    if (!file || !(await confirmDiscard())) return null;
+    return queueWrite(async () => {
+      // An upload that was interrupted belongs to a team board, which a local save must not touch.
+      if (file.toLowerCase().endsWith('.pending'))
+        return { ...(await openCopy(file, basename(file), false)), recovery: 'local' };
+      return openFile(file, basename(file));
+    });
+  }
+
+  async function newScene(): Promise<boolean> {
+    if (!(await confirmDiscard())) return false;
+    return queueWrite(async () => {
+      await preserveUntitled();
+      switchBoard(null);
+      return true;
+    });
+  }
+
+  async function openRecovery(id: unknown): Promise<BoardLoad | false> {
+    if (!(await confirmDiscard())) return false;
+    return queueWrite(async () => openCopy(await recoveryPath(profile, id), 'Recovered board', true));
+  }
+
+  /** Offers the last autosave, whichever board it is of. */
+  async function recover(): Promise<BoardLoad | null> {
+    const autosave = autosaveFile(profile);
+    if (!(await fileVersion(autosave))) return null;
+    const { response } = await showDialog({
+      title: 'Recover your board',
+      message: 'Restore the most recent autosaved board?',
+      buttons: ['Restore board', 'Start empty'],
+      defaultId: 0,
+      cancelId: 1,
+    });
+    return response === 0 ? queueWrite(() => openCopy(autosave, 'Recovered scene', true)) : null;
+  }
+
+  /** Opens a board of the library; answers false when the user keeps the one that is open. */
+  async function openLocal(id: string): Promise<BoardLoad | false> {
+    if (!(await confirmDiscard())) return false;
+    const { name } = await library.read(id);
+    return queueWrite(async () => ({ ...(await openFile(library.target(id), name)), cloud: false }));
+  }
+
+  return { preserveUntitled, open, newScene, openRecovery, recover, openLocal };
+}

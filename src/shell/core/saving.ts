@@ -1,0 +1,133 @@
+// Saves the board that the canvas shows: on the user's command, and by itself after each change. A save belongs to
+// the board that was open when it was asked for, however long it has to wait for its turn.
+
+import { basename, join } from 'node:path';
+import type { Api } from '../../cloud/core/api.ts';
+import type { Scene } from '../../model/scene.ts';
+import type { Dialogs } from '../../platform/host.ts';
+import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
+import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
+import type { EarlierSaves } from './archive-versions.ts';
+import { assetRecords } from './assets.ts';
+import { documentsFolder } from './documents-folder.ts';
+import { fileVersion } from './file-version.ts';
+import { inBackground } from './in-background.ts';
+import type { BoardLibrary } from './local-boards.ts';
+import { type OpenBoard, openBoard } from './open-board.ts';
+import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
+import type { Text } from './save-worker.ts';
+import { queueWrite } from './write-queue.ts';
+
+export type SavingOptions = {
+  profile: string;
+  dialogs: Dialogs;
+  library: BoardLibrary;
+  api: Api;
+};
+
+/** What the service tells of the signed-in account. */
+type Account = { canCreateBoards?: boolean; user?: { id: string }; team?: { name: string } };
+
+const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
+
+export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
+  let earlier: EarlierSaves = { profile, archives: [] };
+
+  /** Writes the board to each file in turn. A text is gone from the caller afterwards. */
+  async function saveInBackground(destinations: string | string[], scene: Scene | Text): Promise<void> {
+    const assets = [...assetRecords()];
+    earlier = await inBackground('save', { destinations: [destinations].flat(), scene, assets, earlier });
+  }
+
+  async function save(scene: Promise<Text>, as: unknown, choice?: unknown): Promise<Saved | null> {
+    const board = shownBoard();
+    if (board.path && !as) return queueWrite(async () => write(board, board.path ?? '', await scene));
+    // Nobody should choose a place for a board that can't be saved.
+    const checked = await inBackground('check', await scene);
+    if (!as) return saveFirst(board, checked, choice);
+    const path = board.path ?? join(documentsFolder(), portableSceneName());
+    const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
+    return chosen ? queueWrite(() => write(board, withArchiveExtension(chosen), checked)) : null;
+  }
+
+  async function saveFirst(board: OpenBoard, scene: Text, choice: unknown): Promise<Saved> {
+    const { name, destination } = readChoice(choice);
+    if (destination === 'cloud') {
+      await api('/api/me');
+      throw new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.');
+    }
+    return queueWrite(async () => {
+      const id = library.allocate();
+      const saved = await write(board, library.target(id), scene);
+      await library.remember(id, name);
+      return { ...saved, name, homeSaved: true };
+    });
+  }
+
+  async function write(board: OpenBoard, path: string, scene: Text): Promise<Saved> {
+    requireStillOpen(board);
+    // Another program's version may matter to somebody. It gives way, but isn't lost.
+    if ((await fateOf(board)) === 'changed' && board.path === path)
+      await inBackground('preserveRecovery', path, recoveryFolder(profile), basename(path, archiveExtension));
+    await saveInBackground(path, scene);
+    board.path = path;
+    board.version = await fileVersion(path);
+    const entry = await library.identify(path);
+    if (entry) await library.remember(entry.id, entry.name);
+    return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
+  }
+
+  async function autosave(scene: Promise<Text>): Promise<Autosaved> {
+    const board = shownBoard();
+    return queueWrite(async () => {
+      const text = await scene;
+      requireStillOpen(board);
+      const { path } = board;
+      const fate = await fateOf(board);
+      await saveInBackground(path && !fate ? [autosaveFile(profile), path] : autosaveFile(profile), text);
+      if (fate) throw new Error(`This board's file was ${fate} by another program. Save the board to write it again.`);
+      if (path) board.version = await fileVersion(path);
+      return { path };
+    });
+  }
+
+  async function saveBoardOptions(): Promise<SaveOptions> {
+    if (openBoard().path) return { needsName: false };
+    const { canCreateBoards, user, team }: Account = await api('/api/me', { signal: AbortSignal.timeout(3000) })
+      .then((answer) => answer.json() as Account)
+      .catch(() => ({}));
+    return {
+      needsName: true,
+      cloud: canCreateBoards === true,
+      workspace: team?.name || 'My workspace',
+      ...(user?.id && { accountId: user.id }),
+    };
+  }
+
+  return { saveInBackground, save, autosave, saveBoardOptions };
+}
+
+function shownBoard(): OpenBoard {
+  const board = openBoard();
+  if (!board.shown) throw new Error('Board changed before saving.');
+  return board;
+}
+
+function requireStillOpen(board: OpenBoard): void {
+  if (openBoard() !== board) throw new Error('Board changed before saving.');
+}
+
+/** What others have done to the board's file since it was read or written here. */
+async function fateOf({ path, version }: OpenBoard): Promise<'moved' | 'changed' | undefined> {
+  const now = path ? await fileVersion(path) : version;
+  if (now === version) return undefined;
+  return now ? 'changed' : 'moved';
+}
+
+function readChoice(value: unknown): SaveChoice {
+  const { name, destination } = (value ?? {}) as Partial<SaveChoice>;
+  const isNamed = typeof name === 'string' && name.trim() && name.length <= 150;
+  if (!isNamed || (destination !== 'local' && destination !== 'cloud'))
+    throw new Error('Use Save board to choose a name and destination.');
+  return { name, destination };
+}
