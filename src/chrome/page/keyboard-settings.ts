@@ -1,0 +1,225 @@
+// The dialog in which users change key chords, and the chords of four panels that the board's own keys don't
+// know about.
+
+import { make } from '../../page/elements.ts';
+import { nextFrame } from '../../page/frames.ts';
+import { icon, iconButton } from '../../page/icons.ts';
+import { type ActionId, actions, categories, chord } from '../shortcut-table.ts';
+import { confirmDialog } from './dialogs.ts';
+import {
+  decorateShortcut,
+  platformShortcut,
+  refreshShortcuts,
+  restoreShortcuts,
+  setShortcut,
+  shortcutAction,
+  shortcuts,
+} from './shortcuts.ts';
+
+/** The buttons behind the panels' chords; each is there once its feature is. */
+const toggles: Partial<Record<ActionId, () => HTMLElement | null>> = {
+  'toggle-board': () => document.querySelector<HTMLElement>('.table-board-toggle'),
+  'toggle-sidebar': () => document.querySelector<HTMLElement>('.table-sidebar-toggle'),
+  'toggle-chat': () => document.getElementById('board-chat-open'),
+  'toggle-kestle': () => document.getElementById('assistant-bar-open'),
+};
+
+const mayUse = (id: ActionId): boolean =>
+  id !== 'toggle-kestle' || document.documentElement.dataset['kestleAccess'] === 'true';
+
+export function installKeyboardSettings(): void {
+  document.getElementById('keyboard-settings')?.addEventListener('click', keyboardSettings);
+  refreshShortcuts();
+  decorate();
+  const work = { draw: decorate };
+  new MutationObserver(() => nextFrame(work)).observe(document.body, { childList: true, subtree: true });
+  addEventListener('keydown', togglePanel, true);
+}
+
+function decorate(): void {
+  for (const { id } of actions) {
+    const button = toggles[id]?.() ?? document.getElementById(id);
+    if (button instanceof HTMLButtonElement) decorateShortcut(button, id);
+  }
+}
+
+function togglePanel(event: KeyboardEvent): void {
+  const { target } = event;
+  if (event.defaultPrevented || event.isComposing) return;
+  if (target instanceof HTMLElement && (target.isContentEditable || target.closest('input, textarea, select, dialog')))
+    return;
+  const id = shortcutAction(event);
+  const button = id && toggles[id];
+  if (!button || !mayUse(id)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const leave = id === 'toggle-chat' && document.querySelector<HTMLElement>('#board-chat .bc-close');
+  (leave || button())?.click();
+}
+
+const tips = [
+  ['Space + drag', 'pan'],
+  ['Scroll', 'zoom at pointer'],
+  ['Shift', 'add to selection'],
+  ['Double-click', 'open an asset'],
+  ['Esc', 'back to the board'],
+] as const;
+const modifiers = ['', 'Ctrl', 'Alt', 'Shift', 'Ctrl+Shift', 'Ctrl+Alt', 'Alt+Shift', 'Ctrl+Alt+Shift'];
+const keys = [
+  ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789',
+  ...['Plus', '-', 'Delete', 'Insert', 'Home', 'End'],
+  ...Array.from({ length: 12 }, (_, i) => `F${i + 1}`),
+];
+/** With Shift these keys type another sign, so no press would ever match such a chord. */
+const changedByShift = /^(\d|-|Plus)$/;
+
+export function keyboardSettings(): void {
+  let recording: ActionId | undefined;
+
+  const search = make('input', {
+    ...{ type: 'search', placeholder: 'Search actions', ariaLabel: 'Search shortcuts' },
+    oninput: () => {
+      recording = undefined;
+      paint();
+    },
+  });
+  const list = make('div', { className: 'shortcut-list' });
+  const status = make('p', { className: 'field-error', role: 'alert' });
+  const close = make('button', { type: 'button', value: 'cancel' });
+  const restore = make('button', { type: 'button' }, 'Restore defaults');
+  const dialog = make(
+    'dialog',
+    { id: 'keyboard-shortcuts', className: 'large', ariaLabel: 'Keyboard shortcuts' },
+    make('header', {}, make('h2', {}, 'Keyboard shortcuts'), iconButton(close, 'close', 'Close')!),
+    make(
+      'p',
+      { className: 'shortcut-tips' },
+      ...tips.map(([key, does]) => make('span', {}, make('b', {}, key), ` ${does}`)),
+    ),
+    make('label', { className: 'shortcut-search' }, icon('search'), search),
+    list,
+    status,
+    make('footer', {}, restore, make('button', { type: 'button', value: 'cancel' }, 'Close')),
+  );
+  restore.addEventListener('click', () => {
+    restoreShortcuts();
+    finish();
+    list.scrollTo(0, 0);
+  });
+  dialog.addEventListener('close', () => dialog.remove());
+
+  document.body.append(dialog);
+  paint();
+  dialog.showModal();
+  search.focus();
+
+  function paint(): void {
+    const sought = search.value.toLowerCase();
+    const found = actions.filter(
+      ({ id, label }) => mayUse(id) && `${label} ${shortcuts[id]}`.toLowerCase().includes(sought),
+    );
+    const groups = categories.flatMap((category) => {
+      const rows = found.filter((action) => action.category === category).map(row);
+      return rows.length ? [make('h3', {}, category), ...rows] : [];
+    });
+    list.replaceChildren(...(groups.length ? groups : [make('p', {}, 'No matching actions.')]));
+  }
+
+  function row({ id, label }: (typeof actions)[number]): HTMLElement {
+    const recordKeys = make('button', {
+      ...{ type: 'button', className: 'shortcut-keys', ariaLabel: `Record shortcut for ${label}` },
+      onclick: () => record(id),
+    });
+    recordKeys.dataset['action'] = id;
+    const parts = platformShortcut(shortcuts[id]).split('+').filter(Boolean);
+    recordKeys.append(...parts.flatMap((part, i) => [...(i ? ['+'] : []), make('kbd', {}, part)]));
+    if (!parts.length) recordKeys.append('Unassigned');
+    if (recording === id) recordKeys.addEventListener('keydown', (event) => press(id, event));
+    const change = make(
+      'button',
+      {
+        ...{ type: 'button', className: 'small bare', ariaLabel: `Change ${label} shortcut` },
+        onclick: () => record(id),
+      },
+      recording === id ? 'Press new keys…' : 'Change',
+    );
+    const entry = make(
+      'div',
+      { className: 'shortcut-row' },
+      make('span', {}, label),
+      recordKeys,
+      change,
+      chooser(id, label),
+    );
+    entry.classList.toggle('recording', recording === id);
+    return entry;
+  }
+
+  /** For those who can't press the chord, or want none. */
+  function chooser(id: ActionId, label: string): HTMLElement {
+    const details = make('details', {}, make('summary', {}, 'Choose keys or clear'));
+    // Filled when it opens: the lists of all rows together hold some two thousand entries.
+    details.addEventListener('toggle', () => {
+      if (details.childElementCount > 1) return;
+      const parts = shortcuts[id].split('+');
+      const key = make('select', { ariaLabel: `Key for ${label}` }, ...keys.map((name) => new Option(name)));
+      key.value = parts.pop() || 'A';
+      const held = make(
+        'select',
+        { ariaLabel: `Modifiers for ${label}` },
+        ...modifiers.map((name) => new Option(platformShortcut(name) || 'None', name)),
+      );
+      held.value = parts.join('+');
+      const assignChosen = make('button', { type: 'button', className: 'small' }, 'Assign');
+      const clear = make('button', { type: 'button', className: 'small' }, 'Clear');
+      const check = (): void => {
+        for (const option of key.options)
+          option.disabled = held.value.includes('Shift') && changedByShift.test(option.value);
+        assignChosen.disabled = !key.value || key.selectedOptions[0]!.disabled;
+      };
+      held.onchange = check;
+      key.onchange = check;
+      check();
+      assignChosen.onclick = () => assign(id, [held.value, key.value].filter(Boolean).join('+'));
+      clear.onclick = () => assign(id, '');
+      details.append(make('div', { className: 'field-row' }, held, key, assignChosen, clear));
+    });
+    return details;
+  }
+
+  function record(id: ActionId): void {
+    recording = id;
+    paint();
+    focusKeys(id);
+  }
+
+  function press(id: ActionId, event: KeyboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    if (['Control', 'Meta', 'Alt', 'Shift'].includes(event.key)) return;
+    if (event.key === 'Escape') finish(id);
+    else assign(id, chord(event));
+  }
+
+  async function assign(id: ActionId, keys: string): Promise<void> {
+    try {
+      const holding = setShortcut(id, keys);
+      const holder = actions.find((action) => action.id === holding);
+      const question = `Replace the shortcut for ${holder?.label}?`;
+      if (holder && (await confirmDialog(question, { title: 'Replace shortcut?', confirmText: 'Replace' })))
+        setShortcut(id, keys, true);
+      finish(id);
+    } catch (error) {
+      status.textContent = (error as Error).message;
+    }
+  }
+
+  function finish(id?: ActionId): void {
+    recording = undefined;
+    status.textContent = '';
+    paint();
+    if (id) focusKeys(id);
+  }
+
+  const focusKeys = (id: ActionId): void => list.querySelector<HTMLElement>(`[data-action="${id}"]`)?.focus();
+}
