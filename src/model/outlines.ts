@@ -54,13 +54,15 @@ export function strokePath(points: Points, tolerance = 0.75): string {
   stroke.points = points;
 
   // A curve depends on three points after its start; those that have them won't change any more.
-  const { kept } = stroke;
-  while (stroke.curves + 3 < kept.length) stroke.path += curve(kept, stroke.curves++);
+  const { kept, recent } = stroke;
+  while (stroke.curves + 3 < kept.length) recent.push(curve(kept, stroke.curves++));
+  // Joined, because a text made of ten thousand sums is put together anew each time the page reads it.
+  if (recent.length > 100) stroke.path = [stroke.path, ...recent.splice(0)].join('');
   kept.push(end);
-  let path = stroke.path;
-  for (let i = stroke.curves; i < kept.length - 1; i++) path += curve(kept, i);
+  const open: string[] = [];
+  for (let i = stroke.curves; i < kept.length - 1; i++) open.push(curve(kept, i));
   kept.pop();
-  return path;
+  return [stroke.path, ...recent, ...open].join('');
 }
 
 type Stroke = {
@@ -69,15 +71,16 @@ type Stroke = {
   /** How many of the points were looked at as inner points, and which of those were kept. */
   seen: number;
   kept: Readonly<Point>[];
-  /** The path up to the first curve that may still change, and how many curves that is. */
+  /** The path up to the first curve that may still change: its beginning, the curves since, and how many in all. */
   path: string;
+  recent: string[];
   curves: number;
 };
 
 let last = begun({ x: NaN, y: NaN }, 0);
 
 function begun(first: Readonly<Point>, tolerance: number): Stroke {
-  return { tolerance, points: [first], seen: 1, kept: [first], path: `M ${first.x} ${first.y}`, curves: 0 };
+  return { tolerance, points: [first], seen: 1, kept: [first], path: `M ${first.x} ${first.y}`, recent: [], curves: 0 };
 }
 
 function continues({ points: before, seen }: Stroke, points: Points): boolean {

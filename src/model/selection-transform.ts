@@ -11,7 +11,14 @@ import { within } from './within.ts';
 type Ids = Iterable<string>;
 
 /** `onBoard` is the drawing as it would be if it weren't attached to `parent`. */
-type Drawn = { readonly start: Annotation; readonly onBoard: Annotation; readonly parent?: Item };
+type Drawn = {
+  readonly id: string;
+  readonly start: Annotation;
+  readonly onBoard: Annotation;
+  readonly parent?: Item;
+  /** What it turns about. */
+  readonly middle: Point;
+};
 export type Selection = {
   readonly items: readonly Item[];
   readonly annotations: readonly Drawn[];
@@ -39,26 +46,24 @@ export function selectionSnapshot(
   const annotations = (drawn.size ? scene.annotations : [])
     .filter((drawing) => drawn.has(drawing.id) && !(drawing.parent && chosen.has(drawing.parent)))
     .map((drawing): Drawn => {
+      const { id } = drawing;
       const start = kept(drawing);
       const parent = drawing.parent ? itemById.get(drawing.parent) : undefined;
-      if (!parent) return { start, onBoard: start };
-      const onBoard = { ...drawing };
-      detach(onBoard, parent);
-      return { start, onBoard, parent: kept(parent) };
+      const onBoard = parent ? { ...drawing } : start;
+      if (parent) detach(onBoard, parent);
+      const middle = centerOf(drawnBox(onBoard, onBoard.points));
+      return { id, start, onBoard, middle, ...(parent && { parent: kept(parent) }) };
     });
-  const box = bounds([
-    ...items.map((item) => turnedBounds(item, item.rotation)),
-    ...annotations.map(({ onBoard }) => inkBounds(onBoard)),
-  ]);
+  const box = bounds([...items.map((item) => turnedBounds(item, item.rotation)), ...annotations.map(inkBounds)]);
   return { items, annotations, groups: found(groupById, groupIds), box };
 }
 
-function inkBounds(drawing: Annotation): Rect {
+function inkBounds({ onBoard: drawing, middle }: Drawn): Rect {
   const { x, y, w, h } = annotationBounds(drawing);
   const half = drawing.type === 'text' ? 0 : drawing.width / 2;
   const room = { x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half };
   // A flat drawing takes more room on one side than it fills, and turns about the middle of what it fills.
-  const there = turned(centerOf(room), centerOf(drawnBox(drawing, drawing.points)), drawing.rotation);
+  const there = turned(centerOf(room), middle, drawing.rotation);
   return turnedBounds({ ...room, x: there.x - room.w / 2, y: there.y - room.h / 2 }, drawing.rotation);
 }
 
@@ -79,10 +84,7 @@ export function transformSelection(scene: Scene, selection: Selection, transform
       ? start
       : start?.map((run) => (run.key === 'fontSize' ? { ...run, value: within.fontSize(run.value * k) } : run));
 
-  const { itemById, groupById } = sceneIndex(scene);
-  for (const start of selection.items) {
-    const item = itemById.get(start.id);
-    if (!item) continue;
+  for (const [item, start] of together(scene.items, selection.items)) {
     const { x, y } = mapped(centerOf(start));
     const w = within.size(Math.max(Math.min(20, start.w), start.w * sx));
     const h = within.size(Math.max(Math.min(20, start.h), start.h * sy));
@@ -97,16 +99,12 @@ export function transformSelection(scene: Scene, selection: Selection, transform
       write(item, { fontSize: fontSize(start.fontSize, 18) });
   }
 
-  const drawn = new Map(selection.annotations.map((held) => [held.start.id, held]));
-  for (const drawing of drawn.size ? scene.annotations : []) {
-    const held = drawn.get(drawing.id);
-    if (!held) continue;
-    const { start, onBoard, parent } = held;
-    const middle = centerOf(drawnBox(onBoard, onBoard.points));
+  for (const [drawing, { start, onBoard, parent, middle }] of together(scene.annotations, selection.annotations)) {
     const there = mapped(middle);
-    const points = onBoard.points.map(({ x, y }) =>
-      onTheBoard({ x: there.x + (x - middle.x) * sx, y: there.y + (y - middle.y) * sy }),
-    );
+    const points = onBoard.points.map(({ x, y }) => ({
+      x: there.x + (x - middle.x) * sx,
+      y: there.y + (y - middle.y) * sy,
+    }));
     write(drawing, {
       points: parent ? pointsInItem(points, there, parent) : points,
       rotation: rotation(start.rotation),
@@ -122,12 +120,22 @@ export function transformSelection(scene: Scene, selection: Selection, transform
     });
   }
 
-  for (const start of selection.groups) {
-    const group = groupById.get(start.id);
-    if (!group) continue;
+  for (const [group, start] of together(scene.groups, selection.groups)) {
     write(group, mapped(start));
     if (start.manualFrame) write(group, { w: within.frame(start.w! * sx), h: within.frame(start.h! * sy) });
   }
+}
+
+/** Each record that is still there, with how it was at the start. */
+function together<R extends { id: string }, S extends { id: string }>(records: readonly R[], starts: readonly S[]) {
+  const byId = new Map(starts.map((start) => [start.id, start]));
+  const pairs: [R, S][] = [];
+  if (!byId.size) return pairs;
+  for (const record of records) {
+    const start = byId.get(record.id);
+    if (start) pairs.push([record, start]);
+  }
+  return pairs;
 }
 
 const onTheBoard = ({ x, y }: Point): Point => ({ x: within.position(x), y: within.position(y) });
