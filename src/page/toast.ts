@@ -14,6 +14,11 @@ export function toast(message: string, error = false): void {
   element.classList.toggle('error', error);
   element.role = error ? 'alert' : 'status';
   element.hidden = false;
+  if (element.popover) {
+    // Shown anew, it stands above a dialog that has opened since.
+    element.hidePopover();
+    element.showPopover();
+  }
   clearTimeout(timer);
   timer = window.setTimeout(() => (element.hidden = true), error ? 7500 : 3500);
   requestAnimationFrame(() => {

@@ -1,0 +1,56 @@
+// The tabs of the title bar: the boards opened lately beside the open one, and Board and Organize under them.
+
+import { make } from '../../page/elements.ts';
+import { call, run } from '../../page/results.ts';
+import type { Result } from '../../shell/bridge.ts';
+
+export type RecentBoard = { readonly id: string; readonly name: string };
+export type RecentBoards = {
+  list(): Promise<Result<RecentBoard[]>>;
+  /** Saves the open board and opens this one in its place. */
+  open(id: string): Promise<unknown>;
+};
+
+/** Answers how to read the list again, which whoever opens boards does after each. */
+export function installRecentBoards({ list, open }: RecentBoards): () => Promise<void> {
+  const tabs = document.getElementById('recent-board-tabs')!;
+  const untitled = document.getElementById('new-board-tab')!;
+
+  async function refresh(): Promise<void> {
+    const boards = await call(list()).catch(() => undefined);
+    // Better yesterday's tabs than none.
+    if (boards) tabs.replaceChildren(...boards.map(tab), untitled);
+  }
+  function tab({ id, name }: RecentBoard): HTMLButtonElement {
+    const button = make('button', { type: 'button', title: `Open ${name}` }, make('span', {}, name));
+    button.addEventListener(
+      'click',
+      run(async () => {
+        await open(id);
+        await refresh();
+      }),
+    );
+    return button;
+  }
+
+  void refresh();
+  return refresh;
+}
+
+let organized = false;
+
+/** The tables' panel says whether it can be opened on this board, and whether it is open. */
+export function showOrganize({ available, open }: { available: boolean; open: boolean }): void {
+  const [board, organize] = document.querySelectorAll<HTMLButtonElement>('#collection-tabs > button');
+  organized ||= open;
+  organize!.disabled = !available;
+  organize!.textContent = organized ? 'Organize' : '+ Organize';
+  organize!.ariaSelected = String(open);
+  board!.ariaSelected = String(!open);
+}
+
+/** Another board: it has not been organized yet. */
+export function clearCollectionChrome(): void {
+  organized = false;
+  showOrganize({ available: false, open: false });
+}

@@ -1,0 +1,79 @@
+// A window too low for the tool rail: its last tools wait in the menu of "More tools".
+
+import { make } from '../../page/elements.ts';
+import { nextFrame } from '../../page/frames.ts';
+
+const overflowing = '[data-tool], #layers-toggle, #group, #snip, #undo, #redo, #fit';
+
+export function installRailOverflow(): void {
+  const rail = document.getElementById('toolbox')!;
+  const more = document.getElementById('rail-more')!;
+  const menu = document.getElementById('rail-overflow')!;
+  const tools = [...rail.querySelectorAll<HTMLButtonElement>(overflowing)];
+  let waiting: HTMLButtonElement[] = [];
+
+  function fit(): void {
+    close();
+    for (const tool of tools) tool.classList.remove('waiting');
+    more.hidden = true;
+    waiting = [];
+    if (!overflows(rail)) return;
+    more.hidden = false;
+    // Never the first: one always gets back to selecting.
+    for (const tool of tools.slice(1).reverse()) {
+      if (!overflows(rail)) break;
+      tool.classList.add('waiting');
+      waiting.unshift(tool);
+    }
+  }
+
+  function open(): void {
+    menu.replaceChildren(...waiting.map(row));
+    menu.hidden = false;
+    more.ariaExpanded = 'true';
+    const { right, top } = more.getBoundingClientRect();
+    menu.style.left = `${right + 8}px`;
+    menu.style.top = `${Math.max(8, Math.min(top, innerHeight - menu.offsetHeight - 8))}px`;
+    menu.querySelector('button')?.focus();
+  }
+  function close(): void {
+    menu.hidden = true;
+    more.ariaExpanded = 'false';
+  }
+  function row(tool: HTMLButtonElement): HTMLButtonElement {
+    const label = make('span', { className: 'vq-menu-label' }, tool.title);
+    const entry = make('button', { className: 'vq-menu-row', type: 'button', role: 'menuitem' });
+    entry.append(tool.querySelector('svg')!.cloneNode(true), label);
+    entry.disabled = tool.disabled;
+    entry.addEventListener('click', () => {
+      close();
+      tool.click();
+    });
+    return entry;
+  }
+
+  more.addEventListener('click', () => (menu.hidden ? open() : close()));
+  addEventListener('pointerdown', ({ target }) => {
+    if (!menu.contains(target as Node) && !more.contains(target as Node)) close();
+  });
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || menu.hidden) return;
+      event.preventDefault();
+      event.stopPropagation();
+      close();
+      more.focus();
+    },
+    true,
+  );
+  const work = { draw: fit };
+  addEventListener('resize', () => nextFrame(work));
+  nextFrame(work);
+}
+
+/** The settings beside the rail don't count, so its scrolling height can't be asked. */
+function overflows(rail: HTMLElement): boolean {
+  const last = [...rail.querySelectorAll<HTMLElement>('.icon-button')].findLast((button) => button.offsetParent);
+  return Boolean(last && last.getBoundingClientRect().bottom > rail.getBoundingClientRect().bottom);
+}
