@@ -13,6 +13,8 @@ export const presets: Readonly<Record<TextRole, { readonly fontSize: number; rea
 export const textRoles = Object.keys(presets) as TextRole[];
 
 export const noteColor = '#e8d9aa';
+/** Of checklists, whatever the colour of their card. */
+export const noteInk = '#252321';
 export const textColor = '#b7ee85';
 
 export type BoardText = Item | Annotation;

@@ -3,7 +3,7 @@
 import type { Font } from '../model/scene.ts';
 
 const stacks: Record<Font, string> = {
-  'Segoe UI': '"Segoe UI", Selawik, "Noto Sans", "Open Sans", system-ui, sans-serif',
+  'Segoe UI': '"Segoe UI", "Radio Canada Big", system-ui, sans-serif',
   Arial: 'Arial, "Liberation Sans", Helvetica, sans-serif',
   Georgia: 'Georgia, Gelasio, "Liberation Serif", "Noto Serif", serif',
   'Courier New': '"Courier New", "Liberation Mono", monospace',

@@ -1,9 +1,15 @@
 // The parts of the board's page, in the order in which they are put in place: lower ones first, since
 // announcements are heard in that order.
 
+import { installDoubleClick } from './gestures/double-click.ts';
 import { installGestures } from './gestures/gesture.ts';
 import { begin } from './gestures/order.ts';
+import { installWheel } from './gestures/wheel.ts';
+import { checklist } from './kinds/checklist.ts';
 import { image } from './kinds/image.ts';
+import { note } from './kinds/note.ts';
+import { installTextFormat } from './text/format-bar.ts';
+import { installHandles } from './view/handles.ts';
 import { installItems, kinds } from './view/items.ts';
 import { installMarks } from './view/marks.ts';
 import { installWorld, viewportElement } from './view/world.ts';
@@ -12,6 +18,12 @@ export function start(): void {
   installWorld();
   installItems();
   kinds.add(image);
+  kinds.add(note);
+  kinds.add(checklist);
   installMarks();
+  installHandles();
+  installTextFormat();
   installGestures(viewportElement(), begin);
+  installWheel(viewportElement());
+  installDoubleClick(viewportElement());
 }

@@ -4,6 +4,7 @@
 
 import { editText, moveText } from '../edits.ts';
 import { type Range, type StyleKey, styleKeys, textHistory } from '../history.ts';
+import { putLink } from '../link-edit.ts';
 import { normalizeLinks, storableLink } from '../links.ts';
 import { lineBreak, listLines } from '../lists.ts';
 import { styleValue } from '../pieces.ts';
@@ -200,14 +201,9 @@ export function richEditor(node: HTMLElement, record: StyledText, options: Edito
       return true;
     },
     _link(start, end, label, url) {
-      const href = storableLink(url);
-      if (!href) return;
+      if (!storableLink(url)) return;
       remember();
-      const runs = typeOver(record.textRuns, { start, end, length: label.length });
-      write(
-        text().slice(0, start) + label + text().slice(end),
-        formatRange(runs, start, start + label.length, 'href', href),
-      );
+      putLink(record, { start, end }, label, url);
       repaint({ start, end: start + label.length });
       announce();
     },

@@ -50,6 +50,14 @@ export function restoreSelection(node: HTMLElement, start: number, end = start):
   select(range);
 }
 
+/** Puts the caret where the pointer is, if that is in the element, else at the end. */
+export function placeCaret(node: HTMLElement, pointer?: { clientX: number; clientY: number }): void {
+  const at = pointer && document.caretPositionFromPoint(pointer.clientX, pointer.clientY);
+  const offset =
+    at && node.contains(at.offsetNode) ? lengthUpTo(node, at.offsetNode, at.offset) : node.textContent.length;
+  restoreSelection(node, offset);
+}
+
 function select(range: globalThis.Range): void {
   const selection = getSelection();
   selection?.removeAllRanges();

@@ -47,7 +47,7 @@ export function readPress(event: PointerEvent): Press {
   const drawing = near('[data-drawing]');
   if (drawing) return { ...press, on: 'drawing', id: drawing.dataset['drawing'] };
   const item = near('.reference');
-  if (item) return { ...press, on: near('.note-text') ? 'note' : 'item', id: item.dataset['id'] };
+  if (item) return { ...press, on: near('.note') ? 'note' : 'item', id: item.dataset['id'] };
   const group = near('[data-group]');
   if (group) return { ...press, on: 'group', id: group.dataset['group'], label: !!near('.group-label') };
   return { ...press, on: 'board' };

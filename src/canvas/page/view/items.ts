@@ -98,6 +98,9 @@ export function remake(item: Item): void {
   makeReference(item);
 }
 
+/** Shows how an item looks before the change is committed. */
+export const redraw = (item: Item): void => refresh(item);
+
 function refresh(item: Item): void {
   const view = views.get(item.id);
   if (!view) {

@@ -1,0 +1,250 @@
+// Checklists: one row for each entry, with a tick and a field that grows with its text. Rows are built when the
+// list is first seen. Typing commits whenever it rests, a tick at once.
+
+import type { Shared } from '../../../model/changes.ts';
+import { type Checklist, type ChecklistRow, type Item, limits } from '../../../model/scene.ts';
+import { make } from '../../../page/elements.ts';
+import { fontStack } from '../../../text/fonts.ts';
+import { changeRow, checklistName, checklistText, removeRow, splitRow } from '../../rows.ts';
+import { fontSize, noteColor, noteInk } from '../../text-style.ts';
+import { accessChanged, canEdit } from '../board/access.ts';
+import { busyWith } from '../board/busy.ts';
+import { beginEdit, commit } from '../board/edits.ts';
+import { boardLeaves, scene } from '../board/scene.ts';
+import { setSelection, updateSelection } from '../board/selection.ts';
+import { itemLocked, shownChanged } from '../board/shown.ts';
+import { setTool, tool } from '../board/tool.ts';
+import { unsettled } from '../text/typing.ts';
+import { type Face, type Kind, nodes } from '../view/items.ts';
+import { checklistFormat, closeChecklistFormat } from './checklist-bar.ts';
+
+export const checklist: Kind = {
+  fits: (item) => !!item.checklist,
+  make(item, element) {
+    let before: Shared;
+    const edits = {
+      start: () => void (before = beginEdit()),
+      commit: () => commit(before),
+    };
+    return mountChecklist(item, element, {
+      ...edits,
+      editable: () => canEdit() && !itemLocked(item),
+      select() {
+        if (tool !== 'select') setTool('select');
+        setSelection([item.id]);
+        updateSelection();
+        checklistFormat(item, element, edits);
+      },
+    });
+  },
+};
+
+export type ChecklistUse = {
+  /** May the user change it now? */
+  editable(): boolean;
+  /** Around each edit. */
+  start(): void;
+  commit(): void;
+  /** Selects this checklist and shows its format bar. */
+  select(): void;
+};
+
+type List = { ensure(): void; paint(): void; save(): void; drop(): void; focusRow(at: number): void };
+
+/** By its element on the board. */
+const lists = new Map<Element, List>();
+
+/** Is someone typing in a checklist, or styling one? */
+export const checklistEditing = (): boolean =>
+  !!document.activeElement?.closest('.checklist-note textarea, .checklist-format');
+
+/** Puts the cursor in the first row. */
+export function openChecklist(item: Item): void {
+  const list = lists.get(nodes.get(item.id)!);
+  list?.ensure();
+  list?.focusRow(0);
+}
+
+export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistUse): Face {
+  const container = make('div', { className: 'checklist-note', role: 'group', ariaLabel: 'Checklist' });
+  element.prepend(container);
+  const rows = new Map<string, Row>();
+  let isBuilt = false;
+  let isOpen = false;
+  let resting = 0;
+
+  function start(): void {
+    if (!isOpen) use.start();
+    isOpen = true;
+  }
+
+  function save(): void {
+    clearTimeout(resting);
+    if (!isOpen) return;
+    isOpen = false;
+    item.text = checklistText(item);
+    item.name = checklistName(item.checklist!);
+    use.commit();
+  }
+
+  /** One edit, unless nothing may or can be changed. Answers whether it was made. */
+  function change(by: (list: Checklist) => Checklist | undefined, saving: 'now' | 'at rest'): boolean {
+    const next = use.editable() ? by(item.checklist!) : undefined;
+    if (!next) return false;
+    start();
+    item.checklist = next;
+    clearTimeout(resting);
+    if (saving === 'now') save();
+    else resting = window.setTimeout(save, 300);
+    paint();
+    return true;
+  }
+
+  function paint(): void {
+    element.style.backgroundColor = item.noteColor ?? noteColor;
+    const { style } = container;
+    style.color = item.color ?? noteInk;
+    style.fontFamily = fontStack(item.fontFamily);
+    style.fontSize = `${fontSize(item)}px`;
+    if (isBuilt) drawRows();
+  }
+
+  function drawRows(): void {
+    const entries = item.checklist!.items;
+    const editable = use.editable();
+    const ids = new Set(entries.map(({ id }) => id));
+    for (const [id, row] of rows) {
+      if (ids.has(id)) continue;
+      row.element.remove();
+      rows.delete(id);
+    }
+    for (const [at, entry] of entries.entries()) {
+      let row = rows.get(entry.id);
+      if (!row) rows.set(entry.id, (row = makeRow(entry.id)));
+      // Moving a row that stands right would take the cursor out of it.
+      if (container.children[at] !== row.element) container.insertBefore(row.element, container.children[at] ?? null);
+      row.draw(entry, at + 1, editable);
+    }
+  }
+
+  function makeRow(id: string): Row {
+    const row = checklistRow();
+    const { tick, field } = row;
+    const at = (): number => item.checklist!.items.findIndex((entry) => entry.id === id);
+
+    tick.onclick = () => {
+      change((list) => changeRow(list, at(), { checked: !list.items[at()]!.checked }), 'now');
+    };
+    field.onfocus = () => use.editable() && use.select();
+    field.onblur = save;
+    field.oninput = () => {
+      const { selectionStart, selectionEnd } = field;
+      if (/[\r\n]/.test(field.value)) {
+        field.value = field.value.replace(/\r\n?|\n/g, ' ');
+        field.setSelectionRange(selectionStart, selectionEnd);
+      }
+      change((list) => changeRow(list, at(), { text: field.value }), 'at rest');
+    };
+    field.onkeydown = (event) => {
+      event.stopPropagation();
+      if (event.isComposing) return;
+      const place = at();
+      if (event.key === 'Enter') {
+        event.preventDefault();
+        const { selectionStart, selectionEnd } = field;
+        if (change((list) => splitRow(list, place, selectionStart, selectionEnd), 'now')) focusRow(place + 1);
+      } else if (event.key === 'Backspace' && !field.value) {
+        if (!change((list) => removeRow(list, place), 'now')) return;
+        event.preventDefault();
+        focusRow(Math.max(0, place - 1));
+      } else if (event.key === 'Escape') {
+        field.blur();
+        closeChecklistFormat();
+      }
+    };
+    return row;
+  }
+
+  function focusRow(at: number): void {
+    const row = rows.get(item.checklist!.items[at]!.id)!;
+    // The browser would scroll the board as well.
+    row.field.focus({ preventScroll: true });
+    row.field.setSelectionRange(0, 0);
+    const { offsetTop, offsetHeight } = row.element;
+    const least = offsetTop + offsetHeight - container.clientHeight;
+    container.scrollTop = Math.min(offsetTop, Math.max(container.scrollTop, least));
+  }
+
+  function ensure(): void {
+    unseen.unobserve(element);
+    if (isBuilt) return;
+    isBuilt = true;
+    drawRows();
+  }
+
+  container.addEventListener(
+    'wheel',
+    (event) => {
+      if (container.scrollHeight > container.clientHeight) event.stopPropagation();
+    },
+    { passive: true },
+  );
+  const drop = (): void => {
+    clearTimeout(resting);
+    isOpen = false;
+  };
+  lists.set(element, { ensure, paint, save, drop, focusRow });
+  unseen.observe(element);
+  paint();
+  return {
+    draw: paint,
+    end() {
+      // Another element takes over; if the list itself has gone, so has what was typed last.
+      if (scene.items.includes(item)) save();
+      else drop();
+      unseen.unobserve(element);
+      lists.delete(element);
+    },
+  };
+}
+
+type Row = {
+  element: HTMLElement;
+  tick: HTMLButtonElement;
+  field: HTMLTextAreaElement;
+  draw(entry: ChecklistRow, place: number, editable: boolean): void;
+};
+
+function checklistRow(): Row {
+  const tick = make('button', { type: 'button', role: 'checkbox' });
+  const field = make('textarea', { rows: 1, placeholder: 'List item', spellcheck: false, maxLength: limits.rowText });
+  return {
+    element: make('div', { className: 'checklist-row' }, tick, field),
+    tick,
+    field,
+    draw({ text, checked }, place, editable) {
+      const label = `Checklist item ${place}`;
+      tick.ariaLabel = text || label;
+      tick.ariaChecked = String(checked);
+      tick.textContent = checked ? '✓' : '';
+      tick.disabled = !editable;
+      field.ariaLabel = label;
+      field.readOnly = !editable;
+      if (field.value !== text) field.value = text;
+    },
+  };
+}
+
+/** Lists that have not been in view yet. */
+const unseen = new IntersectionObserver((entries) => {
+  for (const { isIntersecting, target } of entries) if (isIntersecting) lists.get(target)?.ensure();
+});
+
+const each = (act: (list: List) => void) => () => lists.forEach(act);
+
+/** Whether lists may be changed follows access and locks around them, which no item tells of. */
+accessChanged.hear(each((list) => list.paint()));
+shownChanged.hear(each((list) => list.paint()));
+unsettled.add(each((list) => list.save()));
+boardLeaves.hear(each((list) => list.drop()));
+busyWith.add(checklistEditing);

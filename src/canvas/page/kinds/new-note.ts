@@ -1,0 +1,44 @@
+// New sticky notes and checklists.
+
+import type { Shared } from '../../../model/changes.ts';
+import { type Item, limits, type Rect } from '../../../model/scene.ts';
+import { uid } from '../../../page/ids.ts';
+import { normalizeLinks } from '../../../text/links.ts';
+import { noteAbout } from '../../placing.ts';
+import { checklistData } from '../../rows.ts';
+import { centerPoint } from '../board/camera.ts';
+import { beginEdit, commit } from '../board/edits.ts';
+import { prefs } from '../board/preferences.ts';
+import { scene } from '../board/scene.ts';
+import { setSelection, updateSelection } from '../board/selection.ts';
+import { openChecklist } from './checklist.ts';
+import { noteName } from './note.ts';
+
+/** Adds a note on top of everything and selects it, as one step from `before` on. */
+export function createNote(text: string, rect: Rect, before: Shared = beginEdit()): Item {
+  const note = { text };
+  normalizeLinks(note);
+  return add({ name: noteName(note.text), ...note, ...box(rect) }, before);
+}
+
+/** A note that nobody drew, in the middle of the view. */
+export const addTextNote = (text = ''): Item => createNote(text, noteAbout(centerPoint(), prefs));
+
+/** A checklist with one empty row, ready to be written in. */
+export function createChecklist(rect: Rect, before: Shared = beginEdit()): Item {
+  const list = add({ name: 'Checklist', text: '', ...box(rect), fontSize: 18, checklist: checklistData() }, before);
+  openChecklist(list);
+  return list;
+}
+
+const box = ({ x, y, w, h }: Rect): Rect => ({ x, y, w, h });
+
+function add(fields: Rect & Pick<Item, 'name'> & Partial<Item>, before: Shared): Item {
+  if (scene.items.length >= limits.items) throw new Error('This scene is too large to open.');
+  const item: Item = { id: uid(), type: 'note', ...fields, noteColor: prefs.noteColor, locked: false };
+  scene.items.push(item);
+  commit(before);
+  setSelection([item.id]);
+  updateSelection();
+  return item;
+}

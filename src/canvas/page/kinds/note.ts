@@ -1,0 +1,94 @@
+// Sticky notes: a coloured card that shows its text, and becomes its editor when it is clicked.
+
+import type { Shared } from '../../../model/changes.ts';
+import { readableInk } from '../../../model/colors.ts';
+import type { Item } from '../../../model/scene.ts';
+import { make } from '../../../page/elements.ts';
+import { fontStack } from '../../../text/fonts.ts';
+import { paintRich, textLines } from '../../../text/page/paint.ts';
+import { placeCaret } from '../../../text/page/selection.ts';
+import { fontSize, noteColor } from '../../text-style.ts';
+import { canEdit } from '../board/access.ts';
+import { commit } from '../board/edits.ts';
+import { itemLocked } from '../board/shown.ts';
+import { showTextFormat } from '../text/format-bar.ts';
+import { type End, startTyping, typing } from '../text/typing.ts';
+import { type Face, type Kind, nodes } from '../view/items.ts';
+
+/** The text element of a plain note. */
+export type NoteText = HTMLElement & {
+  /** Starts editing, with the caret at the pointer. Refuses when the note is locked or the board view only. */
+  _edit(pointer?: { clientX: number; clientY: number }): void;
+  _finish(): void;
+};
+
+export const noteText = (id: string): NoteText | null | undefined => nodes.get(id)?.querySelector<NoteText>('.note');
+
+export const note: Kind = {
+  fits: (item) => item.type === 'note' && !item.checklist && !item.widget && !item.palette,
+  make: makeNote,
+};
+
+export const noteName = (text: string): string => text.split('\n', 1)[0]!.slice(0, 90) || 'Note';
+
+/** Notes from before there was a placeholder have it as their text. */
+const oldPlaceholder = 'Click to edit this note.';
+
+function makeNote(item: Item, element: HTMLElement): Face {
+  const text = make('div', { className: 'note', spellcheck: false }) as HTMLElement as NoteText;
+  text.dataset['placeholder'] = 'Click to edit';
+  const isEdited = (): boolean => typing?.editor === (text as HTMLElement);
+
+  let shown: Pick<Item, 'text' | 'textRuns'> | undefined;
+  const draw = (): void => {
+    paintNote(item);
+    if (isEdited() || (shown && shown.text === item.text && shown.textRuns === item.textRuns)) return;
+    shown = { text: item.text, textRuns: item.textRuns };
+    // A copy, since looking at a board must not change it.
+    paintRich(text, { ...item, text: item.text === oldPlaceholder ? '' : item.text });
+  };
+
+  text._edit = (pointer) => {
+    if (isEdited() || itemLocked(item) || !canEdit()) return;
+    const textBefore = item.text;
+    const ended = (how: End, before: Shared): void => {
+      shown = undefined;
+      if (how !== 'gone') {
+        if (item.text !== textBefore) item.name = noteName(item.text ?? '');
+        commit(before);
+      }
+      draw();
+    };
+    startTyping(text, item, ended, { restyle: () => paintNote(item) });
+    text.focus({ preventScroll: true });
+    placeCaret(text, pointer);
+    showTextFormat(item);
+  };
+  text._finish = () => {
+    if (isEdited()) typing!.end('kept');
+  };
+
+  element.prepend(text);
+  draw();
+  return {
+    draw,
+    end: () => {
+      if (isEdited()) typing!.end('gone');
+    },
+  };
+}
+
+/** The card, and the looks of the text as a whole. */
+export function paintNote(item: Item): void {
+  const style = noteText(item.id)?.style;
+  if (!style) return;
+  const color = item.noteColor ?? noteColor;
+  style.backgroundColor = color;
+  style.color = readableInk(color);
+  style.fontSize = `${fontSize(item)}px`;
+  style.fontWeight = item.bold ? '700' : '400';
+  style.fontStyle = item.italic ? 'italic' : 'normal';
+  style.textDecorationLine = textLines(item);
+  style.textAlign = item.textAlign ?? 'left';
+  style.fontFamily = fontStack(item.fontFamily);
+}

@@ -1,0 +1,171 @@
+// Writing on the board itself: the editor stands where the text is shown, as large, and turned like it.
+
+import type { Shared } from '../../../model/changes.ts';
+import { drawnBox, drawnScale, placeOnBoard, textSize } from '../../../model/drawings.ts';
+import { type Annotation, limits } from '../../../model/scene.ts';
+import { within } from '../../../model/within.ts';
+import { make } from '../../../page/elements.ts';
+import { fontStack } from '../../../text/fonts.ts';
+import { textLines } from '../../../text/page/paint.ts';
+import { placeCaret } from '../../../text/page/selection.ts';
+import { isOnText } from '../../strokes.ts';
+import { textColor } from '../../text-style.ts';
+import { canEdit } from '../board/access.ts';
+import { camera, cameraMoved, worldPoint } from '../board/camera.ts';
+import { commit, markChanged } from '../board/edits.ts';
+import { scene } from '../board/scene.ts';
+import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { itemLocked } from '../board/shown.ts';
+import { touched } from '../board/touched.ts';
+import { positionTextFormat, showTextFormat } from './format-bar.ts';
+import { type End, finishTyping, startTyping, typing } from './typing.ts';
+
+const parentOf = ({ parent }: Annotation) => (parent ? scene.items.find(({ id }) => id === parent) : undefined);
+
+/** Opens the editor of a text. A new one joins the board when it ends with something written. */
+export function editCanvasText(record: Annotation, isNew = false): void {
+  if (itemLocked(record) || !canEdit()) return;
+  if (typing?.record === record) {
+    typing.editor.focus({ preventScroll: true });
+    return;
+  }
+  if (isNew && scene.annotations.length >= limits.annotations) throw new Error('This scene is too large to open.');
+
+  const element = make('div', { className: 'inline-text-editor', ariaLabel: 'Canvas text' });
+  const restyle = (): void => {
+    styleTextEditor(element, record);
+    place(frame, record);
+  };
+  const frame = make('div', { className: 'text-frame' }, element, ...corners.map((corner) => handle(corner, record)));
+  startTyping(element, record, ended, { isNew, restyle });
+  if (isNew && !record.textWidth) Object.assign(record, { textWidth: 280, textHeight: 100 });
+  restyle();
+  document.getElementById('world')!.append(frame);
+  const showDrawing = hideDrawing(record);
+  const stopSizing = keepSize(element, record, () => place(frame, record));
+  const drawHandles = (): void => frame.style.setProperty('--pixel', `${1 / camera().z}px`);
+  const stopZooming = cameraMoved.hear(drawHandles);
+  drawHandles();
+  element.focus({ preventScroll: true });
+  placeCaret(element);
+  showTextFormat(record);
+
+  function ended(how: End, before: Shared): void {
+    stopSizing();
+    stopZooming();
+    frame.remove();
+    showDrawing();
+    if (how === 'gone') return;
+    const isThere = scene.annotations.includes(record);
+    if (how === 'kept' && record.text?.trim()) {
+      // Others may have removed it meanwhile: then it stays removed.
+      if (!isNew && !isThere) return;
+      if (isNew) scene.annotations.push(record);
+      selectText(record);
+      commit(before);
+      showTextFormat(record);
+    } else if (isThere && putBack(record, before)) {
+      touched.tell({ drawings: [record] });
+      markChanged();
+    }
+  }
+}
+
+function selectText({ id }: Annotation): void {
+  setSelection([]);
+  selectAnnotations([id], id);
+  updateSelection();
+}
+
+/** Gives the record every field that it had. Answers whether anything was different. */
+function putBack(record: Annotation, { annotations }: Shared): boolean {
+  const was = annotations.find(({ id }) => id === record.id);
+  if (!was) return false;
+  const fields = new Set([...Object.keys(record), ...Object.keys(was)]) as Set<keyof Annotation>;
+  const changed = [...fields].filter((field) => record[field] !== was[field]);
+  for (const field of changed) if (!(field in was)) delete record[field];
+  Object.assign(record, was);
+  return changed.length > 0;
+}
+
+/** Gives the editor the looks of the text as a whole; parts have their own. */
+export function styleTextEditor(editor: HTMLElement, record: Annotation): void {
+  const scale = drawnScale(record, parentOf(record));
+  const { style } = editor;
+  style.fontSize = `${textSize(record, scale).fontSize}px`;
+  style.setProperty('--text-scale', String(scale));
+  style.color = record.color ?? textColor;
+  style.fontWeight = record.bold ? '700' : '400';
+  style.fontStyle = record.italic ? 'italic' : 'normal';
+  style.fontFamily = fontStack(record.fontFamily);
+  style.textAlign = record.textAlign ?? 'left';
+  style.textDecorationLine = textLines(record);
+}
+
+function place(frame: HTMLElement, record: Annotation): void {
+  const parent = parentOf(record);
+  const { points, rotation } = parent
+    ? placeOnBoard(record, parent)
+    : { points: record.points, rotation: record.rotation ?? 0 };
+  const { x, y } = drawnBox(record, points, drawnScale(record, parent));
+  frame.style.translate = `${x}px ${y}px`;
+  frame.style.rotate = `${rotation}deg`;
+}
+
+/** The editor grows with what is written, and the text's box with the editor. Answers the way to stop. */
+function keepSize(editor: HTMLElement, record: Annotation, resized: () => void): () => void {
+  const scale = drawnScale(record, parentOf(record));
+  let { w, h } = textSize(record, scale);
+  editor.style.width = `${w}px`;
+  editor.style.minHeight = `${h}px`;
+  // A box that was made smaller than its text stays so, and scrolls.
+  if (editor.scrollHeight > h + 1) editor.style.height = `${h}px`;
+  const observer = new ResizeObserver(([entry]) => {
+    const { inlineSize, blockSize } = entry!.borderBoxSize[0]!;
+    if (Math.abs(inlineSize - w) > 0.5 || Math.abs(blockSize - h) > 0.5) {
+      [w, h] = [inlineSize, blockSize];
+      record.textWidth = within.textBox(w / scale);
+      record.textHeight = within.textBox(h / scale);
+      resized();
+    }
+    positionTextFormat();
+  });
+  observer.observe(editor);
+  return () => observer.disconnect();
+}
+
+const corners = ['se', 'sw', 'ne', 'nw'];
+
+/** Pressing one ends the typing; the press then goes on to the board, which resizes the text by that corner. */
+function handle(corner: string, record: Annotation): HTMLElement {
+  const element = make('div', { className: 'text-handle resize-handle', title: 'Resize text' });
+  Object.assign(element.dataset, { drawing: record.id, corner });
+  element.addEventListener('pointerdown', () => {
+    finishTyping();
+    if (scene.annotations.includes(record)) selectText(record);
+  });
+  return element;
+}
+
+const hidden = new CSSStyleSheet();
+
+/** Hides a text while it is being edited, however often it is drawn meanwhile. Answers the way to show it again. */
+function hideDrawing({ id }: Annotation): () => void {
+  hidden.replaceSync(`#world [data-drawing="${CSS.escape(id)}"]:not(.text-handle) { visibility: hidden }`);
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, hidden];
+  return () => {
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== hidden);
+  };
+}
+
+/** The topmost canvas text that is shown at the pointer or within ten pixels of it. */
+export function nearbyText(pointer: { clientX: number; clientY: number }): Annotation | undefined {
+  const at = worldPoint(pointer);
+  const room = 10 / camera().z;
+  return scene.annotations.findLast(
+    (drawing) =>
+      drawing.type === 'text' &&
+      isOnText(drawing, at, room, parentOf(drawing)) &&
+      document.querySelector(`#world [data-drawing="${CSS.escape(drawing.id)}"]`),
+  );
+}

@@ -1,0 +1,244 @@
+// The bar that floats beside a note or a canvas text and styles it.
+
+import { fonts } from '../../../model/scene.ts';
+import { answers } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { type IconName, iconButton } from '../../../page/icons.ts';
+import { run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import {
+  type BoardText,
+  fontSize,
+  isBoardText,
+  isNote,
+  noteColor,
+  type TextRole,
+  textColor,
+  textRoles,
+} from '../../text-style.ts';
+import { cameraMoved } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLoaded, scene } from '../board/scene.ts';
+import { selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
+import { nodes } from '../view/items.ts';
+import { chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
+import { editTextLink } from './link-dialog.ts';
+import { boardTextStyles, roleName } from './text-styles.ts';
+import { companions, finishTyping, installTyping, typing } from './typing.ts';
+
+/** A button that another feature has in the bar: mentions, emoji. `insertText` in format.ts writes for it. */
+export type BarTool = {
+  icon: IconName;
+  label: string;
+  /** Only among all tools, not among the basic ones. */
+  extra?: boolean;
+  press(text: BoardText, button: HTMLElement): unknown;
+};
+export const barTools = answers<BarTool>();
+
+let targetId: string | undefined;
+let placedByHand = false;
+
+const barElement = (): HTMLElement => document.getElementById('text-format')!;
+const control = <E extends HTMLElement>(selector: string): E => barElement().querySelector<E>(selector)!;
+
+function target(): BoardText | undefined {
+  if (typing?.record.id === targetId) return typing?.record;
+  const isTarget = ({ id }: BoardText): boolean => id === targetId;
+  return scene.annotations.find(isTarget) ?? scene.items.find(isTarget);
+}
+
+/** Shows the bar for a note or a canvas text; any other record hides it. */
+export function showTextFormat(record: BoardText): void {
+  const bar = barElement();
+  bar.hidden = !isBoardText(record);
+  if (bar.hidden) return;
+  addTools();
+  if (record.id !== targetId) placedByHand = false;
+  targetId = record.id;
+  fill(record);
+  positionTextFormat();
+}
+
+/** Other features have added theirs by the time the bar is first seen. */
+function addTools(): void {
+  const more = control('[data-command=more]');
+  if (more.dataset['tools']) return;
+  more.dataset['tools'] = 'added';
+  for (const tool of barTools) {
+    const button = iconButton(make('button', { type: 'button' }), tool.icon, tool.label)!;
+    button.classList.toggle('extra', !!tool.extra);
+    button.onclick = run(() => {
+      const text = target();
+      return text && tool.press(text, button);
+    });
+    more.before(button);
+  }
+}
+
+export function hideTextFormat(): void {
+  barElement().hidden = true;
+}
+
+function fill(text: BoardText): void {
+  fillToggles(text);
+  control<HTMLSelectElement>('[data-style=textRole]').value = text.textRole ?? 'body';
+  control<HTMLSelectElement>('[data-style=fontFamily]').value = text.fontFamily ?? 'Segoe UI';
+  const size = control<HTMLInputElement>('[data-style=fontSize]');
+  // Not while a size is being typed there.
+  if (document.activeElement !== size) size.valueAsNumber = Math.round(fontSize(text));
+  for (const button of barElement().querySelectorAll<HTMLElement>('[data-align]'))
+    button.ariaPressed = String(button.dataset['align'] === (text.textAlign ?? 'left'));
+  const color = control<HTMLInputElement>('[type=color]');
+  color.title = color.ariaLabel = isNote(text) ? 'Note colour' : 'Text colour';
+  color.value = isNote(text) ? (text.noteColor ?? noteColor) : (text.color ?? textColor);
+}
+
+const toggles = ['bold', 'italic', 'underline', 'strike'] as const;
+
+function fillToggles(text: BoardText): void {
+  const editor = editorOf(text);
+  for (const key of toggles)
+    control(`[data-toggle=${key}]`).ariaPressed = String((editor ? editor._styleValue(key) : text[key]) === true);
+}
+
+const commands: Readonly<Record<string, (text: BoardText) => void>> = {
+  styles: boardTextStyles,
+  bullets: (text) => list(text, false),
+  numbers: (text) => list(text, true),
+  link: editTextLink,
+  more() {
+    const all = barElement().classList.toggle('all');
+    control('[data-command=more]').textContent = all ? 'Less' : 'More';
+    positionTextFormat();
+  },
+  finish() {
+    finishTyping();
+    hideTextFormat();
+  },
+};
+
+function list(text: BoardText, numbered: boolean): void {
+  if (mayFormat(text) && !editorOf(text)?._list(numbered)) toast('Select the lines to format first.');
+}
+
+function press(button: HTMLElement): void {
+  const text = target();
+  const { toggle, align, command } = button.dataset;
+  if (!text) return;
+  if (command) commands[command]!(text);
+  if (toggle) format(text, toggle as (typeof toggles)[number], button.ariaPressed !== 'true');
+  if (align) format(text, 'textAlign', align);
+  if (toggle || align) fill(text);
+}
+
+function choose(field: HTMLInputElement | HTMLSelectElement): void {
+  const text = target();
+  if (!text) return;
+  if (field.dataset['style'] === 'textRole') chooseRole(text, field.value as TextRole);
+  else format(text, 'fontFamily', field.value);
+  fill(text);
+}
+
+function tryValue(field: HTMLInputElement): void {
+  const text = target();
+  if (!text || !field.validity.valid || !field.value) return;
+  if (field.type === 'color') tryFormat(text, isNote(text) ? 'noteColor' : 'color', field.value);
+  else tryFormat(text, 'fontSize', field.valueAsNumber);
+}
+
+const placing = { measure, draw };
+let place: { x: number; y: number } | undefined;
+
+/** Places the bar beside its text in the next frame, unless the user has put it somewhere. */
+export function positionTextFormat(): void {
+  if (!barElement().hidden && !placedByHand) nextFrame(placing);
+}
+
+function measure(): void {
+  const box = shownText()?.getBoundingClientRect();
+  const { width, height } = barElement().getBoundingClientRect();
+  const rail = document.getElementById('toolbox')?.getBoundingClientRect();
+  place = box && {
+    x: Math.max((rail?.width ? rail.right : 58) + 8, Math.min(box.left, innerWidth - width - 10)),
+    y: clamp(box.top >= height + 12 ? box.top - height - 8 : box.bottom + 8, innerHeight - height),
+  };
+}
+
+function draw(): void {
+  if (place) moveTo(place.x, place.y);
+  else hideTextFormat();
+}
+
+const clamp = (at: number, room: number): number => Math.max(8, Math.min(at, room - 8));
+
+function moveTo(x: number, y: number): void {
+  const { style } = barElement();
+  style.left = `${x}px`;
+  style.top = `${y}px`;
+}
+
+function shownText(): Element | null | undefined {
+  if (!targetId) return undefined;
+  if (typing?.record.id === targetId) return typing.editor;
+  return nodes.get(targetId) ?? document.querySelector(`#world [data-drawing="${CSS.escape(targetId)}"]`);
+}
+
+function dragByHand(grip: HTMLElement): void {
+  grip.addEventListener('pointerdown', (event) => {
+    if (event.button !== 0) return;
+    const box = barElement().getBoundingClientRect();
+    const [dx, dy] = [event.clientX - box.x, event.clientY - box.y];
+    grip.setPointerCapture(event.pointerId);
+    grip.onpointermove = (to) => {
+      placedByHand = true;
+      moveTo(clamp(to.clientX - dx, innerWidth - box.width), clamp(to.clientY - dy, innerHeight - box.height));
+    };
+    grip.onlostpointercapture = () => (grip.onpointermove = null);
+  });
+}
+
+export function installTextFormat(): void {
+  const bar = barElement();
+  companions.add('#text-format');
+  control('[data-style=textRole]').append(...textRoles.map((role) => make('option', { value: role }, roleName(role))));
+  control('[data-style=fontFamily]').append(...fonts.map((font) => make('option', {}, font)));
+  dragByHand(control('.grip'));
+
+  // The text keeps the focus and its selection, unless a field is used.
+  bar.addEventListener('mousedown', (event) => {
+    if (!(event.target as Element).closest('input, select')) event.preventDefault();
+  });
+  bar.addEventListener(
+    'click',
+    run((event: Event) => {
+      const button = (event.target as Element).closest<HTMLElement>(
+        'button[data-toggle], [data-align], [data-command]',
+      );
+      if (button) press(button);
+    }),
+  );
+  bar.addEventListener(
+    'input',
+    run((event: Event) => event.target instanceof HTMLInputElement && tryValue(event.target)),
+  );
+  bar.addEventListener(
+    'change',
+    run((event: Event) => (event.target instanceof HTMLSelectElement ? choose(event.target) : settleFormat())),
+  );
+
+  installTyping(hideTextFormat);
+  document.addEventListener('rich-selection', () => {
+    if (typing && typing.record.id === targetId) fillToggles(typing.record);
+  });
+  selectionChanged.hear(() => {
+    const isOn =
+      typing?.record.id === targetId || selected.has(targetId ?? '') || selectedAnnotations.has(targetId ?? '');
+    if (!isOn) hideTextFormat();
+  });
+  boardLoaded.hear(hideTextFormat);
+  boardChanged.hear(positionTextFormat);
+  cameraMoved.hear(positionTextFormat);
+  addEventListener('resize', positionTextFormat);
+}

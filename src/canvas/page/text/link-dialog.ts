@@ -1,0 +1,50 @@
+// The dialog that turns a stretch of a text into a link, or changes one.
+
+import { linkAt, linkLabel, putLink } from '../../../text/link-edit.ts';
+import { storableLink } from '../../../text/links.ts';
+import type { BoardText } from '../../text-style.ts';
+import { edit } from '../board/edits.ts';
+import { boardLeaves } from '../board/scene.ts';
+import { editorOf, mayFormat } from './format.ts';
+
+const element = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
+
+export function editTextLink(text: BoardText): void {
+  if (!mayFormat(text)) return;
+  const dialog = element<HTMLDialogElement>('text-link-dialog');
+  const url = element<HTMLInputElement>('text-link-url');
+  const label = element<HTMLInputElement>('text-link-label');
+  const error = element('text-link-error');
+  const editor = editorOf(text);
+  const link = linkAt(
+    text,
+    editor ? { start: editor.selectionStart, end: editor.selectionEnd } : { start: 0, end: text.text?.length ?? 0 },
+  );
+  url.value = link.url;
+  label.value = link.label;
+
+  const complain = (wrong: boolean): void => {
+    error.hidden = !wrong;
+    url.classList.toggle('invalid', wrong);
+  };
+  complain(false);
+  dialog.querySelector('form')!.onsubmit = (event) => {
+    const address = url.value.trim();
+    if (storableLink(address)) return;
+    event.preventDefault();
+    complain(true);
+    url.focus();
+  };
+  // After it has closed: until then the text can't have the focus.
+  dialog.onclose = () => {
+    if (dialog.returnValue !== 'save' || !mayFormat(text)) return;
+    const address = url.value.trim();
+    const shown = linkLabel(label.value, address);
+    if (editorOf(text)) editorOf(text)!._link(link.start, link.end, shown, address);
+    else edit(() => putLink(text, link, shown, address));
+  };
+  dialog.returnValue = 'cancel';
+  dialog.showModal();
+}
+
+boardLeaves.hear(() => element<HTMLDialogElement>('text-link-dialog')?.close('cancel'));

@@ -1,0 +1,123 @@
+// The one text that is being typed on the board, a note or a canvas text, and what ends it. Whoever needs settled
+// text (undo, saving, commands) calls `finishTyping` first.
+
+import type { Shared } from '../../../model/changes.ts';
+import { answers } from '../../../page/announcement.ts';
+import { normalizeLinks } from '../../../text/links.ts';
+import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
+import type { BoardText } from '../../text-style.ts';
+import { busyWith } from '../board/busy.ts';
+import { beginEdit, markChanged } from '../board/edits.ts';
+import { boardLeaves } from '../board/scene.ts';
+import { setTool, tool, toolChanged } from '../board/tool.ts';
+
+/** 'gone': the board or the text has left the page, and nothing may change any more. */
+export type End = 'kept' | 'cancelled' | 'gone';
+
+export type Typing = {
+  readonly record: BoardText;
+  readonly editor: RichEditor;
+  end(how: End): void;
+};
+
+export let typing: Typing | undefined;
+
+/**
+ * Makes an element the editor of a text, with the text tool in hand until it ends. `ended` then gets the board as
+ * it stood at the beginning, so that all that was typed and styled is one undo step.
+ */
+export function startTyping(
+  element: HTMLElement,
+  record: BoardText,
+  ended: (how: End, before: Shared) => void,
+  {
+    isNew = false,
+    restyle,
+  }: { isNew?: boolean /** The looks of the text as a whole may have changed. */; restyle(): void },
+): RichEditor {
+  finishTyping();
+  const before = beginEdit();
+  const lastTool = tool;
+  const editor = richEditor(element, record);
+  const listening = new AbortController();
+  const { signal } = listening;
+  const end = (how: End): void => {
+    // First, since taking away the focus would end it again.
+    typing = undefined;
+    listening.abort();
+    editor._richCleanup();
+    editor.contentEditable = 'false';
+    if (how !== 'gone') normalizeLinks(record);
+    ended(how, before);
+    if (tool === 'text') setTool(lastTool);
+  };
+  // A text that isn't on the board yet is nothing to save.
+  if (!isNew) editor.addEventListener('input', markChanged, { signal });
+  editor.addEventListener('rich-selection', restyle, { signal });
+  editor.addEventListener(
+    'keydown',
+    (event) => {
+      event.stopPropagation();
+      if (event.isComposing) return;
+      if (event.key === 'Escape') end('cancelled');
+      if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) end('kept');
+    },
+    { signal },
+  );
+  typing = { record, editor, end };
+  setTool('text');
+  return editor;
+}
+
+/** Whoever commits changes only after a pause adds the way to do it at once. */
+export const unsettled = answers<() => void>();
+
+export function finishTyping(): void {
+  typing?.end('kept');
+  for (const settle of unsettled) settle();
+}
+
+/** Selectors of bars, pickers and dialogs that serve a text. Whoever goes there is still typing. */
+export const companions = answers<string>();
+companions.add('dialog');
+
+const texts = '.inline-text-editor, .text-handle, .note, .canvas-text-display';
+const isIn = (target: EventTarget | null, selectors: Iterable<string>): boolean =>
+  target instanceof Element && !!target.closest([...selectors].join());
+
+/** Does it belong to such a bar, picker or dialog? */
+export const isCompanion = (target: EventTarget | null): boolean => isIn(target, companions);
+
+const endingPresses = new WeakSet<Event>();
+
+/** Did this press end the typing? Then it does nothing else on an empty part of the board. */
+export const endedTyping = (press: Event): boolean => endingPresses.has(press);
+
+/** `pressedElsewhere` is called for each press that has nothing to do with texts. */
+export function installTyping(pressedElsewhere: () => void): void {
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      if (isIn(event.target, [...companions, texts])) return;
+      if (typing) endingPresses.add(event);
+      finishTyping();
+      pressedElsewhere();
+    },
+    // Before the board sees it.
+    true,
+  );
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    // While the window has lost the focus, its element keeps it: the user only looks something up.
+    if (!typing || document.activeElement === target) return;
+    const left = relatedTarget
+      ? relatedTarget !== typing.editor && !isCompanion(relatedTarget)
+      : target === typing.editor;
+    if (left) finishTyping();
+  });
+  toolChanged.hear(() => {
+    if (tool !== 'text') finishTyping();
+  });
+}
+
+boardLeaves.hear(() => typing?.end('gone'));
+busyWith.add(() => !!typing);
