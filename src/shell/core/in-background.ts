@@ -1,16 +1,16 @@
-// Runs one job of the save worker in a thread of its own.
+// Runs one job in a thread of its own.
 
 import { Worker } from 'node:worker_threads';
-import type { JobAnswer, Jobs } from './save-worker.ts';
+import { movedWith } from './board-text.ts';
+import type { Jobs } from './save-jobs.ts';
+import type { JobAnswer } from './save-worker.ts';
 
-/** A board's text among the arguments changes threads: the caller no longer has it afterwards. */
+/** A board's text among the arguments moves to the thread: the caller no longer has it afterwards. */
 export function inBackground<Job extends keyof Jobs>(job: Job, ...args: Parameters<Jobs[Job]>): ReturnType<Jobs[Job]> {
-  const texts = args.flatMap((arg) => [arg, (arg as { scene?: unknown } | undefined)?.scene]);
-  const transferList = texts.flatMap((text) => (text instanceof Uint8Array ? [text.buffer as ArrayBuffer] : []));
   const answer = new Promise((resolve, reject) => {
     const worker = new Worker(new URL('./save-worker.js', import.meta.url), {
       workerData: { job, args },
-      transferList,
+      transferList: movedWith(...args),
     });
     worker.on('message', (message: JobAnswer) =>
       message.ok ? resolve(message.value) : reject(new Error(message.error)),

@@ -9,13 +9,13 @@ import { archiveExtension, portableSceneName, withArchiveExtension } from '../ar
 import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
 import type { EarlierSaves } from './archive-versions.ts';
 import { assetRecords } from './assets.ts';
+import type { BoardText } from './board-text.ts';
 import { documentsFolder } from './documents-folder.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
-import type { Text } from './save-worker.ts';
 import { queueWrite } from './write-queue.ts';
 
 export type SavingOptions = {
@@ -34,12 +34,12 @@ export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
   let earlier: EarlierSaves = { profile, archives: [] };
 
   /** Writes the board to each file in turn. A text is gone from the caller afterwards. */
-  async function saveInBackground(destinations: string | string[], scene: Scene | Text): Promise<void> {
+  async function saveInBackground(destinations: string | string[], scene: Scene | BoardText): Promise<void> {
     const assets = [...assetRecords()];
     earlier = await inBackground('save', { destinations: [destinations].flat(), scene, assets, earlier });
   }
 
-  async function save(scene: Promise<Text>, as: unknown, choice?: unknown): Promise<Saved | null> {
+  async function save(scene: Promise<BoardText>, as: unknown, choice?: unknown): Promise<Saved | null> {
     const board = shownBoard();
     if (board.path && !as) return queueWrite(async () => write(board, board.path ?? '', await scene));
     // Nobody should choose a place for a board that can't be saved.
@@ -50,7 +50,7 @@ export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
     return chosen ? queueWrite(() => write(board, withArchiveExtension(chosen), checked)) : null;
   }
 
-  async function saveFirst(board: OpenBoard, scene: Text, choice: unknown): Promise<Saved> {
+  async function saveFirst(board: OpenBoard, scene: BoardText, choice: unknown): Promise<Saved> {
     const { name, destination } = readChoice(choice);
     if (destination === 'cloud') {
       await api('/api/me');
@@ -64,7 +64,7 @@ export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
     });
   }
 
-  async function write(board: OpenBoard, path: string, scene: Text): Promise<Saved> {
+  async function write(board: OpenBoard, path: string, scene: BoardText): Promise<Saved> {
     requireStillOpen(board);
     // Another program's version may matter to somebody. It gives way, but isn't lost.
     if ((await fateOf(board)) === 'changed' && board.path === path)
@@ -77,7 +77,7 @@ export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
   }
 
-  async function autosave(scene: Promise<Text>): Promise<Autosaved> {
+  async function autosave(scene: Promise<BoardText>): Promise<Autosaved> {
     const board = shownBoard();
     return queueWrite(async () => {
       const text = await scene;

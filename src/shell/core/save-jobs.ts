@@ -1,0 +1,40 @@
+// The work on large files: boards are read, checked, packed and written in a thread of their own, so that the
+// core's stays free for the pages.
+
+import type { Scene } from '../../model/scene.ts';
+import { validateScene } from '../../model/scene-validation.ts';
+import type { EarlierSaves } from './archive-versions.ts';
+import { type AssetRecord, assetRecords, registerAsset } from './assets.ts';
+import { type BoardText, readBoard, writeBoard } from './board-text.ts';
+import { openArchive } from './open-archive.ts';
+import { preserveRecovery } from './recovery.ts';
+import { preserveStartup } from './recovery-startup.ts';
+import { saveArchives } from './save-archive.ts';
+
+export type SaveJob = {
+  destinations: string[];
+  scene: Scene | BoardText;
+  assets: AssetRecord[];
+  earlier: EarlierSaves;
+};
+
+export const jobs = {
+  async save({ destinations, scene, assets, earlier }: SaveJob): Promise<EarlierSaves> {
+    const records = new Map(assets.map((asset) => [asset.id, asset]));
+    const board = scene instanceof Uint8Array ? (readBoard(scene) as Scene) : scene;
+    await saveArchives(destinations, board, (id) => records.get(id), earlier);
+    return earlier;
+  },
+  /** Answers the text again, which its sender no longer has. */
+  async check(scene: BoardText): Promise<BoardText> {
+    validateScene(readBoard(scene));
+    return scene;
+  },
+  async open(source: string, cacheDir: string): Promise<{ scene: BoardText; assets: AssetRecord[] }> {
+    const scene = await openArchive(source, cacheDir, registerAsset);
+    return { scene: writeBoard(scene), assets: [...assetRecords()] };
+  },
+  preserveStartup,
+  preserveRecovery,
+};
+export type Jobs = typeof jobs;

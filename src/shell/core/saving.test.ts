@@ -1,0 +1,178 @@
+import assert from 'node:assert/strict';
+import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import { api } from '../../cloud/core/api.ts';
+import { type BoardText, readBoard, writeBoard } from './board-text.ts';
+import { boardLibrary } from './local-boards.ts';
+import { heardDirty, openBoard, switchBoard } from './open-board.ts';
+import { boardOpener } from './opening.ts';
+import { listRecoveries } from './recovery-startup.ts';
+import { boardSaver } from './saving.ts';
+import { queueWrite } from './write-queue.ts';
+
+// The same jobs, without a thread.
+vi.mock('./in-background.ts', async () => {
+  const { jobs } = await import('./save-jobs.ts');
+  return {
+    inBackground: (job: keyof typeof jobs, ...args: never[]) => (jobs[job] as (...args: never[]) => unknown)(...args),
+  };
+});
+
+let profile = '';
+let chosen: string | null = null;
+let mayDiscard = true;
+let saver: ReturnType<typeof boardSaver>;
+let opener: ReturnType<typeof boardOpener>;
+beforeEach(async () => {
+  profile = await mkdtemp(join(tmpdir(), 'quillfen-'));
+  const library = boardLibrary(join(profile, 'My boards'));
+  const dialogs = { open: async () => (chosen ? [chosen] : null), save: async () => chosen };
+  saver = boardSaver({ profile, dialogs, library, api });
+  opener = boardOpener({
+    profile,
+    cacheDir: join(profile, 'media-cache'),
+    dialogs,
+    library,
+    confirmDiscard: async () => mayDiscard,
+    showDialog: async () => ({ response: 0 }),
+  });
+  mayDiscard = true;
+  switchBoard(null);
+  heardDirty(false);
+});
+afterEach(() => rm(profile, { recursive: true }));
+
+const note = (text: string) => ({ id: 'n', type: 'note', name: 'Note', x: 0, y: 0, w: 9, h: 9, locked: false, text });
+/** The page sends a board that holds this text. */
+const board = async (text: string): Promise<BoardText> =>
+  writeBoard({ version: 1, items: [note(text)], annotations: [], groups: [], layers: [] });
+/** The text of a board that the core hands to the page, or of one in a file. */
+const textOf = (scene: unknown) =>
+  (readBoard((scene as { bytes: BoardText }).bytes) as { items: { text: string }[] }).items[0]?.text;
+async function read(file: string): Promise<string | undefined> {
+  const { jobs } = await import('./save-jobs.ts');
+  return textOf({ bytes: (await jobs.open(file, profile)).scene });
+}
+const recovery = () => read(join(profile, 'recovery.pelliton'));
+const changed = { message: 'Board changed before saving.' };
+
+test('a first save goes to My boards under the chosen name, and the next ones follow', async () => {
+  for (const choice of [
+    undefined,
+    { name: ' ', destination: 'local' },
+    { name: 'x'.repeat(151), destination: 'local' },
+    { name: 'Trip', destination: 'moon' },
+  ])
+    await assert.rejects(saver.save(board('a'), false, choice), {
+      message: 'Use Save board to choose a name and destination.',
+    });
+  await assert.rejects(saver.save(board('a'), false, { name: 'Trip', destination: 'cloud' }), {
+    message: 'Sign in through Your boards first.',
+  });
+  assert.deepEqual(await saver.saveBoardOptions(), { needsName: true, cloud: false, workspace: 'My workspace' });
+  const saved = await saver.save(board('a'), false, { name: 'Trip', destination: 'local' });
+  const path = openBoard().path ?? '';
+  assert.deepEqual(saved, { path, name: 'Trip', homeSaved: true });
+  assert.deepEqual(await saver.saveBoardOptions(), { needsName: false });
+  assert.deepEqual(await saver.autosave(board('b')), { path });
+  assert.deepEqual([await recovery(), await read(path)], ['b', 'b']);
+  assert.deepEqual(await saver.save(board('c'), false), saved);
+  assert.equal(await read(path), 'c');
+});
+
+test('save as asks for a place, and a board that is invalid never gets that far', async () => {
+  chosen = join(profile, 'Trip');
+  await assert.rejects(saver.save(Promise.resolve(writeBoard({})), true), {
+    message: 'This is not a supported Quillfen scene.',
+  });
+  assert.deepEqual(await saver.save(board('a'), true), {
+    path: `${chosen}.pelliton`,
+    name: 'Trip.pelliton',
+    homeSaved: false,
+  });
+  chosen = null;
+  assert.equal(await saver.save(board('b'), true), null);
+  assert.equal(await read(openBoard().path ?? ''), 'a');
+});
+
+test('what a page sends is never saved into another board', async () => {
+  chosen = join(profile, 'a.pelliton');
+  await saver.save(board('a'), true);
+  const opening = queueWrite(async () => switchBoard(null));
+  const saves = [saver.save(board('late'), false), saver.autosave(board('late'))];
+  for (const save of saves) await assert.rejects(save, changed);
+  await opening;
+  // The page still shows the old board.
+  await assert.rejects(saver.autosave(board('later')), changed);
+  await assert.rejects(saver.save(board('later'), true), changed);
+  assert.deepEqual(await readdir(profile), ['My boards', 'a.pelliton']);
+  assert.equal(await read(chosen), 'a');
+  heardDirty(true);
+  assert.deepEqual(await saver.autosave(board('new')), { path: null });
+});
+
+test('a file that another program moved or changed is left alone until the user saves', async () => {
+  const file = (chosen = join(profile, 'a.pelliton'));
+  await saver.save(board('a'), true);
+  await rename(file, join(profile, 'b.pelliton'));
+  await assert.rejects(saver.autosave(board('b')), {
+    message: "This board's file was moved by another program. Save the board to write it again.",
+  });
+  assert.equal(await recovery(), 'b');
+  await saver.save(board('c'), false);
+  assert.deepEqual([await read(file), await read(join(profile, 'b.pelliton'))], ['c', 'a']);
+  await writeFile(file, 'somebody else');
+  await assert.rejects(saver.autosave(board('d')), /changed by another program/);
+  assert.deepEqual(await listRecoveries(profile), []);
+  await saver.save(board('e'), false);
+  assert.equal(await read(file), 'e');
+  assert.match((await listRecoveries(profile))[0]?.name ?? '', /^a - recovered/);
+});
+
+test('whatever takes the place of an untitled board, its last autosave is kept first', async () => {
+  const file = (chosen = join(profile, 'a.pelliton'));
+  await saver.save(board('a'), true);
+  const steps: [() => Promise<unknown>, string | null, boolean][] = [
+    [opener.open, file, false],
+    [opener.newScene, null, false],
+    [async () => opener.openRecovery((await listRecoveries(profile)).at(-1)?.id), null, true],
+    [opener.recover, null, true],
+  ];
+  for (const [i, [step, path, dirty]] of steps.entries()) {
+    await opener.newScene();
+    heardDirty(true);
+    await saver.autosave(board(`untitled ${i}`));
+    assert.ok(await step());
+    assert.deepEqual([openBoard().path, openBoard().dirty], [path, dirty]);
+    assert.equal((await listRecoveries(profile)).length, i + 1);
+  }
+  const names = (await readdir(join(profile, 'local-recoveries'))).map((name) =>
+    join(profile, 'local-recoveries', name),
+  );
+  assert.deepEqual((await Promise.all(names.map(read))).sort(), [
+    'untitled 0',
+    'untitled 1',
+    'untitled 2',
+    'untitled 3',
+  ]);
+});
+
+test('an interrupted upload opens as a copy, and a file that can not be read changes nothing', async () => {
+  const file = (chosen = join(profile, 'a.pelliton'));
+  await saver.save(board('a'), true);
+  await rename(file, (chosen = join(profile, 'a.pelliton.pending')));
+  const opened = await opener.open();
+  assert.deepEqual([textOf(opened?.scene), opened?.name, opened?.recovery], ['a', basename(chosen), 'local']);
+  assert.equal(openBoard().path, null);
+  const before = openBoard();
+  await mkdir((chosen = join(profile, 'folder')));
+  await assert.rejects(opener.open(), { message: 'Invalid or oversized scene archive.' });
+  mayDiscard = false;
+  assert.deepEqual(
+    [await opener.open(), await opener.newScene(), await opener.openRecovery('x')],
+    [null, false, false],
+  );
+  assert.equal(openBoard(), before);
+});
