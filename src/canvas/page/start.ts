@@ -1,6 +1,9 @@
 // The parts of the board's page, in the order in which they are put in place: lower ones first, since
 // announcements are heard in that order.
 
+import { installReskinChrome } from '../../chrome/page/chrome.ts';
+import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
+import { refreshShortcuts } from '../../chrome/page/shortcuts.ts';
 import { installDoubleClick } from './gestures/double-click.ts';
 import { installGestures } from './gestures/gesture.ts';
 import { begin } from './gestures/order.ts';
@@ -8,6 +11,7 @@ import { installWheel } from './gestures/wheel.ts';
 import { checklist } from './kinds/checklist.ts';
 import { image } from './kinds/image.ts';
 import { note } from './kinds/note.ts';
+import { installAppearance } from './panels/appearance.ts';
 import { installTextFormat } from './text/format-bar.ts';
 import { installHandles } from './view/handles.ts';
 import { installItems, kinds } from './view/items.ts';
@@ -15,6 +19,10 @@ import { installMarks } from './view/marks.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
+  installDialogDismiss();
+  refreshShortcuts();
+  installReskinChrome();
+  void installAppearance();
   installWorld();
   installItems();
   kinds.add(image);

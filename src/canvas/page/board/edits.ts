@@ -19,6 +19,8 @@ export let dirty = false;
 export const boardChanged = announcement<Step>();
 /** There is something to save. */
 export const boardMarked = announcement();
+/** The view has changed in a way that the next save should keep, though there is nothing to save for it alone. */
+export const saveSoon = announcement();
 /** All there is has been saved. */
 export const boardClean = announcement();
 /** Players and the like write what they hold into their items before the board is compared or saved. */

@@ -1,24 +1,44 @@
 // Who is asked about a press, in which order. The first that answers has it.
 
+import { answers } from '../../../page/announcement.ts';
 import { canEdit } from '../board/access.ts';
-import { tool } from '../board/tool.ts';
+import { type Tool, tool } from '../board/tool.ts';
 import type { Start } from './gesture.ts';
+import { marquee } from './marquee.ts';
 import { pan } from './pan.ts';
+import { resizeItem } from './resize.ts';
+import { rotateItem } from './rotate.ts';
 import { selectItem } from './select.ts';
 
+/** A way of working, such as review, that takes presses, keys and the wheel before the board does. */
+export type Mode = {
+  press?: Start;
+  /** Answers true when the event was its own. */
+  key?(event: KeyboardEvent): boolean;
+  wheel?(event: WheelEvent): boolean;
+};
+export const modes = answers<Mode>();
+
 /** Before anyone may edit. */
-const always: Start[] = [
+const always: readonly Start[] = [
   (press) => (press.on === 'controls' ? 'done' : undefined),
+  (press) => {
+    for (const mode of modes) {
+      const started = mode.press?.(press);
+      if (started) return started;
+    }
+    return undefined;
+  },
   pan,
   ({ event }) => (event.button !== 0 || !canEdit() ? 'done' : undefined),
 ];
 
 /** What lies under the press, whatever the tool. */
-const objects: Start[] = [];
+const objects: readonly Start[] = [resizeItem, rotateItem];
 
 /** What the tool in hand does, in order. */
-const tools: Partial<Record<typeof tool, Start[]>> = {
-  select: [selectItem],
+const tools: Partial<Record<Tool, readonly Start[]>> = {
+  select: [selectItem, marquee],
 };
 
 export const begin: Start = (press) => {

@@ -1,0 +1,22 @@
+// A double-click brings an asset close, or edits what is written where it lands.
+
+import { answers } from '../../../page/announcement.ts';
+import { worldPoint } from '../board/camera.ts';
+import { reviewId } from '../board/shown.ts';
+import { spaceDown, tool } from '../board/tool.ts';
+import { fitAsset } from '../view/focus.ts';
+import { editable, hitItem, isUi } from '../view/targets.ts';
+
+/** Asked first; answers true when the double-click was its own, such as on a canvas text. */
+export const doubleClicks = answers<(event: MouseEvent) => boolean>();
+
+export function installDoubleClick(viewport: HTMLElement): void {
+  viewport.addEventListener('dblclick', (event) => {
+    if (reviewId || tool !== 'select' || spaceDown || editable(event.target) || isUi(event.target)) return;
+    for (const takes of doubleClicks) if (takes(event)) return;
+    const item = hitItem(worldPoint(event));
+    if (!item || item.type === 'note') return;
+    event.preventDefault();
+    fitAsset(item);
+  });
+}

@@ -1,0 +1,67 @@
+// A rectangle drawn over empty board selects what it meets. With Shift it adds to what is selected.
+
+import { marqueeGroups, marqueeSelection } from '../../../model/marquee.ts';
+import type { Point, Rect } from '../../../model/scene.ts';
+import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { drawingsIn } from '../../strokes.ts';
+import { scene } from '../board/scene.ts';
+import {
+  groupSelection,
+  selectAnnotations,
+  selected,
+  selectedAnnotations,
+  setSelection,
+  updateSelection,
+} from '../board/selection.ts';
+import { assetFocus, isHidden, itemLocked, layerSuppressed } from '../board/shown.ts';
+import { leaveAssetFocus } from '../view/focus.ts';
+import { hideOutline, showOutline } from '../view/outline.ts';
+import type { Start } from './gesture.ts';
+
+export const marquee: Start = (press) => {
+  if (press.on !== 'board') return undefined;
+  if (assetFocus) leaveAssetFocus();
+  const more = press.event.shiftKey;
+  const seed = {
+    items: more ? [...selected] : [],
+    groups: more ? [...groupSelection] : [],
+    drawings: more ? [...selectedAnnotations] : [],
+  };
+  choose(seed.items, seed.groups, seed.drawings);
+
+  return {
+    type: 'marquee',
+    move({ at, screen }) {
+      const box = between(press.screen, screen);
+      if (box.w + box.h < 5) return;
+      showOutline(box);
+      const area = between(press.at, at);
+      withSceneIndex(scene, () => {
+        const { itemById } = sceneIndex(scene);
+        const items = [...marqueeSelection(scene, area, seed.items)].filter(
+          (id) => !layerSuppressed(itemById.get(id)!),
+        );
+        const groups = marqueeGroups(scene, area).filter((group) => group.visible !== false);
+        const drawings = drawingsIn(scene.annotations, area, (drawing) => itemById.get(drawing.parent ?? ''))
+          .filter((drawing) => !itemLocked(drawing) && !(drawing.parent && isHidden(itemById.get(drawing.parent))))
+          .map(({ id }) => id);
+        choose(items, [...seed.groups, ...groups.map(({ id }) => id)], [...seed.drawings, ...drawings]);
+      });
+    },
+    end: hideOutline,
+    drop: hideOutline,
+  };
+};
+
+function choose(items: Iterable<string>, groups: Iterable<string>, drawings: Iterable<string>): void {
+  setSelection(items, groups);
+  selectAnnotations(drawings);
+  updateSelection();
+}
+
+export const between = (a: Point, b: Point): Rect => ({
+  x: Math.min(a.x, b.x),
+  y: Math.min(a.y, b.y),
+  w: Math.abs(a.x - b.x),
+  h: Math.abs(a.y - b.y),
+});

@@ -1,0 +1,35 @@
+// Dragging a corner of one item. The opposite corner stays where it is.
+
+import type { Rect } from '../../../model/scene.ts';
+import { resizedItem } from '../../sizing.ts';
+import { camera } from '../board/camera.ts';
+import { beginEdit, commit } from '../board/edits.ts';
+import { prefs } from '../board/preferences.ts';
+import { scene } from '../board/scene.ts';
+import { itemLocked } from '../board/shown.ts';
+import { touched } from '../board/touched.ts';
+import { handleNear } from '../view/handles.ts';
+import type { Start } from './gesture.ts';
+
+export const resizeItem: Start = (press) => {
+  // A handle can be taken even where something else covers it.
+  const handle = press.on === 'handle' ? press : handleNear(press.at, camera().z);
+  const item = handle && scene.items.find(({ id }) => id === handle.id);
+  const corner = handle?.corner;
+  if (!item || !corner || itemLocked(item)) return undefined;
+  const before = beginEdit();
+  const from = { ...item };
+  const place = (box: Rect): void => {
+    Object.assign(item, { x: box.x, y: box.y, w: box.w, h: box.h });
+    touched.tell({ items: [item] });
+  };
+  return {
+    type: 'resize',
+    dragged: () => [item.id],
+    move({ at, event }) {
+      const by = { x: at.x - press.at.x, y: at.y - press.at.y };
+      place(resizedItem(from, corner, by, prefs, event.shiftKey));
+    },
+    end: () => commit(before),
+  };
+};

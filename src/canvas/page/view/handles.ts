@@ -1,0 +1,65 @@
+// The handles of one selected item: corners that resize, and beside each a place to turn it. They lie in a
+// frame of their own above the board, so thousands of items don't carry eight elements each.
+
+import { centerOf, turned } from '../../../model/rotation.ts';
+import type { Item, Point } from '../../../model/scene.ts';
+import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLeaves } from '../board/scene.ts';
+import { groupSelection, selectedAnnotations, selectedItems, selectionChanged } from '../board/selection.ts';
+import { assetFocus, isHidden, itemLocked, reviewId, shownChanged } from '../board/shown.ts';
+import { touched } from '../board/touched.ts';
+
+export const corners = ['se', 'sw', 'ne', 'nw'] as const;
+export type Corner = (typeof corners)[number];
+
+let frame: HTMLElement;
+/** The one item that has handles now. */
+let shown: Item | undefined;
+
+export function installHandles(): void {
+  frame = make('div', { className: 'item-handles', hidden: true });
+  for (const corner of corners) {
+    const rotation = make('div', { className: 'rotation-handle', title: 'Rotate; hold Shift to snap to 45 degrees' });
+    const handle = make('div', { className: 'resize-handle', title: 'Resize · Shift to keep proportions' });
+    rotation.dataset['corner'] = handle.dataset['corner'] = corner;
+    frame.append(rotation, handle);
+  }
+  document.getElementById('world')!.append(frame);
+
+  const work = { draw };
+  for (const news of [selectionChanged, shownChanged, boardChanged, touched])
+    (news as typeof selectionChanged).hear(() => nextFrame(work));
+  boardLeaves.hear(() => nextFrame(work));
+}
+
+function draw(): void {
+  const items = groupSelection.size || selectedAnnotations.size || assetFocus || reviewId ? [] : selectedItems();
+  const only = items.length === 1 ? items[0]! : undefined;
+  shown = only && !itemLocked(only) && !isHidden(only) ? only : undefined;
+  frame.hidden = !shown;
+  if (!shown) return;
+  const { x, y, w, h, rotation = 0, id } = shown;
+  Object.assign(frame.style, {
+    translate: `${x}px ${y}px`,
+    width: `${w}px`,
+    height: `${h}px`,
+    rotate: `${rotation}deg`,
+  });
+  for (const handle of frame.children as HTMLCollectionOf<HTMLElement>)
+    handle.dataset[handle.className === 'rotation-handle' ? 'rotateItem' : 'item'] = id;
+}
+
+/** The handle at a board point, though something else may cover it; 7 screen pixels around its corner count. */
+export function handleNear(at: Point, z: number): { id: string; corner: Corner } | undefined {
+  if (!shown) return undefined;
+  const { x, y, w, h, id } = shown;
+  const point = turned(at, centerOf(shown), -(shown.rotation ?? 0));
+  const corner = corners.find((name) => {
+    const px = name.endsWith('w') ? x : x + w;
+    const py = name.startsWith('n') ? y : y + h;
+    return Math.max(Math.abs(point.x - px), Math.abs(point.y - py)) * z <= 7;
+  });
+  return corner && { id, corner };
+}
