@@ -1,0 +1,55 @@
+// How the board looks to this user: the colour mode, the file names under assets, and snapping to the grid.
+// The core keeps the colour mode for all windows; the rest is this page's own.
+
+import { type ColorMode, colorMode, colorModes, isColorMode, isDark } from '../../../chrome/color-modes.ts';
+import { colorModeTransition } from '../../../chrome/page/color-mode-transition.ts';
+import type { Preferences } from '../../../model/preferences.ts';
+import { toast } from '../../../page/toast.ts';
+import { looksChanged, prefs, storePreferences } from '../board/preferences.ts';
+
+export async function installAppearance(): Promise<void> {
+  const names = document.getElementById('filename-mode') as HTMLSelectElement;
+  const snap = document.getElementById('snap-grid')!;
+  names.addEventListener('change', () => storePreferences({ names: names.value as Preferences['names'] }));
+  snap.addEventListener('click', () => storePreferences({ snap: !prefs.snap }));
+
+  const paint = (): void => {
+    // The styles show the names by this mark.
+    document.body.dataset['names'] = prefs.names;
+    names.value = prefs.names;
+    snap.ariaPressed = String(prefs.snap);
+    snap.title = snap.ariaLabel = `Snap to grid: ${prefs.snap ? 'on' : 'off'}`;
+  };
+  looksChanged.hear(paint);
+  paint();
+
+  const fade = colorModeTransition();
+  document.addEventListener('color-mode-request', ({ detail: mode }) => {
+    if (!isColorMode(mode)) return;
+    fade(() => {
+      storePreferences({ theme: { ...colorModes[mode] } });
+      return applyColors();
+    }).catch(() => toast('Could not change color mode. Please try again.', true));
+  });
+
+  // Another window's choice, or one from before this page's storage was lost, counts more than our own copy.
+  const stored = await board.theme().catch(() => null);
+  if (stored && typeof stored === 'object') storePreferences({ theme: { name: prefs.theme.name, ...stored } });
+  await applyColors();
+}
+
+/** Resolves when every window shows the colours. */
+async function applyColors(): Promise<void> {
+  const { name, ...look } = prefs.theme;
+  const mode = colorMode(look);
+  await board.theme(look).catch(() => {});
+  Object.assign(document.documentElement.dataset, { theme: isDark(mode) ? 'dark' : 'light', colorMode: mode });
+  document.dispatchEvent(new CustomEvent('color-mode-applied', { detail: mode }));
+}
+
+declare global {
+  interface DocumentEventMap {
+    'color-mode-request': CustomEvent<ColorMode>;
+    'color-mode-applied': CustomEvent<ColorMode>;
+  }
+}
