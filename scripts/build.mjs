@@ -12,6 +12,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 /** Scripts that run in Node, by their place in dist/. */
 const core = {
   'core/main': 'src/shell/core/main.ts',
+  'core/save-worker': 'src/shell/core/save-worker.ts',
 };
 
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
@@ -46,6 +47,10 @@ async function buildPage(name, stem, out) {
 }
 
 /** Tests build into folders of their own, and may show pages of their own. */
+/** What stands in a page's body, joined. */
+export const pageMarkup = async (name) =>
+  (await markup(join(root, `${pages[name]}.html`))).replace(/^.*<body[^>]*>/s, '').replace(/<\/body>.*$/s, '');
+
 export async function buildAll(out = join(root, 'dist'), shown = pages) {
   await rm(out, { recursive: true, force: true });
   await Promise.all([

@@ -1,14 +1,28 @@
 // The bridge object `board` of the canvas page. A row arrives together with the handler that answers it.
 
 import type { Appearance } from '../chrome/color-modes.ts';
-import { type BridgeObject, event, filePath, plain, request, send } from './bridge.ts';
+import type { Scene } from '../model/scene.ts';
+import type { Autosaved, ImportResult, PasteResult, SaveChoice, Saved, SaveOptions } from './board-files.ts';
+import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
 export type WindowCommand = 'minimize' | 'maximize' | 'close';
 /** Bytes used by the application and installed in the computer. */
 export type Memory = { bytes: number; total: number };
 
 export const boardBridge = {
+  /** `choice` is for the first save of a board without a file. Answers null when the user cancels. */
+  save: bulk<Scene, [as?: boolean, choice?: SaveChoice], Saved | null>('save'),
+  autosave: bulk<Scene, [progressId?: string], Autosaved>('autosave'),
+  saveBoardOptions: request<[], SaveOptions>('save-board-options'),
+  /** Told on every change of it, and after each board that the page has loaded. */
   dirty: send<[unsaved: boolean]>('dirty'),
+  /** Without paths, asks the user. Answers null when that is cancelled. */
+  importFiles: request<[paths?: string[]], ImportResult | null>('import'),
+  paste: request<[], PasteResult>('paste'),
+  copyImage: request<[assetId: string], true>('copy-image'),
+  copyAssetFile: request<[assetId: string], true>('copy-asset-file'),
+  /** `still` is a PNG data address of a video's frame. Answers false when the user cancels. */
+  exportAsset: request<[assetId: string, still?: string], boolean>('export-asset'),
   /** Toggles keep-on-top and answers the new state. */
   pin: request<[], boolean>('pin'),
   window: send<[command: WindowCommand]>('window'),

@@ -34,3 +34,11 @@ export type Saved =
   /** `homeSaved`: the file belongs to the library that Home shows. */
   { path: string; name: string; homeSaved: boolean } | { name: string; cloud: true; live?: true; opened?: BoardLoad };
 export type Autosaved = { path: string | null } | { cloud: true; name?: string; live?: true; viewer?: true };
+
+/** What the core tells the canvas to do. */
+export type Command =
+  | 'new'
+  | 'open'
+  | { type: 'board-opening' }
+  | { type: 'board-opening-failed' }
+  | { type: 'cloud-board'; value: BoardLoad };

@@ -7,6 +7,7 @@ import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-the
 import { startChromium } from '../../platform/chromium.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerPage } from './answers.ts';
+import { answerBoardRequests } from './board-requests.ts';
 import { profileFolder } from './profile.ts';
 
 const profile = profileFolder();
@@ -19,6 +20,7 @@ const host = await startChromium({
   rehearsal: process.env['QUILLFEN_REHEARSAL'] === '1',
 });
 await setUpTheme(host, profile);
+answerBoardRequests(host, profile);
 
 const win = await host.open({
   page: 'board',
@@ -39,7 +41,6 @@ answer(boardBridge.window, async (command) => {
   if (command === 'close') win.close();
 });
 answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
-answer(boardBridge.dirty, () => {});
 
 win.on('closed', () => host.quit());
 for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
