@@ -9,6 +9,7 @@ import { pan } from './pan.ts';
 import { resizeItem } from './resize.ts';
 import { rotateItem } from './rotate.ts';
 import { selectItem } from './select.ts';
+import { transformSelection } from './transform-selection.ts';
 
 /** A way of working, such as review, that takes presses, keys and the wheel before the board does. */
 export type Mode = {
@@ -34,7 +35,7 @@ const always: readonly Start[] = [
 ];
 
 /** What lies under the press, whatever the tool. */
-const objects: readonly Start[] = [resizeItem, rotateItem];
+const objects: readonly Start[] = [transformSelection, resizeItem, rotateItem];
 
 /** What the tool in hand does, in order. */
 const tools: Partial<Record<Tool, readonly Start[]>> = {
