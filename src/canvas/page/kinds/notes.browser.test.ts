@@ -1,0 +1,210 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { openBoard, showBoard } from '../../../../tests/board-page.ts';
+import type { Item } from '../../../model/scene.ts';
+import { item } from '../../../model/small-scene.ts';
+
+declare const scene: typeof import('../board/scene.ts');
+declare const steps: typeof import('../board/steps.ts');
+declare const undoing: typeof import('../board/history.ts');
+declare const tools: typeof import('../board/tool.ts');
+declare const access: typeof import('../board/access.ts');
+declare const notes: typeof import('./note.ts');
+declare const newNotes: typeof import('./new-note.ts');
+declare const typing: typeof import('../text/typing.ts');
+
+const page = await openBoard(import.meta.url, {
+  scene: '../board/scene.ts',
+  steps: '../board/steps.ts',
+  undoing: '../board/history.ts',
+  tools: '../board/tool.ts',
+  access: '../board/access.ts',
+  notes: './note.ts',
+  newNotes: './new-note.ts',
+  typing: '../text/typing.ts',
+});
+const keys = page.keyboard;
+
+const note = (fields: Partial<Item>): Item =>
+  item('a', { type: 'note', name: 'Note', x: 300, y: 200, w: 300, h: 200, ...fields });
+const record = () => page.evaluate(() => scene.scene.items.at(-1)!);
+const undoSteps = () => page.evaluate(() => steps.past.length);
+const edit = () => page.evaluate(() => notes.noteText('a')!._edit());
+
+beforeEach(() => page.evaluate(() => access.setAccess(undefined)));
+
+describe('a sticky note', () => {
+  test('is written in as one step, named after its first line, and hands the tool back', async () => {
+    await showBoard(page, { items: [note({ text: 'One' })] });
+    await edit();
+    expect(await page.evaluate(() => tools.tool)).toBe('text');
+    await keys.type(' two');
+    await keys.press('Enter');
+    await keys.type('v');
+    expect(await page.evaluate(() => scene.scene.items[0]!.text)).toBe('One two\nv');
+    await keys.press('Escape');
+    expect(await record()).toMatchObject({ text: 'One two\nv', name: 'One two' });
+    expect([await undoSteps(), await page.evaluate(() => tools.tool)]).toEqual([1, 'select']);
+    await page.evaluate(() => undoing.undo());
+    expect(await record()).toMatchObject({ text: 'One', name: 'Note' });
+    expect(await page.textContent('.note')).toBe('One');
+  });
+
+  test('keeps a Markdown link as its label with an address, which undo takes back', async () => {
+    await showBoard(page, { items: [note({ text: 'see ' })] });
+    await edit();
+    await keys.type('[it](https://a.b/)');
+    await keys.press('Escape');
+    expect(await record()).toMatchObject({ text: 'see it', textRuns: [{ start: 4, end: 6, key: 'href' }] });
+    await page.evaluate(() => undoing.undo());
+    expect(await record()).toMatchObject({ text: 'see ' });
+  });
+
+  test('that is only looked at stays as it was', async () => {
+    await showBoard(page, { items: [note({ text: 'see [it](https://a.b/)', name: 'Review: a' })] });
+    expect(await page.textContent('.note')).toBe('see it');
+    expect((await record()).text).toBe('see [it](https://a.b/)');
+    await showBoard(page, { items: [note({ text: 'One', name: 'Review: a' })] });
+    await edit();
+    await keys.press('Escape');
+    expect([(await record()).name, await undoSteps()]).toEqual(['Review: a', 0]);
+  });
+
+  test('takes no typing when it is locked, or the board view only', async () => {
+    await showBoard(page, { items: [note({ locked: true })] });
+    await edit();
+    await showBoard(page, { items: [note({})] });
+    await page.evaluate(() => access.setAccess('viewer'));
+    await edit();
+    expect(await page.evaluate(() => typing.typing)).toBeUndefined();
+  });
+
+  test('ends with a press elsewhere, but not with one in its format bar', async () => {
+    await showBoard(page, { items: [note({ text: 'One' })] });
+    await edit();
+    await keys.press('Control+a');
+    await page.click('[data-toggle=bold]');
+    await keys.type('Two');
+    await page.mouse.click(900, 700);
+    expect(await page.evaluate(() => typing.typing)).toBeUndefined();
+    expect(await record()).toMatchObject({ text: 'Two', textRuns: [{ start: 0, end: 3, key: 'bold', value: true }] });
+    expect([await undoSteps(), await page.isVisible('#text-format')]).toEqual([1, false]);
+  });
+
+  test('lets go without a trace when another board arrives', async () => {
+    await showBoard(page, { items: [note({ text: 'One' })] });
+    await edit();
+    await keys.type(' more');
+    await showBoard(page, { items: [note({ text: 'Two' })] });
+    await keys.type('!');
+    expect([(await record()).text, await undoSteps()]).toEqual(['Two', 0]);
+    expect(await page.evaluate(() => [tools.tool, document.querySelectorAll('.note').length])).toEqual(['select', 1]);
+  });
+
+  test('has ink that can be read on its card', async () => {
+    const inks: string[] = [];
+    for (const noteColor of ['#1d3557', '#e8d9aa']) {
+      await showBoard(page, { items: [note({ noteColor, text: 'a' })] });
+      inks.push(await page.evaluate(() => getComputedStyle(document.querySelector('.note')!).color));
+    }
+    expect(inks).toEqual(['rgb(255, 255, 255)', 'rgb(37, 35, 33)']);
+  });
+});
+
+test('a new note is on the board, selected and one step', async () => {
+  await showBoard(page, {});
+  await page.evaluate(() => newNotes.addTextNote(`${'x'.repeat(120)}\ny`));
+  expect(await record()).toMatchObject({ type: 'note', name: 'x'.repeat(90), w: 320, h: 220, locked: false });
+  expect(await undoSteps()).toBe(1);
+});
+
+describe('a checklist', () => {
+  const rows = async (): Promise<string[]> => {
+    const { checklist } = await record();
+    return checklist!.items.map((row) => `${row.checked ? 'x ' : ''}${row.text}`);
+  };
+  const list = (...texts: string[]): Item =>
+    note({
+      name: 'Checklist',
+      checklist: { version: 1, items: texts.map((text, i) => ({ id: `${i}`, text, checked: false })) },
+    });
+  const focused = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('.checklist-row')].indexOf(document.activeElement!.parentElement!),
+    );
+
+  test('begins with an empty row that is ready for typing', async () => {
+    await showBoard(page, {});
+    await page.evaluate(() => newNotes.createChecklist({ x: 300, y: 200, w: 200, h: 200 }));
+    await keys.type('milk');
+    await keys.press('Enter');
+    await keys.type('eggs');
+    await page.click('.checklist-row:nth-child(1) button');
+    expect(await rows()).toEqual(['x milk', 'eggs']);
+    expect(await record()).toMatchObject({ name: 'milk', text: '☑ milk\n☐ eggs' });
+    expect(await page.isVisible('.checklist-format')).toBe(true);
+  });
+
+  test('splits a row at the cursor and drops what was selected', async () => {
+    await showBoard(page, { items: [list('milk eggs')] });
+    await page.click('.checklist-row textarea');
+    await page.evaluate(() => document.querySelector('textarea')!.setSelectionRange(5, 9));
+    await keys.press('Enter');
+    expect([await rows(), await focused(), await undoSteps()]).toEqual([['milk ', ''], 1, 1]);
+    await keys.press('Backspace');
+    expect([await rows(), await focused()]).toEqual([['milk '], 0]);
+    await keys.press('Control+a');
+    await keys.press('Backspace');
+    await keys.press('Backspace');
+    expect(await rows()).toEqual(['']);
+  });
+
+  test('commits typing when it rests, and keeps the cursor meanwhile', async () => {
+    await showBoard(page, { items: [list('a', 'b')] });
+    await page.click('.checklist-row:nth-child(2) textarea');
+    await keys.press('End');
+    await keys.type('cd');
+    expect(await undoSteps()).toBe(0);
+    await page.waitForFunction(() => steps.past.length === 1);
+    await keys.type('e');
+    expect([await rows(), await focused()]).toEqual([['a', 'bcde'], 1]);
+    await page.evaluate(() => {
+      typing.finishTyping();
+      undoing.undo();
+    });
+    expect(await rows()).toEqual(['a', 'bcd']);
+    expect(await page.inputValue('.checklist-row:nth-child(2) textarea')).toBe('bcd');
+  });
+
+  test('takes pasted lines as one row', async () => {
+    await showBoard(page, { items: [list('')] });
+    await page.click('.checklist-row textarea');
+    await page.evaluate(() => document.execCommand('insertText', false, 'a\nb'));
+    expect(await rows()).toEqual(['a b']);
+  });
+
+  test('builds no rows before it is in view', async () => {
+    await showBoard(page, { items: [{ ...list('a'), x: 5000 }] });
+    await page.waitForTimeout(100);
+    expect(await page.locator('.checklist-row').count()).toBe(0);
+  });
+
+  test('follows its format bar, which refuses sizes out of range', async () => {
+    await showBoard(page, { items: [list('a')] });
+    await page.click('.checklist-row textarea');
+    for (const size of ['120', '24']) {
+      await page.fill('.checklist-format [type=number]', size);
+      await keys.press('Enter');
+    }
+    expect([(await record()).fontSize, await undoSteps()]).toEqual([24, 1]);
+    await page.mouse.click(900, 700);
+    expect(await page.locator('.checklist-format').count()).toBe(0);
+  });
+
+  test('of somebody who may only look has no working ticks and fields', async () => {
+    await showBoard(page, { items: [list('a')] });
+    await page.waitForSelector('.checklist-row');
+    await page.evaluate(() => access.setAccess('viewer'));
+    expect(await page.isDisabled('.checklist-row button')).toBe(true);
+    expect(await page.evaluate(() => document.querySelector('textarea')!.readOnly)).toBe(true);
+  });
+});
