@@ -1,0 +1,101 @@
+import { readFileSync } from 'node:fs';
+import { beforeEach, expect, test } from 'vitest';
+import { openPage } from '../../../tests/page.ts';
+
+declare const chrome: typeof import('./chrome.ts');
+
+const files = ['title-bar', 'tool-rail', 'file-menu', 'more-menu', 'unseen-controls'];
+const markup = files.map((file) => readFileSync(new URL(`${file}.html`, import.meta.url), 'utf8')).join('');
+const page = await openPage(
+  import.meta.url,
+  { chrome: './chrome.ts' },
+  { markup, style: '../../canvas/page/board.css' },
+);
+await page.evaluate(() => {
+  chrome.installReskinChrome();
+  document.body.className = 'controls-pinned';
+  const heard: string[] = [];
+  Object.assign(globalThis, { heard });
+  addEventListener('click', ({ target }) => (target as Element).id && heard.push((target as Element).id));
+  document.addEventListener('change', ({ target }) => heard.push((target as HTMLSelectElement).value));
+  document.addEventListener('color-mode-request', ({ detail }) => heard.push(detail));
+});
+
+/** What was pressed or asked for since the last question. */
+const heard = (): Promise<string[]> => page.evaluate('heard.splice(0)');
+const focused = (): Promise<string> => page.evaluate(() => document.activeElement!.textContent!.trim());
+const shown = async (menu: string): Promise<string[]> =>
+  (await page.locator(`${menu} .vq-menu-row:visible`).allTextContents()).map((text) => text.trim());
+
+beforeEach(async () => {
+  await page.mouse.click(700, 400);
+  await heard();
+});
+
+test('a menu can be opened, walked and left by keyboard alone', async () => {
+  await page.focus('#file-menu-toggle');
+  const walk: string[] = [];
+  for (const key of ['Enter', 'ArrowRight', 'Escape', 'ArrowDown', 'End', 'ArrowDown', 'ArrowUp', 'Home', 'Escape']) {
+    await page.keyboard.press(key);
+    walk.push(await focused());
+  }
+  expect(walk).toEqual(['New', 'Board', 'New', 'Open…', 'Save a copy…', 'New', 'Save a copy…', 'New', '']);
+  expect(await page.locator('#file-menu').isVisible()).toBe(false);
+  expect(await page.evaluate(() => document.activeElement!.id)).toBe('file-menu-toggle');
+});
+
+test('a row presses its button once, and can be pressed only when that one can', async () => {
+  await page.click('#file-menu-toggle');
+  await page.click('#file-menu [data-native-action="snip"]');
+  expect(await heard()).toEqual(['snip']);
+  expect(await page.locator('#file-menu').isVisible()).toBe(false);
+  await page.evaluate(() => document.getElementById('snip')!.toggleAttribute('disabled', true));
+  await page.click('#file-menu-toggle');
+  expect(await page.isDisabled('#file-menu [data-native-action="snip"]')).toBe(true);
+});
+
+test('beside a table the File menu has no entries for the board alone', async () => {
+  await page.evaluate(() => document.body.classList.add('project-table-open'));
+  await page.click('#file-menu-toggle');
+  expect(await shown('#file-menu')).toEqual(['New', 'Open…', 'Export CSV…']);
+  await page.evaluate(() => document.body.classList.remove('project-table-open'));
+});
+
+test('a choice in a submenu is made in the list that holds it, and ticked the next time', async () => {
+  const every = '[data-names="always"]';
+  await page.click('#header-more');
+  await page.hover('#header-controls [data-menu-toggle]');
+  await page.click(every);
+  expect(await heard()).toEqual(['always']);
+  await page.click('#header-more');
+  expect(await page.getAttribute(every, 'aria-checked')).toBe('true');
+  await page.hover('#header-controls [data-menu-toggle]');
+  expect(await page.isVisible(every)).toBe(true);
+  await page.hover('#header-controls [data-native-action="snap-grid"]');
+  expect(await page.isVisible(every)).toBe(false);
+});
+
+test('the colour switch asks for the mode of the same family, the menu for any', async () => {
+  await page.evaluate(() => {
+    document.documentElement.dataset['colorMode'] = 'warm-dark';
+    document.dispatchEvent(new CustomEvent('color-mode-applied', { detail: 'warm-dark' }));
+  });
+  expect(await page.getAttribute('#color-mode-toggle', 'title')).toBe('Switch to Warm Light');
+  await page.click('#color-mode-toggle');
+  await page.click('#color-mode-choices');
+  expect(await focused()).toBe('Warm Dark');
+  await page.click('text=Cool Dark');
+  expect((await heard()).filter((id) => id.includes('light') || id.includes('dark'))).toEqual(['warm-light', 'dark']);
+});
+
+test('a low window moves the last tools into a menu and keeps the first', async () => {
+  await page.setViewportSize({ width: 900, height: 560 });
+  await page.click('#rail-more');
+  expect(await shown('#rail-overflow')).toEqual(['Layers', 'Group', 'Snip', 'Undo', 'Redo', 'Show all']);
+  await page.click('#rail-overflow >> text=Group');
+  expect(await heard()).toEqual(['group']);
+  await page.setViewportSize({ width: 900, height: 200 });
+  await expect.poll(() => page.locator('#toolbox [data-tool]:visible').count()).toBe(1);
+  await page.setViewportSize({ width: 1360, height: 900 });
+  await expect.poll(() => page.isVisible('#rail-more')).toBe(false);
+});

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { openPage } from '../../../tests/page.ts';
+
+declare const dialogs: typeof import('./dialogs.ts');
+
+const page = await openPage(import.meta.url, { dialogs: './dialogs.ts' });
+await page.evaluate(() => {
+  dialogs.installDialogDismiss();
+  dialogs.installDialogDismiss();
+});
+
+test.each([
+  ['Enter at once', () => page.keyboard.press('Enter'), false],
+  ['Escape', () => page.keyboard.press('Escape'), false],
+  ['a press beside the dialog', () => page.mouse.click(5, 5), false],
+  ['the confirming button', () => page.click('text=Delete'), true],
+])('%s answers the question', async (_, act, answer) => {
+  const asked = page.evaluate(() => dialogs.confirmDialog('All of it?'));
+  await page.waitForSelector('dialog[open]');
+  await act();
+  expect(await asked).toBe(answer);
+  expect(await page.locator('dialog').count()).toBe(0);
+});
+
+test('a drag out of a dialog leaves it open, and so does a dialog that refuses to be cancelled', async () => {
+  const asked = page.evaluate(() => dialogs.confirmDialog('All of it?'));
+  const box = (await page.locator('dialog').boundingBox())!;
+  await page.mouse.move(box.x + 20, box.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(5, 5);
+  await page.mouse.up();
+  expect(await page.isVisible('dialog')).toBe(true);
+  await page.evaluate(() => {
+    document.querySelector('dialog')!.addEventListener('cancel', (event) => event.preventDefault(), { once: true });
+  });
+  await page.mouse.click(5, 5);
+  expect(await page.isVisible('dialog')).toBe(true);
+  await page.mouse.click(5, 5);
+  expect(await asked).toBe(false);
+});
+
+test('a dialog opened again does not close with the answer of the last time', async () => {
+  const answers = await page.evaluate(async () => {
+    const dialog = document.body.appendChild(document.createElement('dialog'));
+    const given: string[] = [];
+    for (const leave of [() => dialog.close('save'), () => dialog.requestClose()]) {
+      dialog.showModal();
+      leave();
+      given.push(dialog.returnValue);
+    }
+    return given;
+  });
+  expect(answers).toEqual(['save', 'cancel']);
+});
