@@ -4,6 +4,7 @@
 import { nextFrame } from '../../../page/frames.ts';
 import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
+import { boardLoaded } from '../board/scene.ts';
 
 export const viewportElement = (): HTMLElement => document.getElementById('viewport')!;
 
@@ -30,6 +31,7 @@ export function installWorld(): void {
   });
   const work = { draw };
   looksChanged.hear(() => nextFrame(work));
+  boardLoaded.hear(() => nextFrame(work));
 
   const measure = (): void => {
     const box = view.getBoundingClientRect();
