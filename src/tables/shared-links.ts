@@ -1,5 +1,7 @@
 // The web addresses that tables hold: plain links, and media shared through a storage provider.
 
+import type { Link } from './table.ts';
+
 /** The hosts whose shared links can be imported, by provider. */
 export const sharedLinkHosts: Readonly<Record<'dropbox' | 'google' | 'frameio', readonly string[]>> = {
   dropbox: ['dropbox.com', 'www.dropbox.com'],
@@ -18,4 +20,18 @@ export function isSharedLink(provider: unknown, address: string): boolean {
   if (provider !== 'dropbox' && provider !== 'google' && provider !== 'frameio') return false;
   const host = /^https:\/\/([a-z\d.-]+)(?:[/?#]|$)/i.exec(address)?.[1];
   return host !== undefined && sharedLinkHosts[provider].includes(host.toLowerCase());
+}
+
+/** A link with the short label that cells show: its own, else the host without its "www.". */
+export function compactLink(link: string | Link): Link {
+  const { url = '', label = '' } = typeof link === 'string' ? { url: link } : link;
+  return { url, label: label || hostOf(url) || url };
+}
+
+function hostOf(url: string): string {
+  try {
+    return new URL(url).hostname.replace(/^www\./i, '');
+  } catch {
+    return '';
+  }
 }

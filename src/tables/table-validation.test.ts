@@ -29,8 +29,8 @@ const fault = 'Invalid value. Check the field type, valid IDs and supported valu
 test('a table with a field of every type is kept as it is, without what storage adds', () => {
   const { id, ...table } = exampleTable(20);
   expect(new Set(table.columns.map(({ type }) => type))).toEqual(new Set(types));
-  const stored = structuredClone(table) as Draft & typeof table;
-  stored['savedViews'] = [{ id: 'v' }];
+  const stored = structuredClone(table);
+  Object.assign(stored, { savedViews: [{ id: 'v' }] });
   stored.rows[0]!.audit = { createdBy: 'ana' };
   Object.assign(stored.columns[1]!, { width: 200 });
   expect(validateTable({ id, ...stored }, exampleMembers)).toEqual(table);

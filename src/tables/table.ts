@@ -190,7 +190,12 @@ export function validId(value: unknown): value is string {
 
 /** The stored value of one cell. */
 export function stored(row: Row, columnId: string): Value | undefined {
-  return Object.hasOwn(row.values, columnId) ? row.values[columnId] : undefined;
+  return own(row.values, columnId);
+}
+
+/** What a record kept by ids holds itself: every object would answer to "constructor". */
+export function own<Item>(record: Readonly<Record<string, Item>> | undefined, id: string): Item | undefined {
+  return record && Object.hasOwn(record, id) ? record[id] : undefined;
 }
 
 /** The ids that a cell of a record field holds. */

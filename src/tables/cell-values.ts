@@ -1,0 +1,124 @@
+// The value of any cell, stored or worked out. A cell that can't be worked out fails with a sentence, and so does
+// every cell that reads it.
+
+import { Failure, openScope, withCalculationCache } from './calculation-scope.ts';
+import { type Formula, parseFormula } from './formula.ts';
+import { evaluateFormula, wholeFailures } from './formula-evaluation.ts';
+import { recordLinkValue, relationName } from './relations.ts';
+import { type Column, linkedIds, own, type PrimaryCell, type Row, stored, type Table, type Value } from './table.ts';
+import { plainValue } from './values.ts';
+
+const stepLimit = 100_000;
+const circular = new Failure(new Error(wholeFailures.circular));
+const overBudget = new Failure(new Error(wholeFailures.budget));
+
+/** The cell's value, or its failure. */
+export function cellValue(table: Table, row: Row, column: Column): Value {
+  const result = cellResult(table, row, column);
+  if (result instanceof Failure) throw result.error;
+  return result;
+}
+
+/** As `cellValue`, with the failure as an answer. */
+export function cellResult(table: Table, row: Row, column: Column): Value | Failure {
+  const scope = openScope();
+  if (!scope) return withCalculationCache(() => cellResult(table, row, column));
+  const tableScope = scope.of(table);
+  const cells = tableScope.cellsOf(row);
+  const place = tableScope.placeOf(column);
+  const known = cells[place];
+  if (known !== undefined) return known;
+  // Not remembered, so that cells read before keep their values.
+  if (++scope.steps > stepLimit) return overBudget;
+  // Whoever meets this cell while it is being worked out has gone round in a circle.
+  cells[place] = circular;
+  const result = attempt(() => calculate(table, row, column));
+  cells[place] = result;
+  return result;
+}
+
+function attempt<Result>(work: () => Result): Result | Failure {
+  try {
+    return work();
+  } catch (error) {
+    // A chain of linked cells can be longer than the stack is deep.
+    return error instanceof RangeError ? overBudget : new Failure(error as Error);
+  }
+}
+
+function calculate(table: Table, row: Row, column: Column): Value {
+  switch (column.type) {
+    case 'lookup':
+    case 'count':
+    case 'rollup':
+      return recordLinkValue(table, row, column, cellValue);
+    case 'record':
+      return linkedIds(row, column).map((id) => relationName(table, column, id, cellValue));
+    case 'photos': {
+      const count = linkedIds(row, column).length;
+      return count ? `${count} photo(s)` : '';
+    }
+    case 'person':
+      if (table.shared) return own(row.displayValues, column.id) ?? 'Unavailable workspace person';
+      break;
+    case 'filename':
+      return fileName(table, row);
+    case 'created':
+    case 'modified':
+    case 'createdBy':
+    case 'modifiedBy':
+      return row.audit?.[column.type] ?? '';
+  }
+  const mode = column.id === table.columns[0]?.id ? row.primaryCell : undefined;
+  if (mode?.mode === 'builder') return builtName(table, row, mode);
+  if (mode?.mode === 'formula' || (column.type === 'formula' && !mode))
+    return formula(mode?.formula ?? column.formula!, (name) => cellValue(table, row, fieldNamed(table, name)));
+  return stored(row, column.id) ?? '';
+}
+
+/** The value of a formula, which is parsed once per scope. */
+export function formula(text: string, lookup: (field: string) => Value): Value {
+  const parsed = openScope()?.formulas;
+  let found = parsed?.get(text);
+  if (!found) {
+    found = attempt(() => parseFormula(text));
+    parsed?.set(text, found);
+  }
+  if (found instanceof Failure) throw found.error;
+  return evaluateFormula(found as Formula, lookup);
+}
+
+function fieldNamed(table: Table, name: string): Column {
+  const column = openScope()!.of(table).columns.get(name);
+  if (!column) throw new Error(`Unknown or ambiguous field: ${name}`);
+  return column;
+}
+
+/** What file systems refuse in names; everything before the space is a control character. */
+const unsafeInNames = /[<>:"/\\|?*]|[^ -\uffff]/g;
+
+/** A name made of other fields that any file may have. */
+function builtName(table: Table, row: Row, { columns, separator = '_' }: PrimaryCell & { mode: 'builder' }): string {
+  const name = columns
+    .flatMap((id) => table.columns.find((column) => column.id === id) ?? [])
+    .map((column) =>
+      plainValue(cellValue(table, row, column))
+        .replace(unsafeInNames, '')
+        .trim(),
+    )
+    .filter(Boolean)
+    .join(separator);
+  let end = name.length;
+  while (end > 0 && /[.\s]/.test(name[end - 1]!)) end--;
+  return name.slice(0, end);
+}
+
+function fileName(table: Table, row: Row): string {
+  const version = row.versions?.at(-1);
+  if (version) return version.name;
+  for (const { id, type } of table.columns) {
+    const source = type === 'source' && stored(row, id);
+    if (source && typeof source === 'object' && 'name' in source && source.name) return source.name;
+  }
+  return '';
+}
