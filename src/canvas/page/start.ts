@@ -12,10 +12,13 @@ import { checklist } from './kinds/checklist.ts';
 import { image } from './kinds/image.ts';
 import { note } from './kinds/note.ts';
 import { installAppearance } from './panels/appearance.ts';
+import { installStatus } from './panels/status.ts';
+import { installToolbox } from './panels/toolbox.ts';
 import { installTextFormat } from './text/format-bar.ts';
 import { installHandles } from './view/handles.ts';
 import { installItems, kinds } from './view/items.ts';
 import { installMarks } from './view/marks.ts';
+import { installSelectionTransform } from './view/selection-frame.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
@@ -30,7 +33,10 @@ export function start(): void {
   kinds.add(checklist);
   installMarks();
   installHandles();
+  installSelectionTransform();
   installTextFormat();
+  installToolbox();
+  installStatus();
   installGestures(viewportElement(), begin);
   installWheel(viewportElement());
   installDoubleClick(viewportElement());

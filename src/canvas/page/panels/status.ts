@@ -1,0 +1,38 @@
+// What the title bar says of the board: its name, whether there is something to save, and what can be undone.
+
+import { nextFrame } from '../../../page/frames.ts';
+import { accessChanged, canEdit, opening } from '../board/access.ts';
+import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
+import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
+import { future, past, stepsChanged } from '../board/steps.ts';
+
+const work = { draw: updateStatus };
+
+export function installStatus(): void {
+  for (const news of [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged])
+    news.hear(() => nextFrame(work));
+  boardChanged.hear(() => nextFrame(work));
+  updateStatus();
+}
+
+/** Says something else of the board until it next changes: why an upload waits, for instance. */
+export function showStatus(text: string, reason = text): void {
+  byId('status').textContent = text;
+  byId('scene-name').title = reason;
+}
+
+function updateStatus(): void {
+  const { items, annotations } = scene;
+  const [name, unsaved] = byId('scene-name').children as HTMLCollectionOf<HTMLElement>;
+  name!.textContent = opening ? 'Opening board…' : sceneName;
+  unsaved!.hidden = opening || !dirty;
+  document.title = `${dirty ? '• ' : ''}${sceneName} - Quillfen`;
+  byId('welcome').hidden = items.length + annotations.length > 0;
+
+  const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
+  showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
+  byId<HTMLButtonElement>('undo').disabled = !canEdit() || !past.length;
+  byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
+}
+
+const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
