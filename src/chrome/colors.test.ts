@@ -1,6 +1,7 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { fromHsv, harmonyColors, toHsv } from './color-harmony.ts';
+import { importLibrary, readLibrary } from './color-library.ts';
 import { paletteColors } from './palette-colors.ts';
 
 test.each([
@@ -52,4 +53,29 @@ test('a palette holds at most eight colours, the far ones before the near', () =
   const many = channels.flatMap((r) => channels.flatMap((g) => channels.map((b) => `#${r}${g}${b}`))).join(' ');
   expect(paletteColors([sample(many)])).toHaveLength(8);
   expect(paletteColors([sample('#000000*9 #300000*4 #ffffff')], 2)).toEqual(['#000000', '#FFFFFF']);
+});
+
+test('a damaged colour library keeps what can be read of it', () => {
+  const stored = {
+    swatches: ['#abcdef', 'red', 7],
+    palettes: [{ name: 'Sea', colors: ['#000000', null] }, 'no', { colors: [] }],
+    later: 1,
+  };
+  expect(readLibrary(JSON.stringify(stored))).toEqual({
+    swatches: ['#abcdef'],
+    palettes: [{ name: 'Sea', colors: ['#000000'] }],
+    later: 1,
+  });
+  for (const text of [null, '{', '[]', 'null', '5']) expect(readLibrary(text)).toEqual({ swatches: [], palettes: [] });
+});
+
+test('importing a library twice adds nothing the second time', () => {
+  const library = readLibrary('{"swatches":["#111111"],"palettes":[{"name":"Sea","colors":["#222222"]}]}');
+  const earlier = readLibrary(
+    '{"swatches":["#333333","#111111"],"palettes":[{"name":"Sea","colors":["#222222"]},{"name":"Sea","colors":[]}]}',
+  );
+  importLibrary(library, earlier);
+  importLibrary(library, earlier);
+  expect(library.swatches).toEqual(['#111111', '#333333']);
+  expect(library.palettes.map(({ colors }) => colors)).toEqual([['#222222'], []]);
 });

@@ -1,0 +1,63 @@
+// Where the colour picker stands: beside what opened it, then where the user dragged it, and always clear of
+// the title bar, the tool rail and the chat.
+
+const gap = 8;
+
+export type Place = { moveTo(left: number, top: number): void; stop(): void };
+
+/** Places the picker now and whenever something around it changes, until stopped. */
+export function keepPlaced(picker: HTMLElement, anchor: HTMLElement, close: () => void): Place {
+  const beside = anchor.getBoundingClientRect();
+  /** Where it is wanted; it returns there when the room does. */
+  let wanted = { left: beside.left, top: beside.bottom + gap };
+
+  function place(): void {
+    // The table panel covers the board: what the picker colours there can't be seen.
+    if (document.body.classList.contains('project-table-open') && !anchor.closest('dialog[open]')) {
+      close();
+      return;
+    }
+    const [rail, title, chat] = surroundings();
+    const free = {
+      left: Math.max(gap, (rail?.getBoundingClientRect().right ?? 0) + gap),
+      top: Math.max(gap, isVisible(title) ? title.getBoundingClientRect().bottom + gap : 0),
+      right: (isVisible(chat) ? chat.getBoundingClientRect().left : innerWidth) - gap,
+    };
+    picker.style.maxWidth = `${Math.max(100, free.right - free.left)}px`;
+    picker.style.maxHeight = `${Math.max(80, innerHeight - free.top - gap)}px`;
+    const { offsetWidth: width, offsetHeight: height } = picker;
+    picker.style.left = `${Math.max(free.left, Math.min(wanted.left, free.right - width))}px`;
+    picker.style.top = `${Math.max(free.top, Math.min(wanted.top, innerHeight - height - gap))}px`;
+  }
+
+  const sizes = new ResizeObserver(place);
+  const marks = new MutationObserver(place);
+  addEventListener('resize', place);
+  marks.observe(document.body, { attributeFilter: ['class'] });
+  for (const element of [picker, ...surroundings()]) {
+    if (!element) continue;
+    sizes.observe(element);
+    if (element !== picker) marks.observe(element, { attributeFilter: ['class', 'style', 'hidden'] });
+  }
+  place();
+
+  return {
+    moveTo(left, top) {
+      wanted = { left, top };
+      place();
+    },
+    stop() {
+      removeEventListener('resize', place);
+      sizes.disconnect();
+      marks.disconnect();
+    },
+  };
+}
+
+const surroundings = () => ['toolbox', 'titlebar', 'board-chat'].map((id) => document.getElementById(id));
+
+function isVisible(element: HTMLElement | null | undefined): element is HTMLElement {
+  if (!element?.checkVisibility({ visibilityProperty: true })) return false;
+  const { width, height, left, right } = element.getBoundingClientRect();
+  return width > 0 && height > 0 && right > 0 && left < innerWidth;
+}
