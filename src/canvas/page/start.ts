@@ -15,6 +15,7 @@ import { installAppearance } from './panels/appearance.ts';
 import { installStatus } from './panels/status.ts';
 import { installToolbox } from './panels/toolbox.ts';
 import { installTextFormat } from './text/format-bar.ts';
+import { installLockedAlphaHit } from './view/alpha-hit.ts';
 import { installHandles } from './view/handles.ts';
 import { installItems, kinds } from './view/items.ts';
 import { installMarks } from './view/marks.ts';
@@ -32,6 +33,7 @@ export function start(): void {
   kinds.add(note);
   kinds.add(checklist);
   installMarks();
+  installLockedAlphaHit();
   installHandles();
   installSelectionTransform();
   installTextFormat();
