@@ -1,10 +1,9 @@
 // The fields of a table as validation reads them: each with the settings of its type and no others.
 
 import { isFieldType } from './field-settings.ts';
-import { type Fields, isColor, isFilled, isObject, isSet, isText, refuse } from './refusal.ts';
+import { formulaLimit } from './formula.ts';
+import { type Fields, isColor, isFilled, isObject, isSet, isText, isWithin, refuse } from './refusal.ts';
 import { aggregates, type Column, numberFormats, types, validId } from './table.ts';
-
-export const formulaLimit = 1000;
 
 export function readColumns(columns: readonly unknown[], table: string): Column[] {
   const taken = new Set<string>();
@@ -51,7 +50,7 @@ function readColumn(input: unknown, taken: ReadonlySet<string>, location: string
   }
   if (type === 'timecode') {
     const { fps } = column;
-    if (!(typeof fps === 'number' && fps >= 1 && fps <= 240)) refuse(location);
+    if (!isWithin(fps, 1, 240)) refuse(location);
     settings.fps = fps;
   }
   const number = readNumberSettings(column, location);
@@ -72,7 +71,7 @@ function isOptions(value: unknown): value is readonly string[] {
 
 /** Checked on every type, kept on numbers. */
 function readNumberSettings({ decimals, separator, currency, format }: Fields, location: string): Partial<Column> {
-  if (decimals !== undefined && !(Number.isInteger(decimals) && Number(decimals) >= 0 && Number(decimals) <= 10))
+  if (decimals !== undefined && !(Number.isInteger(decimals) && isWithin(decimals, 0, 10)))
     refuse(location, 'decimals', 'Use an integer from 0 to 10.');
   if (separator !== undefined && typeof separator !== 'boolean') refuse(location, 'separator', 'Use true or false.');
   if (currency !== undefined && !(typeof currency === 'string' && /^[A-Z]{3}$/.test(currency)))

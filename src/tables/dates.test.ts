@@ -1,20 +1,12 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { dateOnly, dateRange, instant, localTimestamp, shiftInstant, validZone, zonedInstant } from './dates.ts';
+import { outcome } from './example.ts';
 
 const needsOffset = 'Use an ISO date/time with a timezone offset.';
 const skipped = 'This local time does not exist during a clock change. Choose another time.';
 const twice = 'This time occurs twice during a clock change. Enter an ISO timestamp with an explicit offset.';
 const unreadable = 'Choose a valid local date, time and timezone.';
-
-/** What the call answers, or the sentence that it fails with. */
-function outcome(call: () => unknown): unknown {
-  try {
-    return call();
-  } catch (error) {
-    return (error as Error).message;
-  }
-}
 
 test('an instant needs a real moment with an offset, and becomes UTC to the millisecond', () => {
   const cases = [

@@ -1,4 +1,4 @@
-// A table with a field of every type, for tests and measurements.
+// Tables for tests and measurements.
 
 import { type Column, type Row, type Table, types, type Value } from './table.ts';
 
@@ -38,7 +38,7 @@ const cells: Partial<Record<Column['type'], (index: number) => Value>> = {
   photos: (index) => [`c0ffee00-0000-4000-8000-${String(index).padStart(12, '0')}`],
 };
 
-/** Column ids are the names of their types; the first column is "name". */
+/** A field of every type. Column ids are the names of their types; the first column is "name". */
 export function exampleTable(rowCount: number, columnCount = types.size + 1): Table {
   const columns: Column[] = [{ id: 'name', name: 'Name', type: 'text' }];
   for (let round = 1; columns.length < columnCount; round++)
@@ -63,4 +63,30 @@ export function exampleTable(rowCount: number, columnCount = types.size + 1): Ta
     columns,
     rows,
   };
+}
+
+/**
+ * A small table whose fields are named like their ids: `{ Name: 'text', Twice: '={Cost} * 2' }`. The records are
+ * called r1, r2 and so on, and hold what stands in each row.
+ */
+export function tableOf(id: string, fields: Record<string, string | Partial<Column>>, ...rows: Value[][]): Table {
+  const columns = Object.entries(fields).map(([name, field]): Column => {
+    if (typeof field !== 'string') return { id: name, name, type: 'text', ...field };
+    if (field.startsWith('=')) return { id: name, name, type: 'formula', formula: field.slice(1) };
+    return { id: name, name, type: field as Column['type'] };
+  });
+  const rowOf = (cells: Value[], index: number): Row => ({
+    id: `r${index + 1}`,
+    values: Object.fromEntries(cells.map((cell, place) => [columns[place]!.id, cell])),
+  });
+  return { id, name: id, columns, rows: rows.map(rowOf) };
+}
+
+/** What the call answers, or the sentence that it fails with. */
+export function outcome(call: () => unknown): unknown {
+  try {
+    return call();
+  } catch (error) {
+    return (error as Error).message;
+  }
 }

@@ -1,7 +1,7 @@
 // The records of a table as validation reads them: first each record, then every cell by its field's rule.
 
 import { cellRule, readSource, textRule } from './cell-rules.ts';
-import { formulaLimit } from './column-validation.ts';
+import { formulaLimit } from './formula.ts';
 import { type Fields, isColor, isFilled, isObject, isText, refuse } from './refusal.ts';
 import {
   type BoardLink,

@@ -32,6 +32,10 @@ export function isFilled(value: unknown, longest: number): value is string {
   return isText(value, longest) && value.trim() !== '';
 }
 
+export function isWithin(value: unknown, least: number, most: number): value is number {
+  return typeof value === 'number' && value >= least && value <= most;
+}
+
 export function isColor(value: unknown): value is string {
   return typeof value === 'string' && /^#[\dA-Fa-f]{6}$/.test(value);
 }

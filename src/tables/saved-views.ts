@@ -1,7 +1,7 @@
 // Named views kept in the table, for everyone or for their creator alone, and who may change which.
 
 import { canonicalText } from './canonical-text.ts';
-import { type Fields, isFilled, isObject, isText, TableValidationError } from './refusal.ts';
+import { type Fields, isFilled, isObject, isText, isWithin, TableValidationError } from './refusal.ts';
 import type { SavedView } from './table.ts';
 
 const viewLimit = 50;
@@ -77,10 +77,9 @@ function isConfig({ widths = {}, hidden = [], frozen = 1, query = '', workflow =
     Object.keys(others).length === 0 &&
     isList(hidden, 40, (id) => isText(id, 100)) &&
     isObject(widths) &&
-    Object.entries(widths).every(([id, width]) => id.length <= 100 && Number(width) >= 20 && Number(width) <= 2000) &&
+    Object.entries(widths).every(([id, width]) => id.length <= 100 && isWithin(width, 20, 2000)) &&
     Number.isInteger(frozen) &&
-    Number(frozen) >= 0 &&
-    Number(frozen) <= 40 &&
+    isWithin(frozen, 0, 40) &&
     isText(query, 1000) &&
     isObject(workflow) &&
     areOptions(workflow)

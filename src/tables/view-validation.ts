@@ -1,7 +1,7 @@
 // The strict gate for view configurations that the assistant writes. Its sentences tell what would be accepted.
 
 import { dateOnly, toInstant } from './dates.ts';
-import { type Fields, isObject, isText } from './refusal.ts';
+import { type Fields, isObject, isText, isWithin } from './refusal.ts';
 import type { Column, Table } from './table.ts';
 import { endTypes, laneTypes, scheduleTypes, type ViewConfig } from './view-config.ts';
 
@@ -176,8 +176,4 @@ function oneOf(choices: readonly unknown[]): (value: unknown) => boolean {
 
 function listUpTo(longest: number): (value: unknown) => boolean {
   return (value) => Array.isArray(value) && value.length <= longest;
-}
-
-function isWithin(value: unknown, least: number, most: number): boolean {
-  return typeof value === 'number' && value >= least && value <= most;
 }
