@@ -1,0 +1,130 @@
+// Panels that the user can move and pin. What being pinned means is up to each panel; this module keeps the
+// pin and the place, also for the next start.
+
+import { make } from '../../page/elements.ts';
+import { iconButton } from '../../page/icons.ts';
+import { holdFrames, isControl } from './drag.ts';
+
+type Layout = { x?: number; y?: number; pinned?: boolean };
+
+const words: Partial<Record<string, string>> = { tools: 'toolbar', chat: 'chat' };
+/** These stand at the window's edge and have only a pin. */
+const docked = ['tools', 'chat'];
+
+/** Gives a panel its grip and its pin, in the handle by which it is moved. Answers the way to stop. */
+export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string): () => void {
+  const storageKey = `panel:${key}`;
+  const word = words[key] ?? 'panel';
+  const movable = !docked.includes(key);
+  const layout = read(storageKey, movable);
+  const listening = new AbortController();
+  const { signal } = listening;
+  let drag: { pointer: number; x: number; y: number; end(): void } | undefined;
+
+  const store = (): void => {
+    try {
+      localStorage.setItem(storageKey, JSON.stringify(layout));
+    } catch {
+      // The panel then keeps its place until the page closes.
+    }
+  };
+
+  const pin = make('button', { type: 'button', className: 'panel-pin' });
+  const paintPin = (): void => {
+    const { pinned = false } = layout;
+    iconButton(pin, pinned ? 'pin' : 'unpin', `${pinned ? 'Unpin' : 'Pin'} ${word}`);
+    pin.classList.toggle('active', pinned);
+    pin.ariaPressed = String(pinned);
+    panel.classList.toggle('panel-pinned', pinned);
+  };
+  pin.addEventListener(
+    'click',
+    () => {
+      layout.pinned = !layout.pinned;
+      // From here on the rail's own pin decides whether it shows.
+      if (key === 'tools') document.body.classList.remove('controls-pinned', 'controls-hidden');
+      store();
+      paintPin();
+    },
+    { signal },
+  );
+  paintPin();
+  handle.append(pin);
+
+  if (movable) {
+    const grip = make('button', { type: 'button', className: 'panel-grip', ariaLabel: 'Move panel' }, '⠿');
+    grip.title = 'Drag to move; double-click to reset position';
+    handle.prepend(grip);
+
+    const place = (): void => {
+      const { x, y } = layout;
+      if (x === undefined || y === undefined) return;
+      const left = Math.max(0, Math.min(x, innerWidth - Math.min(panel.offsetWidth, innerWidth)));
+      const top = Math.max(0, Math.min(y, innerHeight - 60));
+      Object.assign(panel.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
+      panel.style.maxHeight = `${innerHeight - top - 12}px`;
+    };
+    const end = (): void => {
+      if (!drag) return;
+      drag.end();
+      drag = undefined;
+      store();
+    };
+    grip.addEventListener(
+      'dblclick',
+      () => {
+        delete layout.x;
+        delete layout.y;
+        Object.assign(panel.style, { left: '', top: '', right: '', bottom: '', maxHeight: '' });
+        store();
+      },
+      { signal },
+    );
+    handle.addEventListener(
+      'pointerdown',
+      (event) => {
+        const onGrip = event.target instanceof Node && grip.contains(event.target);
+        if (event.button !== 0 || (isControl(event.target) && !onGrip)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        const box = panel.getBoundingClientRect();
+        const offset = { x: event.clientX - box.left, y: event.clientY - box.top };
+        drag = { pointer: event.pointerId, ...offset, end: holdFrames(panel) };
+        // Whoever holds the pointer gets the double-click as well.
+        (onGrip ? grip : handle).setPointerCapture(event.pointerId);
+      },
+      { signal },
+    );
+    handle.addEventListener(
+      'pointermove',
+      (event) => {
+        if (event.pointerId !== drag?.pointer) return;
+        if (!(event.buttons & 1)) {
+          end();
+          return;
+        }
+        layout.x = event.clientX - drag.x;
+        layout.y = event.clientY - drag.y;
+        place();
+      },
+      { signal },
+    );
+    for (const name of ['pointerup', 'pointercancel', 'lostpointercapture'] as const)
+      handle.addEventListener(name, (event) => event.pointerId === drag?.pointer && end(), { signal });
+    addEventListener('blur', end, { signal });
+    addEventListener('resize', place, { signal });
+    signal.addEventListener('abort', end);
+    place();
+  }
+  return () => listening.abort();
+}
+
+function read(storageKey: string, movable: boolean): Layout {
+  try {
+    const { x, y, pinned } = Object(JSON.parse(localStorage.getItem(storageKey) ?? '{}')) as Record<string, unknown>;
+    const placed = movable && Number.isFinite(x) && Number.isFinite(y);
+    return { ...(placed && { x: x as number, y: y as number }), pinned: pinned === true };
+  } catch {
+    return {};
+  }
+}
