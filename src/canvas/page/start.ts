@@ -3,7 +3,7 @@
 
 import { installReskinChrome } from '../../chrome/page/chrome.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
-import { refreshShortcuts } from '../../chrome/page/shortcuts.ts';
+import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts';
 import { installDoubleClick } from './gestures/double-click.ts';
 import { installGestures } from './gestures/gesture.ts';
 import { begin } from './gestures/order.ts';
@@ -24,7 +24,7 @@ import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
   installDialogDismiss();
-  refreshShortcuts();
+  installKeyboardSettings();
   installReskinChrome();
   void installAppearance();
   installWorld();
