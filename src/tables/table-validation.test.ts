@@ -1,6 +1,7 @@
+import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { exampleMembers, exampleTable } from './example.ts';
-import { types } from './table.ts';
+import { types, type Value } from './table.ts';
 import { validateTable } from './table-validation.ts';
 
 type Draft = Record<string, unknown>;
@@ -199,4 +200,45 @@ test('sections form a tree of at most 32 levels', () => {
   ] as const;
   for (const [sections, expected] of cases)
     expect(refusal({ ...tableWith({ type: 'text' }), sections })).toBe(expected);
+});
+
+test('a table that passed once passes again unchanged', () => {
+  const columns = exampleTable(0).columns.slice(1);
+  const odd = fc.constantFrom<unknown>(
+    '',
+    null,
+    0,
+    true,
+    'x',
+    [],
+    ['x'],
+    {},
+    '2024-05-01T10:00+02:00',
+    '#aabbcc',
+    'record',
+  );
+  const keys = [...new Set(columns.flatMap((column) => Object.keys(column)))].filter((key) => key !== 'id');
+  const column = fc
+    .tuple(fc.constantFrom(...columns), fc.dictionary(fc.constantFrom(...keys), odd, { maxKeys: 2 }))
+    .map(([column, changes]) => ({ ...column, ...changes }));
+  const rowParts = ['sectionId', 'color', 'links', 'primaryCell', 'versions', 'audit'];
+  const row = fc.dictionary(fc.constantFrom(...rowParts), odd, { maxKeys: 1 });
+  const tables = fc.tuple(fc.uniqueArray(column, { selector: ({ id }) => id, maxLength: 5 }), row, odd);
+  fc.assert(
+    fc.property(tables, ([columns, row, value]) => {
+      const [example] = exampleTable(1).rows;
+      const ids = columns.map(({ id }) => id);
+      const values = Object.fromEntries(ids.map((id) => [id, example!.values[id]]));
+      if (ids[0]) values[ids[0]] = value as Value;
+      const table = {
+        name: 'T',
+        columns: [{ id: 'name', name: 'Name', type: 'text' }, ...columns],
+        rows: [{ id: 'r1', values, ...row }],
+      };
+      if (refusal(table) !== undefined) return;
+      const once = validateTable(table, exampleMembers);
+      expect(validateTable(once, exampleMembers)).toEqual(once);
+    }),
+    { numRuns: 2000 },
+  );
 });
