@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { apply as applyHosted, shared as sharedByHost } from '../host/patch.ts';
 import { apply, type Change, diff, shared } from './changes.ts';
-import type { Scene } from './scene.ts';
+import type { Records } from './scene-index.ts';
 import { board, drawing, item } from './small-scene.ts';
 
 const scene = () =>
@@ -10,7 +10,7 @@ const scene = () =>
 const on = (id: string, change: Partial<Change>): Change => ({ collection: 'items', id, ...change });
 const itemA = { ...item('a', { x: 1 }) };
 
-const text = ({ items }: Pick<Scene, 'items'>) => items.map(({ id, x }) => `${id}${x}`).join(' ');
+const text = ({ items }: Pick<Records, 'items'>) => items.map(({ id, x }) => `${id}${x}`).join(' ');
 
 test('changes apply where the board is still as they expect', () => {
   const cases: [string, Change[], string][] = [
@@ -26,7 +26,7 @@ test('changes apply where the board is still as they expect', () => {
     ],
     [
       'fields are guarded by their own value, not an inherited one',
-      [on('a', { set: { x: 5 }, expected: { x: { value: 1 }, toString: { absent: true } } })],
+      [on('a', { set: { x: 5 }, expected: { x: { value: 1 }, toString: { absent: true as const } } })],
       'a5 b2',
     ],
     ['an item with a drawing attached stays', [on('a', { remove: true, expectedObject: itemA })], 'a1 b2'],

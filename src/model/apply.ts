@@ -2,6 +2,7 @@
 // has moved on since, it is passed over, so that an undo or a late edit never overwrites the work of others.
 // Lists come from peers and journals too: everything in them is checked before use.
 
+import { idsOf, placesOf } from './ids.ts';
 import { type Collection, collections, type Scene } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
 
@@ -107,6 +108,7 @@ class ListInWork {
   #idsBefore: readonly string[] | undefined;
   #records: readonly (Fields | undefined)[];
   #isCopy = false;
+  #hasHoles = false;
   #searches = 0;
   #places: Map<unknown, number> | undefined;
   #idsRepeat = false;
@@ -131,7 +133,11 @@ class ListInWork {
   }
 
   each(visit: (record: Fields, place: number) => void): void {
-    for (const [place, record] of this.#records.entries()) if (record) visit(record, place);
+    // Not `entries()`, which takes ten times as long.
+    for (let place = 0; place < this.#records.length; place++) {
+      const record = this.#records[place];
+      if (record) visit(record, place);
+    }
   }
 
   add(record: Fields): number {
@@ -148,26 +154,47 @@ class ListInWork {
     const records = this.#copy();
     const id = records[place]!.id;
     records[place] = undefined;
+    this.#hasHoles = true;
     this.#places?.delete(id);
     // Drawings of old boards can share an id: then the next of them is found from now on.
     const next = this.#idsRepeat ? records.findIndex((record, at) => at > place && record?.id === id) : -1;
     if (next >= 0) this.#places?.set(id, next);
   }
 
-  /** Records that the order doesn't name go last. Answers whether any record has moved. */
+  /** Records that the order doesn't name go last. Answers whether any record has another place now. */
   sort(order: readonly string[]): boolean {
-    const ranks = new Map<unknown, number>(order.map((id, rank) => [id, rank]));
-    const rank = (record: Fields): number => ranks.get(record.id) ?? order.length;
-    const records = this.result();
-    if (records.every((record, at) => !at || rank(records[at - 1]!) <= rank(record))) return false;
-    this.#records = records.toSorted((a, b) => rank(a) - rank(b));
+    const hadHoles = this.#closeHoles();
+    const records = this.#records as readonly Fields[];
+    const ids = idsOf(records);
+    let places = placesOf(order, ids);
+    // An id that is listed twice counts where it is last.
+    if (places.includes(-1)) places = placesOf([...new Set(order.toReversed())].reverse(), ids);
+    if (places.every((place, rank) => place === rank)) return hadHoles;
+    const named = new Uint8Array(records.length);
+    const sorted: Fields[] = [];
+    for (const place of places) {
+      if (place < 0) continue;
+      sorted.push(records[place]!);
+      named[place] = 1;
+    }
+    if (sorted.length < records.length) sorted.push(...records.filter((_, place) => !named[place]));
+    this.#records = sorted;
     this.#isCopy = true;
     this.#places = undefined;
     return true;
   }
 
   result(): readonly Fields[] {
-    return this.#isCopy ? Object.freeze(this.#records.filter((record) => record !== undefined)) : this.#before;
+    this.#closeHoles();
+    return this.#isCopy ? Object.freeze(this.#records as readonly Fields[]) : this.#before;
+  }
+
+  #closeHoles(): boolean {
+    if (!this.#hasHoles) return false;
+    this.#records = this.#records.filter((record) => record !== undefined);
+    this.#hasHoles = false;
+    this.#places = undefined;
+    return true;
   }
 
   #copy(): (Fields | undefined)[] {
@@ -252,16 +279,4 @@ function listIn<V>(lists: Map<unknown, V[]>, key: unknown): V[] {
   let list = lists.get(key);
   if (!list) lists.set(key, (list = []));
   return list;
-}
-
-const idLists = new WeakMap<readonly object[], readonly string[]>();
-
-/** The ids of a collection in order. Undo steps are full of these lists, so those of one moment share one. */
-export function idsOf(records: readonly { readonly id?: unknown }[]): readonly string[] {
-  const known = idLists.get(records);
-  if (known) return known;
-  const ids = records.map((record) => record.id as string);
-  // Only a frozen list is certain to keep its ids.
-  if (Object.isFrozen(records)) idLists.set(records, ids);
-  return ids;
 }

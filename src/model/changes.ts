@@ -1,9 +1,10 @@
 // The difference between two moments of a board, as a list of changes that others can carry out, and the
 // guarded list that undoes an edit.
 
-import { type Applied, apply, type Change, idsOf } from './apply.ts';
+import { type Applied, apply, type Change } from './apply.ts';
+import { idsOf, placesOf } from './ids.ts';
 import { type Collection, collections, type Scene } from './scene.ts';
-import { own, type Shared, same, sameFields, shared } from './shared.ts';
+import { isShared, own, type Shared, same, sameFields, shared } from './shared.ts';
 
 export { type Applied, apply, type Change, type Shared, shared };
 
@@ -14,7 +15,7 @@ export const diff = (before: Shared, after: Shared): Change[] => differences(bef
 
 /** What undoes the step from one moment to another, as far as nobody has changed the same since. */
 export function reversal(before: Shared | Scene, after: Shared | Scene): Change[] {
-  const was = shared(before);
+  const was = shared(before, isShared(after) ? after : undefined);
   const is = shared(after, was);
   const guarded = differences(is, was).map(({ change, from }) => guard(change, from, is));
   for (const collection of collections) {
@@ -47,11 +48,13 @@ export const restore = (current: Shared, changes: readonly Change[]): Shared =>
  * which a guard written earlier would take for somebody's edit.
  */
 export function fitted(current: Shared, changes: readonly Change[]): readonly Change[] {
-  const ids = new Set(changes.flatMap((change) => (change.expectedObject ? change.id : [])));
-  if (!ids.size) return changes;
+  const guarded = changes.filter((change) => change.expectedObject);
+  if (!guarded.length) return changes;
   const records = new Map<Collection, ReadonlyMap<string, Fields>>();
-  for (const collection of collections)
-    records.set(collection, byId(current[collection].filter((record) => ids.has(record.id))));
+  for (const collection of collections) {
+    const ids = new Set(guarded.flatMap((change) => (change.collection === collection ? change.id : [])));
+    if (ids.size) records.set(collection, byId(current[collection].filter((record) => ids.has(record.id))));
+  }
   return changes.map((change) => {
     const now = records.get(change.collection)?.get(change.id);
     return now && change.expectedObject && sameFields(now, change.expectedObject)
@@ -75,7 +78,7 @@ function listDifferences(
   allBefore: readonly Identified[],
   allAfter: readonly Identified[],
 ): Difference[] {
-  // What is the same at both ends is left out first, so that one edit among thousands needs no lookups.
+  // What is the same at both ends is left out first.
   const shorter = Math.min(allBefore.length, allAfter.length);
   let start = 0;
   while (start < shorter && allBefore[start] === allAfter[start]) start++;
@@ -83,17 +86,15 @@ function listDifferences(
   while (end < shorter - start && allBefore.at(-1 - end) === allAfter.at(-1 - end)) end++;
   const before = allBefore.slice(start, allBefore.length - end);
   const after = allAfter.slice(start, allAfter.length - end);
-  if (before.length === after.length && before.every((record, place) => record.id === after[place]!.id))
-    return after.flatMap((record, place) => difference(collection, before[place], record));
 
-  const [were, are] = [byId(before), byId(after)];
-  const removed = before.filter((record) => !are.has(record.id));
-  const kept = before.filter((record) => are.has(record.id));
-  const keptNow = after.filter((record) => were.has(record.id));
-  const moved = kept.some((record, place) => record.id !== keptNow[place]?.id);
+  const places = placesOf(idsOf(after), idsOf(before));
+  const kept = places.filter((place) => place >= 0);
+  const stays = new Set(kept);
+  const removed = kept.length < before.length ? before.filter((_, place) => !stays.has(place)) : [];
+  const moved = kept.some((place, at) => at && place < kept[at - 1]!);
   return [
     ...removed.map((from) => ({ change: { collection, id: from.id, remove: true as const }, from })),
-    ...after.flatMap((record) => difference(collection, were.get(record.id), record)),
+    ...after.flatMap((record, at) => difference(collection, before[places[at]!], record)),
     ...(moved ? [{ change: { collection, id: 'order', order: idsOf(allAfter) } }] : []),
   ];
 }

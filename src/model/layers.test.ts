@@ -91,12 +91,27 @@ test('an automatic layer is named after its item, within what a name may hold', 
   );
 });
 
-test('ordering the layers a second time changes nothing', () => {
+test('after any edit layers and items are in order again, and ordering them twice changes nothing', () => {
   fc.assert(
     fc.property(randomScene, randomEdits, (scene, edits) => {
       makeEdits(normalizeLayers(scene), edits, 'new');
       const once = structuredClone(normalizeLayers(scene));
       assert.deepEqual(normalizeLayers(scene), once);
+
+      const places = new Map(once.layers.map(({ id }, place) => [id, place]));
+      const stacked = once.items.map(({ layerId }) => places.get(layerId!)!);
+      assert.deepEqual(
+        stacked,
+        stacked.toSorted((a, b) => a - b),
+      );
+      const walk = (parentId?: string): string[] =>
+        once.layers.flatMap((layer) =>
+          (layer.parentId ?? undefined) === parentId ? [layer.id, ...walk(layer.id)] : [],
+        );
+      assert.deepEqual(walk(), [...places.keys()]);
+      for (const layer of once.layers.filter(({ auto, owner }) => auto && owner))
+        for (const on of once.items.filter(({ layerId }) => layerId === layer.id))
+          assert.deepEqual([layer.owner, layer.name], [on.id, on.name.slice(0, 200) || 'Reference']);
     }),
   );
 });

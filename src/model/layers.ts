@@ -4,9 +4,10 @@
 import { type Item, type Layer, limits, type Scene } from './scene.ts';
 import { chain, listsBy, type Records, sceneIndex } from './scene-index.ts';
 
-/** Puts layers and items in order. It changes nothing when they are. */
+/** Puts layers and items in order. It runs around every edit, and mostly finds that they are. */
 export function normalizeLayers(scene: Scene): Scene {
   scene.layers ??= [];
+  if (isInOrder(scene)) return scene;
   const byId = new Map(scene.layers.map((layer) => [layer.id, layer]));
   const used = new Set<Layer>();
   for (const item of scene.items) {
@@ -30,6 +31,23 @@ export function normalizeLayers(scene: Scene): Scene {
   if (scene.items.some((item, at) => at && place(scene.items[at - 1]!) > place(item)))
     scene.items.sort((a, b) => place(a) - place(b));
   return scene;
+}
+
+/** One walk along both lists. It may answer no where there is nothing to do. */
+function isInOrder({ items, layers }: Scene): boolean {
+  const around: Layer[] = [];
+  let next = 0;
+  for (const layer of layers) {
+    while (around.length && around.at(-1)!.id !== layer.parentId) around.pop();
+    if (!around.length && layer.parentId) return false;
+    around.push(layer);
+
+    const first = next;
+    for (let item = items[next]; item?.layerId === layer.id; item = items[++next])
+      if (layer.auto && (layer.owner !== item.id || layer.name !== layerName(item.name))) return false;
+    if (layer.auto && next === first) return false;
+  }
+  return next === items.length;
 }
 
 /** Names of files can be longer than those of layers may be. */

@@ -1,6 +1,7 @@
 // The part of a scene that is compared, sent to others and undone. What only this computer keeps (players,
 // PDF pages, camera) is left out.
 
+import { idsOf, placesOf } from './ids.ts';
 import type { Annotation, Collection, Group, Item, Layer, Scene } from './scene.ts';
 import { collections } from './scene.ts';
 
@@ -30,14 +31,22 @@ export const shared = (scene: Shared | Scene, last?: Shared): Shared => project(
 
 export const sharedWithStills = (scene: Shared | Scene): Shared => project(scene, undefined, staysHere);
 
+/** What was made here, and what it leaves out: it needs no second look. */
+const made = new WeakMap<object, Leaves>();
+
+export const isShared = (scene: Shared | Scene): scene is Shared => made.get(scene) === staysOnPage;
+
 function project(scene: Shared | Scene, last: Shared | undefined, leaves: Leaves): Shared {
+  if (made.get(scene) === leaves) return scene as Shared;
   const lists = collections.map((collection) => {
     const before: readonly Fields[] | undefined = last?.[collection];
     const now: readonly Fields[] = scene[collection] ?? [];
     return [collection, before === now ? now : projectList(collection, now, before, leaves)] as const;
   });
   if (last && lists.every(([collection, list]) => list === last[collection])) return last;
-  return { version: 1, ...(Object.fromEntries(lists) as unknown as Omit<Shared, 'version'>) };
+  const projected = { version: 1, ...Object.fromEntries(lists) } as unknown as Shared;
+  made.set(projected, leaves);
+  return projected;
 }
 
 function projectList(
@@ -46,22 +55,10 @@ function projectList(
   last: readonly Fields[] = [],
   leaves: Leaves,
 ): readonly Fields[] {
-  // Both lists are walked side by side. Records that were passed over are found again in `passed`.
-  const passed = new Map<unknown, Fields>();
-  let at = 0;
-  const lastOf = (id: unknown): Fields | undefined => {
-    if (last[at]?.id === id) return last[at++];
-    if (passed.has(id)) return passed.get(id);
-    while (at < last.length) {
-      const record = last[at++]!;
-      if (record.id === id) return record;
-      passed.set(record.id, record);
-    }
-    return undefined;
-  };
+  const places = placesOf(idsOf(records), idsOf(last));
   let changed = records.length !== last.length;
   const projected = records.map((record, place) => {
-    const before = lastOf(record.id);
+    const before = last[places[place]!];
     const now = before && isUnchanged(collection, record, before, leaves) ? before : strip(collection, record, leaves);
     if (now !== last[place]) changed = true;
     return now;
