@@ -21,6 +21,7 @@ const folder = resolve(dirname(fileURLToPath(import.meta.url)), '../src/canvas/p
 declare const boardStart: typeof import('../src/canvas/page/start.ts');
 declare const boardScene: typeof import('../src/canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../src/canvas/page/board/edits.ts');
+declare const boardCamera: typeof import('../src/canvas/page/board/camera.ts');
 declare const boardLaw: typeof import('../src/model/scene-validation.ts');
 declare const refused: string[];
 
@@ -35,6 +36,7 @@ export async function openBoard(
       boardStart: join(folder, 'start.ts'),
       boardScene: join(folder, 'board/scene.ts'),
       boardEdits: join(folder, 'board/edits.ts'),
+      boardCamera: join(folder, 'board/camera.ts'),
       boardLaw: join(folder, '../../model/scene-validation.ts'),
       ...modules,
     },
@@ -57,7 +59,10 @@ export async function openBoard(
 }
 
 export const showBoard = (page: Page, records: Partial<Scene>): Promise<void> =>
-  page.evaluate((scene) => boardScene.replaceScene(scene, 'Board'), board(records));
+  page.evaluate((scene) => {
+    boardScene.replaceScene(scene, 'Board');
+    boardCamera.applyCamera();
+  }, board(records));
 
 function emptyCore(): void {
   const answer = (name: string) => (name.startsWith('on') ? () => () => {} : async () => ({ ok: true, value: null }));

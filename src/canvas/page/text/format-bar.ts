@@ -1,12 +1,14 @@
 // The bar that floats beside a note or a canvas text and styles it.
 
-import { fonts } from '../../../model/scene.ts';
+import { turnedBounds } from '../../../model/rotation.ts';
+import { fonts, type Rect } from '../../../model/scene.ts';
 import { answers } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { seenBounds } from '../../strokes.ts';
 import {
   type BoardText,
   fontSize,
@@ -17,11 +19,11 @@ import {
   textColor,
   textRoles,
 } from '../../text-style.ts';
-import { cameraMoved } from '../board/camera.ts';
+import { camera, cameraMoved, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
-import { nodes } from '../view/items.ts';
+import { pickColor } from '../view/pick-color.ts';
 import { chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
 import { editTextLink } from './link-dialog.ts';
 import { boardTextStyles, roleName } from './text-styles.ts';
@@ -157,12 +159,12 @@ export function positionTextFormat(): void {
 }
 
 function measure(): void {
-  const box = shownText()?.getBoundingClientRect();
+  const box = shownText();
   const { width, height } = barElement().getBoundingClientRect();
   const rail = document.getElementById('toolbox')?.getBoundingClientRect();
   place = box && {
-    x: Math.max((rail?.width ? rail.right : 58) + 8, Math.min(box.left, innerWidth - width - 10)),
-    y: clamp(box.top >= height + 12 ? box.top - height - 8 : box.bottom + 8, innerHeight - height),
+    x: Math.max((rail?.width ? rail.right : 58) + 8, Math.min(box.x, innerWidth - width - 10)),
+    y: clamp(box.y >= height + 12 ? box.y - height - 8 : box.y + box.h + 8, innerHeight - height),
   };
 }
 
@@ -179,10 +181,18 @@ function moveTo(x: number, y: number): void {
   style.top = `${y}px`;
 }
 
-function shownText(): Element | null | undefined {
-  if (!targetId) return undefined;
-  if (typing?.record.id === targetId) return typing.editor;
-  return nodes.get(targetId) ?? document.querySelector(`#world [data-drawing="${CSS.escape(targetId)}"]`);
+/** Where the text is seen in the window, if it is still there. */
+function shownText(): Rect | undefined {
+  const text = target();
+  if (!text) return undefined;
+  const { x, y, w, h } = isNote(text)
+    ? turnedBounds(text, text.rotation)
+    : seenBounds(
+        text,
+        scene.items.find(({ id }) => id === text.parent),
+      );
+  const at = camera();
+  return { x: viewport.x + at.x + x * at.z, y: viewport.y + at.y + y * at.z, w: w * at.z, h: h * at.z };
 }
 
 function dragByHand(grip: HTMLElement): void {
@@ -202,6 +212,7 @@ function dragByHand(grip: HTMLElement): void {
 export function installTextFormat(): void {
   const bar = barElement();
   companions.add('#text-format');
+  companions.add('.color-picker');
   control('[data-style=textRole]').append(...textRoles.map((role) => make('option', { value: role }, roleName(role))));
   control('[data-style=fontFamily]').append(...fonts.map((font) => make('option', {}, font)));
   dragByHand(control('.grip'));
@@ -213,6 +224,10 @@ export function installTextFormat(): void {
   bar.addEventListener(
     'click',
     run((event: Event) => {
+      if (event.target instanceof HTMLInputElement && event.target.type === 'color') {
+        event.preventDefault();
+        pickColor(event.target);
+      }
       const button = (event.target as Element).closest<HTMLElement>(
         'button[data-toggle], [data-align], [data-command]',
       );

@@ -29,21 +29,21 @@ export function editTextLink(text: BoardText): void {
   };
   complain(false);
   dialog.querySelector('form')!.onsubmit = (event) => {
-    const address = url.value.trim();
-    if (storableLink(address)) return;
     event.preventDefault();
-    complain(true);
-    url.focus();
-  };
-  // After it has closed: until then the text can't have the focus.
-  dialog.onclose = () => {
-    if (dialog.returnValue !== 'save' || !mayFormat(text)) return;
     const address = url.value.trim();
+    complain(!storableLink(address));
+    if (!error.hidden) {
+      url.focus();
+      return;
+    }
+    // Until it has closed the text can't have the focus.
+    dialog.close('save');
+    if (!mayFormat(text)) return;
     const shown = linkLabel(label.value, address);
-    if (editorOf(text)) editorOf(text)!._link(link.start, link.end, shown, address);
+    const open = editorOf(text);
+    if (open) open._link(link.start, link.end, shown, address);
     else edit(() => putLink(text, link, shown, address));
   };
-  dialog.returnValue = 'cancel';
   dialog.showModal();
 }
 

@@ -30,8 +30,7 @@ export function boardTextStyles(): void {
 
   const dialog = dialogElement()!;
   dialog.querySelector('.text-style-rows')!.replaceChildren(...rows.map((row) => row.element));
-  dialog.onclose = () => {
-    if (dialog.returnValue !== 'apply') return;
+  dialog.querySelector('form')!.onsubmit = () => {
     const styles = Object.fromEntries(rows.map(({ role, style }) => [role, style()])) as Record<TextRole, RoleStyle>;
     edit(() =>
       applyRoleStyles(
@@ -40,7 +39,6 @@ export function boardTextStyles(): void {
       ),
     );
   };
-  dialog.returnValue = 'cancel';
   dialog.showModal();
 }
 

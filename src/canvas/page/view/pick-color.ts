@@ -1,0 +1,32 @@
+// Colour inputs of the board's page open our own picker, with the pictures and the colour library of the board.
+
+import { openColorPicker } from '../../../chrome/page/color-picker.ts';
+import type { Item } from '../../../model/scene.ts';
+import { assets, scene } from '../board/scene.ts';
+import { selected } from '../board/selection.ts';
+
+/** The input then changes as if the user had used the browser's own picker: "change" once the choice rests. */
+export function pickColor(input: HTMLInputElement): void {
+  let resting = 0;
+  const tell = (type: string): unknown => input.dispatchEvent(new Event(type, { bubbles: true }));
+  openColorPicker(
+    input,
+    input.value,
+    (color) => {
+      input.value = color;
+      tell('input');
+      clearTimeout(resting);
+      resting = window.setTimeout(tell, 300, 'change');
+    },
+    () => pictures(() => true),
+    () => pictures(({ id }) => selected.has(id)),
+    scene.colorLibraryId,
+  );
+}
+
+/** The addresses of at most fifty pictures. */
+const pictures = (isWanted: (item: Item) => boolean): string[] =>
+  scene.items
+    .filter((item) => item.type === 'image' && isWanted(item))
+    .slice(0, 50)
+    .flatMap(({ assetId }) => assets.get(assetId ?? '')?.url ?? []);
