@@ -22,7 +22,7 @@ export function installRecentBoards({ list, open }: RecentBoards): () => Promise
     if (boards) tabs.replaceChildren(...boards.map(tab), untitled);
   }
   function tab({ id, name }: RecentBoard): HTMLButtonElement {
-    const button = make('button', { type: 'button', title: `Open ${name}` }, make('span', {}, name));
+    const button = make('button', { type: 'button', title: `Open ${name}` }, make('span', { dir: 'auto' }, name));
     button.addEventListener(
       'click',
       run(async () => {

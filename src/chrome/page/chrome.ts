@@ -1,6 +1,7 @@
 // Puts the window's bars and menus to work. What they do is done by the page's own buttons, which they press.
 
 import { installColorModeSwitch } from './color-mode-switch.ts';
+import { installMemoryMeter } from './memory-meter.ts';
 import { installMenuKeys } from './menu-keys.ts';
 import { installMenus } from './menus.ts';
 import { installRailOverflow } from './rail-overflow.ts';
@@ -13,5 +14,6 @@ export function installReskinChrome(): void {
   installColorModeSwitch();
   installMenus();
   installMenuKeys();
+  installMemoryMeter();
   installRailOverflow();
 }
