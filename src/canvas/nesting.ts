@@ -1,7 +1,44 @@
-// Groups within groups: how deep they go, and trees that edits from two sides have left broken.
+// Groups within groups: dragging one into another or out of it, and trees that edits from two sides have left
+// broken.
 
 import type { Shared } from '../model/changes.ts';
-import type { Group } from '../model/scene.ts';
+import { innermost, type Region } from '../model/group-drop.ts';
+import { levels } from '../model/grouping.ts';
+import { ancestors } from '../model/layout.ts';
+import { type Group, limits, type Point, type Scene } from '../model/scene.ts';
+import { chain, type Records, sceneIndex, withSceneIndex } from '../model/scene-index.ts';
+
+/** The group that would take the moving ones if they were let go here, or null for the board itself. */
+export const nestingTarget = (
+  scene: Records,
+  regions: readonly Region[],
+  { x, y }: Readonly<Point>,
+  movingIds: Iterable<string>,
+): string | null =>
+  withSceneIndex(scene, () => {
+    const moving = new Set(movingIds);
+    const takes = (region: Region): boolean =>
+      x >= region.x &&
+      x <= region.x + region.w &&
+      y >= region.y &&
+      y <= region.y + region.h &&
+      !ancestors(scene, region.id).some((group) => group.locked || moving.has(group.id));
+    return innermost(scene, regions.filter(takes));
+  });
+
+/** Puts the groups into another, or on the board itself. Those that would lie too deep stay; it answers whether any did. */
+export function nestGroups(scene: Scene, ids: Iterable<string>, targetId: string | null): boolean {
+  const { groupById } = sceneIndex(scene);
+  const above = chain(groupById, targetId);
+  let anyStayed = false;
+  for (const id of new Set(ids)) {
+    const group = groupById.get(id);
+    if (!group || above.includes(group)) continue;
+    if (above.length + levels(scene, group) > limits.levels) anyStayed = true;
+    else if ((group.parentId || null) !== targetId) group.parentId = targetId;
+  }
+  return anyStayed;
+}
 
 /**
  * The board without links to groups that are gone, and without groups that contain themselves. Answers the

@@ -75,10 +75,15 @@ export const groupDropTarget = (
         !ancestors(scene, id).some((above) => above.locked)
       );
     };
-    const depth = ({ id }: Region) => ancestors(scene, id).length;
-    const [best] = regions.filter(takes).toSorted((a, b) => depth(b) - depth(a) || a.w * a.h - b.w * b.h);
-    return best?.id ?? null;
+    return innermost(scene, regions.filter(takes));
   });
+
+/** The group that lies within most others, and of those the smallest. */
+export function innermost(scene: Records, regions: readonly Region[]): string | null {
+  const depth = ({ id }: Region) => ancestors(scene, id).length;
+  const [best] = regions.toSorted((a, b) => depth(b) - depth(a) || a.w * a.h - b.w * b.h);
+  return best?.id ?? null;
+}
 
 /** Puts the dragged objects into a group. Answers whether that changed anything. */
 export function dropIntoGroup(scene: Scene, id: string, itemIds: Ids, annotationIds: Ids): boolean {
