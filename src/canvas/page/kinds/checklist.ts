@@ -101,8 +101,11 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
   }
 
   function paint(): void {
-    element.style.backgroundColor = item.noteColor ?? noteColor;
     const { style } = container;
+    const card = item.noteColor ?? noteColor;
+    element.style.backgroundColor = card;
+    // Ticks are cut out of their circle.
+    style.setProperty('--card', card);
     style.color = item.color ?? noteInk;
     style.fontFamily = fontStack(item.fontFamily);
     style.fontSize = `${fontSize(item)}px`;

@@ -100,6 +100,14 @@ describe('a sticky note', () => {
     expect(await page.evaluate(() => [tools.tool, document.querySelectorAll('.note').length])).toEqual(['select', 1]);
   });
 
+  test('at the edge of the window is written in without moving the board', async () => {
+    await showBoard(page, { items: [note({ y: 880, text: 'One' })] });
+    await edit();
+    for (const _ of 'lines') await keys.press('Enter');
+    await keys.press('Escape');
+    expect(await page.evaluate(() => document.getElementById('viewport')!.scrollTop)).toBe(0);
+  });
+
   test('has ink that can be read on its card', async () => {
     const inks: string[] = [];
     for (const noteColor of ['#1d3557', '#e8d9aa']) {
