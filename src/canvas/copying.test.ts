@@ -13,7 +13,7 @@ function copiesOf(line: string, selected: string) {
     new Set(selected.split(' ').flatMap((part) => (part.startsWith(kind) ? part.slice(kind.length) : [])));
   let next = 0;
   const answer = duplicate(
-    board,
+    copied,
     { items: ids(''), groups: ids('#'), annotations: ids('~') },
     () => 'ABCDEFG'[next++]!,
   );
