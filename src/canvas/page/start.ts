@@ -3,7 +3,10 @@
 
 import { installReskinChrome } from '../../chrome/page/chrome.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
+import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
 import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts';
+import { panelLayout } from '../../chrome/page/panel-layout.ts';
+import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
 import { installDoubleClick } from './gestures/double-click.ts';
 import { installGestures } from './gestures/gesture.ts';
 import { begin } from './gestures/order.ts';
@@ -23,7 +26,9 @@ import { installSelectionTransform } from './view/selection-frame.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
+  installFloatingHeaderDrag();
   installDialogDismiss();
+  installWindowButtons();
   installKeyboardSettings();
   installReskinChrome();
   void installAppearance();
@@ -37,6 +42,8 @@ export function start(): void {
   installHandles();
   installSelectionTransform();
   installTextFormat();
+  const rail = document.getElementById('toolbox')!;
+  panelLayout(rail, rail, 'tools');
   installToolbox();
   installStatus();
   installGestures(viewportElement(), begin);

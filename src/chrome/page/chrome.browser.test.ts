@@ -83,7 +83,7 @@ test('the colour switch asks for the mode of the same family, the menu for any',
   expect(await page.getAttribute('#color-mode-toggle', 'title')).toBe('Switch to Warm Light');
   await page.click('#color-mode-toggle');
   await page.click('#color-mode-choices');
-  expect(await focused()).toBe('Warm Dark');
+  await expect.poll(focused).toBe('Warm Dark');
   await page.click('text=Cool Dark');
   expect((await heard()).filter((id) => id.includes('light') || id.includes('dark'))).toEqual(['warm-light', 'dark']);
 });
