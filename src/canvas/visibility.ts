@@ -2,30 +2,30 @@
 // Groups that are merely folded hide their members too; `layerSuppressed` leaves those out.
 
 import { layerAncestors } from '../model/layers.ts';
+import { ancestors } from '../model/layout.ts';
 import type { Annotation, Item } from '../model/scene.ts';
-import { chain, type Records, sceneIndex } from '../model/scene-index.ts';
+import { type Records, sceneIndex } from '../model/scene-index.ts';
 
 /** One layer or one group shown alone, in this window only. */
 export type Solo = { soloLayer?: string; soloGroup?: string };
 
 /** Locked itself, or through the item it is attached to, a layer or a group around it. */
 export function itemLocked(scene: Records, record: Item | Annotation | undefined): boolean {
-  const index = sceneIndex(scene);
   const seen = new Set<unknown>();
   let at: Item | Annotation | undefined = record;
   while (at && !seen.has(at)) {
     seen.add(at);
     if (at.locked) return true;
     if ('layerId' in at && layerAncestors(scene, at.layerId).some((layer) => layer.locked)) return true;
-    if (chain(index.groupById, at.groupId).some((group) => group.locked)) return true;
-    at = 'parent' in at && at.parent ? index.itemById.get(at.parent) : undefined;
+    if (ancestors(scene, at.groupId).some((group) => group.locked)) return true;
+    at = 'parent' in at && at.parent ? sceneIndex(scene).itemById.get(at.parent) : undefined;
   }
   return false;
 }
 
 /** Hidden by a group that is switched off, by solo, or by a layer that is switched off. */
 export function layerSuppressed(scene: Records, item: Item, { soloLayer, soloGroup }: Solo): boolean {
-  const groups = chain(sceneIndex(scene).groupById, item.groupId);
+  const groups = ancestors(scene, item.groupId);
   if (groups.some((group) => group.visible === false)) return true;
   if (soloGroup && !groups.some((group) => group.id === soloGroup)) return true;
   const layers = layerAncestors(scene, item.layerId);
@@ -34,8 +34,5 @@ export function layerSuppressed(scene: Records, item: Item, { soloLayer, soloGro
 }
 
 export function isHidden(scene: Records, item: Item, solo: Solo): boolean {
-  return (
-    layerSuppressed(scene, item, solo) ||
-    chain(sceneIndex(scene).groupById, item.groupId).some((group) => group.collapsed)
-  );
+  return layerSuppressed(scene, item, solo) || ancestors(scene, item.groupId).some((group) => group.collapsed);
 }

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { Layer, Scene } from '../model/scene.ts';
+import { board, drawing, group, item } from '../model/small-scene.ts';
+import { isHidden, itemLocked, layerSuppressed } from './visibility.ts';
+
+const layer = (id: string, fields: Partial<Layer> = {}): Layer => ({ id, name: id, ...fields });
+
+/** Item a lies on layer l within layer k, and in group h within group g; s is drawn on it. */
+const scene = (change: Partial<Record<'a' | 'g' | 'h' | 'k' | 'l' | 's', object>> = {}): Scene =>
+  board({
+    items: [item('a', { layerId: 'l', groupId: 'h', ...change.a })],
+    annotations: [drawing('s', { parent: 'a', ...change.s })],
+    groups: [group('g', change.g), group('h', { parentId: 'g', ...change.h })],
+    layers: [layer('k', change.k), layer('l', { parentId: 'k', ...change.l })],
+  });
+
+test('locks reach down from layers, groups and items', () => {
+  const cases = [
+    [{}, ''],
+    [{ s: { locked: true } }, 's'],
+    ...(['a', 'g', 'h', 'k', 'l'] as const).map((id) => [{ [id]: { locked: true } }, 'as'] as const),
+  ] as const;
+  for (const [change, locked] of cases) {
+    const { items, annotations, ...others } = scene(change);
+    const all = { items, annotations, ...others };
+    const found = [...items, ...annotations].filter((record) => itemLocked(all, record)).map(({ id }) => id);
+    assert.equal(found.join(''), locked, JSON.stringify(change));
+  }
+  assert.equal(itemLocked(scene(), undefined), false);
+});
+
+test('an item is hidden by what lies around it and by what is shown alone', () => {
+  const off = { visible: false };
+  const cases = [
+    [{}, {}, 'shown'],
+    [{ k: off }, {}, 'suppressed'],
+    [{ g: off }, {}, 'suppressed'],
+    [{ g: { collapsed: true } }, {}, 'hidden'],
+    [{}, { soloGroup: 'g' }, 'shown'],
+    [{}, { soloGroup: 'x' }, 'suppressed'],
+    [{ l: off }, { soloLayer: 'k' }, 'shown'],
+    [{}, { soloLayer: 'x' }, 'suppressed'],
+    [{ g: off }, { soloLayer: 'k' }, 'suppressed'],
+  ] as const;
+  for (const [change, solo, expected] of cases) {
+    const all = scene(change);
+    const [a] = all.items;
+    const found = layerSuppressed(all, a!, solo) ? 'suppressed' : isHidden(all, a!, solo) ? 'hidden' : 'shown';
+    assert.equal(found, expected, JSON.stringify([change, solo]));
+  }
+});
