@@ -1,4 +1,5 @@
 // How the board looks to this user: the colour mode, the file names under assets, and snapping to the grid.
+// Colours are chosen in our own picker, whichever field asks for one.
 // The core keeps the colour mode for all windows; the rest is this page's own.
 
 import { type ColorMode, colorMode, colorModes, isColorMode, isDark } from '../../../chrome/color-modes.ts';
@@ -6,6 +7,7 @@ import { colorModeTransition } from '../../../chrome/page/color-mode-transition.
 import type { Preferences } from '../../../model/preferences.ts';
 import { toast } from '../../../page/toast.ts';
 import { looksChanged, prefs, storePreferences } from '../board/preferences.ts';
+import { pickColor } from '../view/pick-color.ts';
 
 export async function installAppearance(): Promise<void> {
   const names = document.getElementById('filename-mode') as HTMLSelectElement;
@@ -23,6 +25,8 @@ export async function installAppearance(): Promise<void> {
   looksChanged.hear(paint);
   paint();
 
+  addEventListener('click', openPicker, true);
+
   const fade = colorModeTransition();
   document.addEventListener('color-mode-request', ({ detail: mode }) => {
     if (!isColorMode(mode)) return;
@@ -36,6 +40,15 @@ export async function installAppearance(): Promise<void> {
   const stored = await board.theme().catch(() => null);
   if (stored && typeof stored === 'object') storePreferences({ theme: { name: prefs.theme.name, ...stored } });
   await applyColors();
+}
+
+/** In place of the browser's own picker. The bar that formats texts opens ours by itself. */
+function openPicker(event: MouseEvent): void {
+  const { target } = event;
+  if (!(target instanceof HTMLInputElement) || target.type !== 'color' || target.closest('#text-format')) return;
+  event.preventDefault();
+  event.stopPropagation();
+  pickColor(target);
 }
 
 /** Resolves when every window shows the colours. */
