@@ -1,6 +1,7 @@
 // The dialog for the board's heading, subheading and body styles, applied to all texts that follow them.
 
 import { type Font, fonts } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
 import { make } from '../../../page/elements.ts';
 import { applyRoleStyles, boardTexts, type RoleStyle, roleStyles, type TextRole, textRoles } from '../../text-style.ts';
 import { requireEdit } from '../board/access.ts';
@@ -32,12 +33,10 @@ export function boardTextStyles(): void {
   dialog.querySelector('.text-style-rows')!.replaceChildren(...rows.map((row) => row.element));
   dialog.querySelector('form')!.onsubmit = () => {
     const styles = Object.fromEntries(rows.map(({ role, style }) => [role, style()])) as Record<TextRole, RoleStyle>;
-    edit(() =>
-      applyRoleStyles(
-        boardTexts(scene).filter((text) => !itemLocked(text)),
-        styles,
-      ),
-    );
+    edit(() => {
+      const texts = withSceneIndex(scene, () => boardTexts(scene).filter((text) => !itemLocked(text)));
+      applyRoleStyles(texts, styles);
+    });
   };
   dialog.showModal();
 }
