@@ -2,6 +2,7 @@
 
 import { selectionUnits } from './arrange.ts';
 import { ancestors, annotationBounds, bounds, descendantGroups, padding, topGroups } from './layout.ts';
+import { requireRoom } from './room.ts';
 import { type Group, limits, type Scene } from './scene.ts';
 import { chain, sceneIndex, withSceneIndex } from './scene-index.ts';
 
@@ -52,7 +53,7 @@ export function createGroup(
   const above = chain(groupById, parentId).length;
   if (above + 1 + Math.max(0, ...groups.map((group) => levels(scene, group))) > limits.levels)
     throw new Error('Groups support up to 32 nesting levels.');
-  if ((scene.groups?.length ?? 0) >= limits.groups) throw new Error('A board holds at most 5000 groups.');
+  requireRoom(scene, { groups: 1 });
 
   const { x, y } = bounds([...units.map((unit) => unit.rect), ...drawings.map(annotationBounds)]);
   const group: Group = {
