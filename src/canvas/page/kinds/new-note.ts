@@ -1,7 +1,8 @@
 // New sticky notes and checklists.
 
 import type { Shared } from '../../../model/changes.ts';
-import { type Item, limits, type Rect } from '../../../model/scene.ts';
+import { requireRoom } from '../../../model/room.ts';
+import type { Item, Rect } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { noteAbout } from '../../placing.ts';
@@ -34,7 +35,7 @@ export function createChecklist(rect: Rect, before: Shared = beginEdit()): Item 
 const box = ({ x, y, w, h }: Rect): Rect => ({ x, y, w, h });
 
 function add(fields: Rect & Pick<Item, 'name'> & Partial<Item>, before: Shared): Item {
-  if (scene.items.length >= limits.items) throw new Error('This scene is too large to open.');
+  requireRoom(scene, { items: 1 });
   const item: Item = { id: uid(), type: 'note', ...fields, noteColor: prefs.noteColor, locked: false };
   scene.items.push(item);
   commit(before);
