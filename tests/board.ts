@@ -46,6 +46,7 @@ export class BoardPage {
     await this.page.evaluate((given) => {
       const scene = typeof given === 'string' ? notation.scene(given) : { ...notation.scene(''), ...given };
       boardScene.replaceScene(scene, 'Board');
+      boardCamera.applyCamera();
     }, board);
     await this.frame();
   }
@@ -97,12 +98,17 @@ export class BoardPage {
   }
 }
 
-export async function openBoard(): Promise<BoardPage> {
-  const page = await openPage(import.meta.url, modules, {
-    markup: await pageMarkup('board'),
-    style: '../src/canvas/page/board.css',
-    before: standInBridge,
-  });
+/** More modules for a test to reach, by paths from this folder. */
+export async function openBoard(more: Record<string, string> = {}): Promise<BoardPage> {
+  const page = await openPage(
+    import.meta.url,
+    { ...modules, ...more },
+    {
+      markup: await pageMarkup('board'),
+      style: '../src/canvas/page/board.css',
+      before: standInBridge,
+    },
+  );
   const board = new BoardPage(page);
   await page.evaluate(() => {
     pageStart.start();

@@ -7,7 +7,7 @@ import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
 import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
-import { installDoubleClick } from './gestures/double-click.ts';
+import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
 import { installGestures } from './gestures/gesture.ts';
 import { begin } from './gestures/order.ts';
 import { installWheel } from './gestures/wheel.ts';
@@ -17,6 +17,7 @@ import { note } from './kinds/note.ts';
 import { installAppearance } from './panels/appearance.ts';
 import { installStatus } from './panels/status.ts';
 import { installToolbox } from './panels/toolbox.ts';
+import { editTextAt } from './text/canvas-text.ts';
 import { installTextFormat } from './text/format-bar.ts';
 import { installLockedAlphaHit } from './view/alpha-hit.ts';
 import { installHandles } from './view/handles.ts';
@@ -49,4 +50,5 @@ export function start(): void {
   installGestures(viewportElement(), begin);
   installWheel(viewportElement());
   installDoubleClick(viewportElement());
+  doubleClicks.add(editTextAt);
 }

@@ -5,6 +5,7 @@ import { scene } from '../board/scene.ts';
 import { selected, setSelection, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { raise } from '../commands/stacking.ts';
+import { noteText } from '../kinds/note.ts';
 import type { Start } from './gesture.ts';
 import { moveSelection } from './move-items.ts';
 
@@ -31,6 +32,7 @@ export const selectItem: Start = (press) => {
       commit(before);
       setSelection([item.id]);
       updateSelection();
+      if (press.on === 'note') noteText(item.id)?._edit(press.event);
     },
   });
 };

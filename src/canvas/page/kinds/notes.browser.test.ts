@@ -1,5 +1,5 @@
-import { beforeEach, describe, expect, test } from 'vitest';
-import { openBoard, showBoard } from '../../../../tests/board-page.ts';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import type { Item } from '../../../model/scene.ts';
 import { item } from '../../../model/small-scene.ts';
 
@@ -12,17 +12,20 @@ declare const notes: typeof import('./note.ts');
 declare const newNotes: typeof import('./new-note.ts');
 declare const typing: typeof import('../text/typing.ts');
 
-const page = await openBoard(import.meta.url, {
-  scene: '../board/scene.ts',
-  steps: '../board/steps.ts',
-  undoing: '../board/history.ts',
-  tools: '../board/tool.ts',
-  access: '../board/access.ts',
-  notes: './note.ts',
-  newNotes: './new-note.ts',
-  typing: '../text/typing.ts',
+const board = await openBoard({
+  scene: '../src/canvas/page/board/scene.ts',
+  steps: '../src/canvas/page/board/steps.ts',
+  undoing: '../src/canvas/page/board/history.ts',
+  tools: '../src/canvas/page/board/tool.ts',
+  access: '../src/canvas/page/board/access.ts',
+  notes: '../src/canvas/page/kinds/note.ts',
+  newNotes: '../src/canvas/page/kinds/new-note.ts',
+  typing: '../src/canvas/page/text/typing.ts',
 });
+const { page } = board;
 const keys = page.keyboard;
+
+afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
 const note = (fields: Partial<Item>): Item =>
   item('a', { type: 'note', name: 'Note', x: 300, y: 200, w: 300, h: 200, ...fields });
@@ -34,7 +37,7 @@ beforeEach(() => page.evaluate(() => access.setAccess(undefined)));
 
 describe('a sticky note', () => {
   test('is written in as one step, named after its first line, and hands the tool back', async () => {
-    await showBoard(page, { items: [note({ text: 'One' })] });
+    await board.show({ items: [note({ text: 'One' })] });
     await edit();
     expect(await page.evaluate(() => tools.tool)).toBe('text');
     await keys.type(' two');
@@ -50,7 +53,7 @@ describe('a sticky note', () => {
   });
 
   test('keeps a Markdown link as its label with an address, which undo takes back', async () => {
-    await showBoard(page, { items: [note({ text: 'see ' })] });
+    await board.show({ items: [note({ text: 'see ' })] });
     await edit();
     await keys.type('[it](https://a.b/)');
     await keys.press('Escape');
@@ -60,26 +63,26 @@ describe('a sticky note', () => {
   });
 
   test('that is only looked at stays as it was', async () => {
-    await showBoard(page, { items: [note({ text: 'see [it](https://a.b/)', name: 'Review: a' })] });
+    await board.show({ items: [note({ text: 'see [it](https://a.b/)', name: 'Review: a' })] });
     expect(await page.textContent('.note')).toBe('see it');
     expect((await record()).text).toBe('see [it](https://a.b/)');
-    await showBoard(page, { items: [note({ text: 'One', name: 'Review: a' })] });
+    await board.show({ items: [note({ text: 'One', name: 'Review: a' })] });
     await edit();
     await keys.press('Escape');
     expect([(await record()).name, await undoSteps()]).toEqual(['Review: a', 0]);
   });
 
   test('takes no typing when it is locked, or the board view only', async () => {
-    await showBoard(page, { items: [note({ locked: true })] });
+    await board.show({ items: [note({ locked: true })] });
     await edit();
-    await showBoard(page, { items: [note({})] });
+    await board.show({ items: [note({})] });
     await page.evaluate(() => access.setAccess('viewer'));
     await edit();
     expect(await page.evaluate(() => typing.typing)).toBeUndefined();
   });
 
   test('ends with a press elsewhere, but not with one in its format bar', async () => {
-    await showBoard(page, { items: [note({ text: 'One' })] });
+    await board.show({ items: [note({ text: 'One' })] });
     await edit();
     await keys.press('Control+a');
     await page.click('[data-toggle=bold]');
@@ -91,17 +94,17 @@ describe('a sticky note', () => {
   });
 
   test('lets go without a trace when another board arrives', async () => {
-    await showBoard(page, { items: [note({ text: 'One' })] });
+    await board.show({ items: [note({ text: 'One' })] });
     await edit();
     await keys.type(' more');
-    await showBoard(page, { items: [note({ text: 'Two' })] });
+    await board.show({ items: [note({ text: 'Two' })] });
     await keys.type('!');
     expect([(await record()).text, await undoSteps()]).toEqual(['Two', 0]);
     expect(await page.evaluate(() => [tools.tool, document.querySelectorAll('.note').length])).toEqual(['select', 1]);
   });
 
   test('at the edge of the window is written in without moving the board', async () => {
-    await showBoard(page, { items: [note({ y: 880, text: 'One' })] });
+    await board.show({ items: [note({ y: 880, text: 'One' })] });
     await edit();
     for (const _ of 'lines') await keys.press('Enter');
     await keys.press('Escape');
@@ -111,7 +114,7 @@ describe('a sticky note', () => {
   test('has ink that can be read on its card', async () => {
     const inks: string[] = [];
     for (const noteColor of ['#1d3557', '#e8d9aa']) {
-      await showBoard(page, { items: [note({ noteColor, text: 'a' })] });
+      await board.show({ items: [note({ noteColor, text: 'a' })] });
       inks.push(await page.evaluate(() => getComputedStyle(document.querySelector('.note')!).color));
     }
     expect(inks).toEqual(['rgb(255, 255, 255)', 'rgb(37, 35, 33)']);
@@ -119,7 +122,7 @@ describe('a sticky note', () => {
 });
 
 test('a new note is on the board, selected and one step', async () => {
-  await showBoard(page, {});
+  await board.show({});
   await page.evaluate(() => newNotes.addTextNote(`${'x'.repeat(120)}\ny`));
   expect(await record()).toMatchObject({ type: 'note', name: 'x'.repeat(90), w: 320, h: 220, locked: false });
   expect(await undoSteps()).toBe(1);
@@ -141,7 +144,7 @@ describe('a checklist', () => {
     );
 
   test('begins with an empty row that is ready for typing', async () => {
-    await showBoard(page, {});
+    await board.show({});
     await page.evaluate(() => newNotes.createChecklist({ x: 300, y: 200, w: 200, h: 200 }));
     await keys.type('milk');
     await keys.press('Enter');
@@ -153,7 +156,7 @@ describe('a checklist', () => {
   });
 
   test('splits a row at the cursor and drops what was selected', async () => {
-    await showBoard(page, { items: [list('milk eggs')] });
+    await board.show({ items: [list('milk eggs')] });
     await page.click('.checklist-row textarea');
     await page.evaluate(() => document.querySelector('textarea')!.setSelectionRange(5, 9));
     await keys.press('Enter');
@@ -167,7 +170,7 @@ describe('a checklist', () => {
   });
 
   test('commits typing when it rests, and keeps the cursor meanwhile', async () => {
-    await showBoard(page, { items: [list('a', 'b')] });
+    await board.show({ items: [list('a', 'b')] });
     await page.click('.checklist-row:nth-child(2) textarea');
     await keys.press('End');
     await keys.type('cd');
@@ -184,20 +187,20 @@ describe('a checklist', () => {
   });
 
   test('takes pasted lines as one row', async () => {
-    await showBoard(page, { items: [list('')] });
+    await board.show({ items: [list('')] });
     await page.click('.checklist-row textarea');
     await page.evaluate(() => document.execCommand('insertText', false, 'a\nb'));
     expect(await rows()).toEqual(['a b']);
   });
 
   test('builds no rows before it is in view', async () => {
-    await showBoard(page, { items: [{ ...list('a'), x: 5000 }] });
+    await board.show({ items: [{ ...list('a'), x: 5000 }] });
     await page.waitForTimeout(100);
     expect(await page.locator('.checklist-row').count()).toBe(0);
   });
 
   test('follows its format bar, which refuses sizes out of range', async () => {
-    await showBoard(page, { items: [list('a')] });
+    await board.show({ items: [list('a')] });
     await page.click('.checklist-row textarea');
     for (const size of ['120', '24']) {
       await page.fill('.checklist-format [type=number]', size);
@@ -209,7 +212,7 @@ describe('a checklist', () => {
   });
 
   test('of somebody who may only look has no working ticks and fields', async () => {
-    await showBoard(page, { items: [list('a')] });
+    await board.show({ items: [list('a')] });
     await page.waitForSelector('.checklist-row');
     await page.evaluate(() => access.setAccess('viewer'));
     expect(await page.isDisabled('.checklist-row button')).toBe(true);

@@ -169,3 +169,12 @@ export function nearbyText(pointer: { clientX: number; clientY: number }): Annot
       document.querySelector(`#world [data-drawing="${CSS.escape(drawing.id)}"]`),
   );
 }
+
+/** For a double-click: edits the text that it meets, if there is one. */
+export function editTextAt(event: MouseEvent): boolean {
+  const text = nearbyText(event);
+  if (!text) return false;
+  event.preventDefault();
+  editCanvasText(text);
+  return true;
+}

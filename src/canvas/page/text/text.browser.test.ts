@@ -1,5 +1,5 @@
-import { beforeEach, describe, expect, test } from 'vitest';
-import { openBoard, showBoard } from '../../../../tests/board-page.ts';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import type { Annotation, Scene } from '../../../model/scene.ts';
 import { drawing, item } from '../../../model/small-scene.ts';
 
@@ -13,18 +13,21 @@ declare const texts: typeof import('./canvas-text.ts');
 declare const bar: typeof import('./format-bar.ts');
 declare const typing: typeof import('./typing.ts');
 
-const page = await openBoard(import.meta.url, {
-  scene: '../board/scene.ts',
-  steps: '../board/steps.ts',
-  undoing: '../board/history.ts',
-  tools: '../board/tool.ts',
-  selection: '../board/selection.ts',
-  camera: '../board/camera.ts',
-  texts: './canvas-text.ts',
-  bar: './format-bar.ts',
-  typing: './typing.ts',
+const board = await openBoard({
+  scene: '../src/canvas/page/board/scene.ts',
+  steps: '../src/canvas/page/board/steps.ts',
+  undoing: '../src/canvas/page/board/history.ts',
+  tools: '../src/canvas/page/board/tool.ts',
+  selection: '../src/canvas/page/board/selection.ts',
+  camera: '../src/canvas/page/board/camera.ts',
+  texts: '../src/canvas/page/text/canvas-text.ts',
+  bar: '../src/canvas/page/text/format-bar.ts',
+  typing: '../src/canvas/page/text/typing.ts',
 });
+const { page } = board;
 const keys = page.keyboard;
+
+afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
 const text = (fields: Partial<Annotation> = {}): Annotation =>
   drawing('t', {
@@ -38,8 +41,7 @@ const text = (fields: Partial<Annotation> = {}): Annotation =>
   });
 const record = () => page.evaluate(() => scene.scene.annotations.at(-1));
 const undoSteps = () => page.evaluate(() => steps.past.length);
-const show = (annotation: Annotation, more: Partial<Scene> = {}) =>
-  showBoard(page, { annotations: [annotation], ...more });
+const show = (annotation: Annotation, more: Partial<Scene> = {}) => board.show({ annotations: [annotation], ...more });
 const edit = () => page.evaluate(() => texts.editCanvasText(scene.scene.annotations[0]!));
 const create = (fields: Partial<Annotation> = {}) =>
   page.evaluate((record) => texts.editCanvasText(record, true), text({ text: undefined, ...fields }));
@@ -50,7 +52,7 @@ beforeEach(() => page.evaluate(() => tools.setTool('select')));
 
 describe('a canvas text', () => {
   test('joins the board when something was written, as one step', async () => {
-    await showBoard(page, {});
+    await board.show({});
     await create();
     expect(await record()).toBeUndefined();
     await keys.type('Two');
@@ -63,7 +65,7 @@ describe('a canvas text', () => {
   });
 
   test('leaves nothing behind when it stays blank', async () => {
-    await showBoard(page, {});
+    await board.show({});
     await create();
     await keys.type('  ');
     await page.mouse.click(900, 700);
@@ -176,7 +178,7 @@ describe('the format bar', () => {
 
   test('stands beside its text until it is dragged, and again for the next text', async () => {
     const other = { ...text(), id: 'u', points: [{ x: 600, y: 600 }] };
-    await showBoard(page, { annotations: [text(), other] });
+    await board.show({ annotations: [text(), other] });
     await page.evaluate(() => document.getElementById('text-format')!.classList.remove('all'));
     await edit();
     // Without the movement with which it appears.
@@ -242,7 +244,7 @@ describe('the link dialog', () => {
 
 test('board text styles reach every text but locked ones, in one step', async () => {
   const note = item('n', { type: 'note', text: 'a', textRole: 'heading' });
-  await showBoard(page, { annotations: [text({ locked: true })], items: [note] });
+  await board.show({ annotations: [text({ locked: true })], items: [note] });
   await page.evaluate(() => {
     selection.setSelection(['n']);
     bar.showTextFormat(scene.scene.items[0]!);
