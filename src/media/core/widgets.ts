@@ -1,0 +1,106 @@
+// The widget service: it serves the pages of the widgets that run, takes their pictures, and keeps the user's
+// library.
+
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { Widget } from '../../model/scene.ts';
+import type { Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
+import { documentFor, policy, validate } from '../widget.ts';
+import type { FrameRect, WidgetAction, WidgetRequests } from '../widget-requests.ts';
+import { widgetLibrary } from './widget-library.ts';
+import { snapshotStore } from './widget-snapshots.ts';
+
+const mostRunning = 10;
+/** Pictures are no wider than this, in pixels. */
+const pictureWidth = 480;
+
+type Handlers = { [Action in WidgetAction]: (data: unknown) => Answer<Action> | Promise<Answer<Action>> };
+type Answer<Action extends WidgetAction> = ReturnType<WidgetRequests[Action]>;
+
+export type WidgetService = {
+  /** Answers the board's requests. */
+  answer(action: WidgetAction, data?: unknown): Promise<unknown>;
+  /** Runs widgets in this window until its page is gone. */
+  attach(board: HostWindow): void;
+};
+
+export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService {
+  const running = new Map<string, Widget>();
+  const snapshots = snapshotStore(join(profile, 'widget-snapshots'));
+  const library = widgetLibrary(join(profile, 'widget-library.json'));
+  let board: HostWindow | undefined;
+  let lastPicture: Promise<unknown> = Promise.resolve();
+
+  host.serve('vqwidget', async ({ url }): Promise<SchemeAnswer> => {
+    const widget = running.get(new URL(url).pathname.slice(1));
+    if (!widget) return { status: 404, headers: {}, body: 'Preview stopped' };
+    return {
+      status: 200,
+      headers: {
+        'Content-Type': 'text/html; charset=utf-8',
+        'Content-Security-Policy': policy,
+        'Cache-Control': 'no-store',
+        'Permissions-Policy': 'camera=(), microphone=(), geolocation=(), clipboard-read=(), clipboard-write=()',
+      },
+      body: documentFor(widget),
+    };
+  });
+
+  const checkRunning = (id: string): void => {
+    if (!running.has(id)) throw new Error('Widget is stopped.');
+  };
+
+  async function takeSnapshot(key: string, previewId: string, rect: FrameRect): Promise<string> {
+    checkRunning(previewId);
+    const [width, height] = (await board!.evaluate('[innerWidth, innerHeight]')) as [number, number];
+    const { x, y, width: w, height: h } = rect;
+    if (![x, y, w, h].every(Number.isFinite) || w < 1 || h < 1 || x < 0 || y < 0 || x + w > width || y + h > height)
+      throw new Error('Widget is outside the visible board.');
+    const area = { x: Math.floor(x), y: Math.floor(y), w: Math.floor(w), h: Math.floor(h) };
+    const picture = await board!.capture({ area, width: Math.min(pictureWidth, area.w), type: 'jpeg', quality: 65 });
+    // Stopped meanwhile, it shows the bare board.
+    checkRunning(previewId);
+    return snapshots.save(key, picture);
+  }
+
+  const handlers: Handlers = {
+    start(data) {
+      if (running.size >= mostRunning) throw new Error('Stop another widget first (ten previews at a time).');
+      const widget = validate(data);
+      const id = randomUUID();
+      running.set(id, widget);
+      return { id, url: `vqwidget://preview/${id}` };
+    },
+    stop(id) {
+      running.delete(String(id));
+      return true;
+    },
+    takeSnapshot(data) {
+      const { key, previewId, rect } = fields(data);
+      // One at a time: each takes a tenth of a second, and ten widgets may ask at once.
+      const picture = lastPicture.then(() => takeSnapshot(key as string, String(previewId), fields(rect) as FrameRect));
+      lastPicture = picture.catch(() => {});
+      return picture;
+    },
+    readSnapshot: (data) => snapshots.read(fields(data)['key'] as string),
+    clearSnapshots: (data) => snapshots.clear(fields(data)['key'] as string),
+    library: library.list,
+    saveToLibrary: (data) => library.save(fields(data)),
+    organizeLibrary: library.organize,
+    deleteFromLibrary: library.delete,
+  };
+
+  return {
+    async answer(action, data) {
+      if (!Object.hasOwn(handlers, action)) throw new Error('Unknown widget action.');
+      return handlers[action](data);
+    },
+    attach(window) {
+      board = window;
+      // A page that crashed or loaded anew can't stop the widgets that it had started.
+      for (const news of ['loaded', 'crashed', 'closed'] as const) window.on(news, () => running.clear());
+    },
+  };
+}
+
+const fields = (data: unknown): Record<string, unknown> => Object(data);
