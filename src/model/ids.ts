@@ -13,6 +13,15 @@ export function idsOf(records: readonly { readonly id?: unknown }[]): readonly s
   return ids;
 }
 
+/** Drawings of old boards can share an id, and edits tell records apart by nothing else: all but the first get a new one. */
+export function renewRepeatedIds(records: readonly { id: string }[], newId: () => string): void {
+  const seen = new Set<string>();
+  for (const record of records) {
+    if (seen.has(record.id)) record.id = newId();
+    seen.add(record.id);
+  }
+}
+
 const lookahead = 8;
 
 /** For each id its place among the others, or -1. Where an id repeats, each is matched to another place. */

@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { makeEdits, randomEdits, randomScene } from '../../../model/random-scene.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
-import { board, group, item } from '../../../model/small-scene.ts';
+import { board, drawing, group, item } from '../../../model/small-scene.ts';
 import { setAccess, setOpening } from './access.ts';
 import * as edits from './edits.ts';
 import { redo, undo } from './history.ts';
@@ -45,6 +45,14 @@ test('undo returns the board to what it was before each edit, and redo repeats t
       }
     }),
   );
+});
+
+test('drawings of old boards that share an id are told apart', () => {
+  open({ annotations: [drawing('s', { width: 1 }), drawing('s', { width: 2 })] });
+  edits.edit(() => scene.annotations.shift());
+  expect(scene.annotations).toMatchObject([{ width: 2 }]);
+  undo();
+  expect(scene.annotations).toMatchObject([{ id: 's', width: 1 }, { width: 2 }]);
 });
 
 test('an edit that changes nothing leaves the board clean and the redo stack as it is', () => {

@@ -2,9 +2,11 @@
 // What follows an edit (elements, sync, autosave, undo) is told from here, with the one list of what changed.
 
 import { reversal, type Shared, shared } from '../../../model/changes.ts';
+import { renewRepeatedIds } from '../../../model/ids.ts';
 import { normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
+import { uid } from '../../../page/ids.ts';
 import { requireEdit } from './access.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
 import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
@@ -168,6 +170,7 @@ boardLeaves.hear(() => {
   setSteps();
 });
 boardLoaded.hear(() => {
+  renewRepeatedIds(scene.annotations, uid);
   normalizeLayers(scene);
   last = shared(scene);
   baseline = last;

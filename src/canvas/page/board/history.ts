@@ -1,7 +1,7 @@
 // Undo and redo. A step applies only where the board still stands as that edit left it; what others have
 // changed since stays.
 
-import { restore, reversal, type Shared } from '../../../model/changes.ts';
+import { fitted, restore, reversal, type Shared } from '../../../model/changes.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { toast } from '../../../page/toast.ts';
 import { mendTrees } from '../../nesting.ts';
@@ -14,9 +14,10 @@ export const travelled = announcement<Step>();
 
 export function travelHistory(direction: Direction): void {
   requireEdit();
-  const step = takeStep(direction);
-  if (!step) return;
+  const taken = takeStep(direction);
+  if (!taken) return;
   const before = now();
+  const step = fitted(before, taken);
   // Others may have removed the group that an item now wants to return to.
   const next: Shared = mendTrees(restore(before, step));
   const back = reversal(before, next);
