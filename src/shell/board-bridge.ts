@@ -1,6 +1,7 @@
 // The bridge object `board` of the canvas page. A row arrives together with the handler that answers it.
 
 import type { Appearance } from '../chrome/color-modes.ts';
+import type { WidgetAction } from '../media/widget-requests.ts';
 import type { Scene } from '../model/scene.ts';
 import type { Autosaved, ImportResult, PasteResult, SaveChoice, Saved, SaveOptions } from './board-files.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
@@ -29,6 +30,8 @@ export const boardBridge = {
   /** The stored appearance, or none yet; given one, stores it and answers when every window shows it. */
   theme: plain<[value?: Appearance], Appearance | true | null>('app-theme'),
   memory: plain<[], Memory>('app-memory'),
+  /** Typed by `askWidgets` in src/media/page. */
+  widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
   filePath: filePath(),
   onActivity: event<boolean>('activity'),
 };

@@ -4,6 +4,7 @@ import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
+import { setup as setUpWidgets } from '../../media/core/widgets.ts';
 import { startChromium } from '../../platform/chromium.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerPage } from './answers.ts';
@@ -21,6 +22,8 @@ const host = await startChromium({
 });
 await setUpTheme(host, profile);
 answerBoardRequests(host, profile);
+const widgets = setUpWidgets(host, profile);
+answer(boardBridge.widgets, widgets.answer);
 
 const win = await host.open({
   page: 'board',
@@ -31,6 +34,7 @@ const win = await host.open({
   frame: false,
   bridge: { name: 'board', members: boardBridge },
 });
+widgets.attach(win);
 answer(boardBridge.pin, async () => {
   await win.setOnTop(!win.isOnTop());
   return win.isOnTop();

@@ -1,0 +1,11 @@
+// The board's way to the widget service.
+
+import { call } from '../../page/results.ts';
+import type { Result } from '../../shell/bridge.ts';
+import type { WidgetAction, WidgetRequests } from '../widget-requests.ts';
+
+export const askWidgets = <Action extends WidgetAction>(
+  action: Action,
+  ...data: Parameters<WidgetRequests[Action]>
+): Promise<ReturnType<WidgetRequests[Action]>> =>
+  call(board.widgets(action, ...data) as Promise<Result<ReturnType<WidgetRequests[Action]>>>);
