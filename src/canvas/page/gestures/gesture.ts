@@ -113,7 +113,7 @@ let marked: Element[] = [];
 function mark(ids: ReadonlySet<string>): void {
   for (const element of marked) element.classList.remove('dragging-asset');
   marked = [...ids].flatMap((id) => {
-    const element = nodes.get(id) ?? document.querySelector(`#annotations [data-drawing="${CSS.escape(id)}"]`);
+    const element = nodes.get(id) ?? document.querySelector(`#annotations [data-annotation="${CSS.escape(id)}"]`);
     return element ? [element] : [];
   });
   for (const element of marked) element.classList.add('dragging-asset');

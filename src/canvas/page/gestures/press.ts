@@ -36,16 +36,16 @@ export function readPress(event: PointerEvent): Press {
   const border = near('.group-resize-handle');
   if (border) return { ...press, on: 'group', id: border.dataset['group'], corner: corner(border) };
   const rotation = near('.rotation-handle');
-  if (rotation) return { ...press, on: 'rotation', id: rotation.dataset['rotateItem'] ?? rotation.dataset['drawing'] };
+  if (rotation) return { ...press, on: 'rotation', id: rotation.dataset['rotateItem'] ?? rotation.dataset['annotation'] };
   const handle = near('.resize-handle');
   if (handle)
-    return { ...press, on: 'handle', id: handle.dataset['item'] ?? handle.dataset['drawing'], corner: corner(handle) };
+    return { ...press, on: 'handle', id: handle.dataset['item'] ?? handle.dataset['annotation'], corner: corner(handle) };
 
   const followsLink = (event.ctrlKey || event.metaKey) && near('a[href]');
   if (isUi(target) || editable(target) || followsLink) return { ...press, on: 'controls' };
 
-  const drawing = near('[data-drawing]');
-  if (drawing) return { ...press, on: 'drawing', id: drawing.dataset['drawing'] };
+  const drawing = near('[data-annotation]');
+  if (drawing) return { ...press, on: 'drawing', id: drawing.dataset['annotation'] };
   const item = near('.reference');
   if (item) return { ...press, on: near('.note') ? 'note' : 'item', id: item.dataset['id'] };
   const group = near('[data-group]');
