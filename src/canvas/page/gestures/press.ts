@@ -36,10 +36,16 @@ export function readPress(event: PointerEvent): Press {
   const border = near('.group-resize-handle');
   if (border) return { ...press, on: 'group', id: border.dataset['group'], corner: corner(border) };
   const rotation = near('.rotation-handle');
-  if (rotation) return { ...press, on: 'rotation', id: rotation.dataset['rotateItem'] ?? rotation.dataset['annotation'] };
+  if (rotation)
+    return { ...press, on: 'rotation', id: rotation.dataset['rotateItem'] ?? rotation.dataset['annotation'] };
   const handle = near('.resize-handle');
   if (handle)
-    return { ...press, on: 'handle', id: handle.dataset['item'] ?? handle.dataset['annotation'], corner: corner(handle) };
+    return {
+      ...press,
+      on: 'handle',
+      id: handle.dataset['item'] ?? handle.dataset['annotation'],
+      corner: corner(handle),
+    };
 
   const followsLink = (event.ctrlKey || event.metaKey) && near('a[href]');
   if (isUi(target) || editable(target) || followsLink) return { ...press, on: 'controls' };
