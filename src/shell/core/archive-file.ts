@@ -1,9 +1,8 @@
 // The bytes of a portable scene file. The media come first and are never compressed; the scene and the
 // directory come last. So while the media stay the same, the next version of a file only needs a new end.
 
-import type { FileHandle } from 'node:fs/promises';
-import { promisify } from 'node:util';
-import { crc32, deflateRaw } from 'node:zlib';
+import { fsyncSync, ftruncateSync } from 'node:fs';
+import { crc32, deflateRawSync } from 'node:zlib';
 import { copyBytes, type Place, writeBytes } from './copy-bytes.ts';
 
 /** What the archive's directory says of one entry; its header stands at `at`, its bytes behind that. */
@@ -18,33 +17,33 @@ const endOf = (medium: StoredMedium | undefined): number => (medium ? contentOf(
 
 /** Copies `size` bytes into the archive, behind the medium that is its last so far. */
 export async function storeMedium(
-  archive: FileHandle,
+  archive: number,
   last: StoredMedium | undefined,
   name: string,
   source: Place,
   size: number,
 ): Promise<StoredMedium> {
   const medium = { name, at: endOf(last), size, crc: 0 };
-  medium.crc = await copyBytes(source, { file: archive, at: contentOf(medium) }, size, true);
-  await nameMedium(archive, medium);
+  medium.crc = await copyBytes(source, { file: archive, at: contentOf(medium) }, size);
+  nameMedium(archive, medium);
   return medium;
 }
 
 /** Writes a medium's header: at first, or for a new name of the same length. */
-export async function nameMedium(archive: FileHandle, medium: StoredMedium): Promise<void> {
-  await writeBytes(archive, localHeader(asStored(medium)), medium.at);
+export function nameMedium(archive: number, medium: StoredMedium): void {
+  writeBytes(localHeader(asStored(medium)), { file: archive, at: medium.at });
 }
 
 export type PackedScene = { bytes: Buffer; size: number; crc: number };
 
-export async function packScene(text: Buffer): Promise<PackedScene> {
+export function packScene(text: Buffer): PackedScene {
   // The fastest level: it makes a scene five times smaller in less time than the disk needs for the rest.
-  const bytes = await promisify<Buffer, object, Buffer>(deflateRaw)(text, { level: 1 });
+  const bytes = deflateRawSync(text, { level: 1 });
   return { bytes, size: text.length, crc: crc32(text) };
 }
 
 /** Writes all that follows the media, cuts off what an earlier version had there, and waits for the disk. */
-export async function finishArchive(archive: FileHandle, media: StoredMedium[], scene: PackedScene): Promise<void> {
+export function finishArchive(archive: number, media: StoredMedium[], scene: PackedScene): void {
   const { size, crc } = scene;
   const entry: Entry = {
     name: 'scene.json',
@@ -57,9 +56,9 @@ export async function finishArchive(archive: FileHandle, media: StoredMedium[], 
   const directory = Buffer.concat([...media.map(asStored), entry].map(directoryEntry));
   const before = Buffer.concat([localHeader(entry), scene.bytes]);
   const end = Buffer.concat([before, directory, closing(media.length + 1, directory.length, entry.at + before.length)]);
-  await writeBytes(archive, end, entry.at);
-  await archive.truncate(entry.at + end.length);
-  await archive.sync();
+  writeBytes(end, { file: archive, at: entry.at });
+  ftruncateSync(archive, entry.at + end.length);
+  fsyncSync(archive);
 }
 
 const asStored = (medium: StoredMedium): Entry => ({ ...medium, packed: medium.size, method: 0 });

@@ -5,11 +5,28 @@
 //   - Elsewhere another program may still be reading the version before last. There the file system copies the
 //     last version, and the copy gets the new end.
 
-import { constants } from 'node:fs';
-import { copyFile, type FileHandle, link, open, rename, rm, stat } from 'node:fs/promises';
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  linkSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { dirname, join, sep } from 'node:path';
-import { contentOf, nameMedium, type StoredMedium, storeMedium } from './archive-file.ts';
-import { fileVersion } from './file-version.ts';
+import {
+  contentOf,
+  finishArchive,
+  nameMedium,
+  type PackedScene,
+  type StoredMedium,
+  storeMedium,
+} from './archive-file.ts';
+import { fileStatus, versionOf } from './file-version.ts';
 
 /**
  * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is gone, an
@@ -24,9 +41,11 @@ type SavedArchive = { path: string; version: string; media: SavedMedium[] };
 export type EarlierSaves = { profile?: string; archives: SavedArchive[] };
 
 /** Forgets the archives that somebody else has changed, moved or deleted. */
-export async function forgetChanged(earlier: EarlierSaves): Promise<void> {
-  const now = await Promise.all(earlier.archives.map(({ path }) => fileVersion(path)));
-  earlier.archives = earlier.archives.filter(({ version }, i) => version === now[i]);
+export function forgetChanged(earlier: EarlierSaves): void {
+  earlier.archives = earlier.archives.filter(({ path, version }) => {
+    const status = fileStatus(path);
+    return status && versionOf(status) === version;
+  });
 }
 
 /** The medium as an earlier save has it: users delete files that they have put on a board. */
@@ -38,83 +57,85 @@ export function stillSaved(original: string, earlier: EarlierSaves): Omit<Medium
   return undefined;
 }
 
-/** Opens the next version under a temporary name, with all its media and still without its end. */
-export async function beginVersion(
+/** Writes the board's next version under a temporary name, and answers its media. */
+export async function writeVersion(
   temporary: string,
   destination: string,
   needed: ReadonlyMap<string, Medium>,
+  scene: PackedScene,
   earlier: EarlierSaves,
-): Promise<{ file: FileHandle; media: SavedMedium[] }> {
-  const base = await reuse(temporary, destination, needed, earlier);
-  const file = await open(temporary, base.length ? 'r+' : 'wx');
+): Promise<SavedMedium[]> {
+  const base = reuse(temporary, destination, needed, earlier);
+  const file = openSync(temporary, base.length ? 'r+' : 'wx');
   try {
     const media = base.map((medium) => ({ ...medium, name: needed.get(medium.original)!.name }));
-    await Promise.all(media.map((medium) => nameMedium(file, medium)));
+    for (const medium of media) nameMedium(file, medium);
     const there = new Set(media.map(({ original }) => original));
     for (const [original, { name, size, version, source, at }] of needed) {
       if (there.has(original)) continue;
-      const from = await open(source);
+      const from = openSync(source, 'r');
       try {
         const stored = await storeMedium(file, media.at(-1), name, { file: from, at }, size);
         media.push({ ...stored, original, version });
       } finally {
-        await from.close();
+        closeSync(from);
       }
     }
-    return { file, media };
-  } catch (error) {
-    await file.close();
-    throw error;
+    finishArchive(file, media, scene);
+    return media;
+  } finally {
+    closeSync(file);
   }
 }
 
 /** Starts from an earlier archive all of whose media are still needed, and answers those media. */
-async function reuse(
+function reuse(
   temporary: string,
   destination: string,
   needed: ReadonlyMap<string, Medium>,
   earlier: EarlierSaves,
-): Promise<SavedMedium[]> {
+): SavedMedium[] {
   const isNeeded = ({ original, version }: SavedMedium) => needed.get(original)?.version === version;
   const bases = earlier.archives.filter(({ media }) => media.length && media.every(isNeeded));
   const spare = spareFor(destination, earlier);
   const kept = bases.find(({ path }) => path === spare);
   // A recovery copy may be a second name of the same file.
-  if (kept && (await stat(kept.path)).nlink === 1) {
-    await rename(kept.path, temporary);
+  if (kept && statSync(kept.path).nlink === 1) {
+    renameSync(kept.path, temporary);
     return kept.media;
   }
-  if (spare && ![...needed.values()].some(({ source }) => source === spare)) await rm(spare, { force: true });
+  if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
   const last = bases.findLast(({ path }) => path !== spare);
-  if (last) await copyFile(last.path, temporary, constants.COPYFILE_FICLONE);
+  if (last) copyFileSync(last.path, temporary, constants.COPYFILE_FICLONE);
   return last?.media ?? [];
 }
 
 /** Puts the finished version in its place. */
-export async function keepVersion(
-  temporary: string,
-  destination: string,
-  media: SavedMedium[],
-  earlier: EarlierSaves,
-): Promise<void> {
+export function keepVersion(temporary: string, destination: string, media: SavedMedium[], earlier: EarlierSaves): void {
   const spare = spareFor(destination, earlier);
   const last = earlier.archives.find(({ path, media }) => path === destination && media.length);
-  if (spare) await rm(spare, { force: true });
-  if (spare && last) await link(destination, spare).catch(() => undefined);
-  await rename(temporary, destination);
-  await syncFolder(dirname(destination));
+  if (spare) rmSync(spare, { force: true });
+  if (spare && last) attempt(() => linkSync(destination, spare));
+  renameSync(temporary, destination);
+  // Makes the renaming last through a power cut. Not every system lets a folder be opened.
+  attempt(() => {
+    const folder = openSync(dirname(destination), 'r');
+    attempt(() => fsyncSync(folder));
+    closeSync(folder);
+  });
   earlier.archives = earlier.archives.filter(({ path }) => path !== destination && path !== spare);
-  if (spare && last) earlier.archives.unshift({ ...last, path: spare });
-  earlier.archives.push({ path: destination, version: (await fileVersion(destination)) ?? '', media });
+  if (spare && last && existsSync(spare)) earlier.archives.unshift({ ...last, path: spare });
+  earlier.archives.push({ path: destination, version: versionOf(statSync(destination)), media });
 }
 
 function spareFor(destination: string, { profile }: EarlierSaves): string | undefined {
   return profile && destination.startsWith(profile + sep) ? join(profile, 'spare.pelliton') : undefined;
 }
 
-/** Makes a renaming last through a power cut. Not every system lets a folder be opened. */
-async function syncFolder(folder: string): Promise<void> {
-  const handle = await open(folder).catch(() => undefined);
-  await handle?.sync().catch(() => undefined);
-  await handle?.close();
+function attempt(work: () => void): void {
+  try {
+    work();
+  } catch {
+    // The board is as safe without it.
+  }
 }

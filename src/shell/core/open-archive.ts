@@ -2,7 +2,7 @@
 // checked before the first medium is written, and an archive that is refused leaves nothing behind.
 
 import { randomUUID } from 'node:crypto';
-import { type FileHandle, mkdir, open, rm, statfs } from 'node:fs/promises';
+import { closeSync, fstatSync, mkdirSync, openSync, rmSync, statfsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { repairDrawingScene } from '../../model/drawing-repair.ts';
 import type { Asset, Scene } from '../../model/scene.ts';
@@ -27,22 +27,22 @@ export async function openArchive(
   limits: ArchiveLimits = ARCHIVE_LIMITS,
 ): Promise<Scene> {
   try {
-    const file = await open(source);
+    const file = openSync(source, 'r');
     try {
       const entries = await checkedEntries(file, limits);
       const scene = await readScene(file, entries, limits);
       await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
       return scene;
     } finally {
-      await file.close();
+      closeSync(file);
     }
   } catch (error) {
     throw fileFailure(error, 'open this scene');
   }
 }
 
-async function checkedEntries(file: FileHandle, limits: ArchiveLimits): Promise<ArchiveEntry[]> {
-  const { size } = await file.stat();
+async function checkedEntries(file: number, limits: ArchiveLimits): Promise<ArchiveEntry[]> {
+  const { size } = fstatSync(file);
   if (size > limits.archive) throw tooLarge();
   const entries = await listEntries(file, size, limits.entries).catch((error) => Promise.reject(invalid(error)));
   if (!entries || new Set(entries.map(({ name }) => name.toLowerCase())).size < entries.length) throw invalid();
@@ -54,11 +54,11 @@ async function checkedEntries(file: FileHandle, limits: ArchiveLimits): Promise<
   return entries;
 }
 
-async function readScene(file: FileHandle, entries: ArchiveEntry[], limits: ArchiveLimits): Promise<Scene> {
+async function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveLimits): Promise<Scene> {
   const entry = entries.find(({ name }) => name === 'scene.json');
   if (!entry || entry.size > limits.metadata) throw new Error('Scene information is missing or too large.');
   const text = Buffer.alloc(entry.size);
-  await readEntry(file, entry, limits.metadata, (part, at) => void part.copy(text, at));
+  await readEntry(file, entry, limits.metadata, (part, at) => part.copy(text, at));
   let stored: unknown;
   try {
     stored = JSON.parse(text.toString());
@@ -69,7 +69,7 @@ async function readScene(file: FileHandle, entries: ArchiveEntry[], limits: Arch
 }
 
 async function unpackMedia(
-  file: FileHandle,
+  file: number,
   scene: Scene,
   entries: ArchiveEntry[],
   folder: string,
@@ -79,9 +79,9 @@ async function unpackMedia(
   const items = (scene.items as StoredItem[]).filter(({ type }) => type !== 'note');
   const media = namedMedia(items, entries, limits);
   if (!media.size) return;
-  await mkdir(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true });
   try {
-    const { bavail, bsize } = await statfs(folder);
+    const { bavail, bsize } = statfsSync(folder);
     if (bavail * bsize < entries.reduce((sum, { size }) => sum + size, spareRoom))
       throw new Error('There is not enough free space to open this scene.');
     const assets = new Map<unknown, string>();
@@ -93,7 +93,7 @@ async function unpackMedia(
       delete item.media;
     }
   } catch (error) {
-    await rm(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true });
     throw error;
   }
 }
@@ -112,11 +112,11 @@ function namedMedia(items: StoredItem[], entries: ArchiveEntry[], limits: Archiv
   return media;
 }
 
-async function unpack(file: FileHandle, entry: ArchiveEntry, path: string, limits: ArchiveLimits): Promise<void> {
-  const target = await open(path, 'wx');
+async function unpack(file: number, entry: ArchiveEntry, path: string, limits: ArchiveLimits): Promise<void> {
+  const target = openSync(path, 'wx');
   try {
-    await readEntry(file, entry, limits.entry, (part, at) => writeBytes(target, part, at));
+    await readEntry(file, entry, limits.entry, (part, at) => writeBytes(part, { file: target, at }));
   } finally {
-    await target.close();
+    closeSync(target);
   }
 }

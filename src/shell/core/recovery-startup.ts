@@ -1,7 +1,8 @@
 // The last autosave, "recovery.pelliton", is overwritten by the next board that saves itself. Before that can
 // happen it is kept as a recovery copy: once for each content, and not if the board was empty.
 
-import { open, readdir, stat } from 'node:fs/promises';
+import { closeSync, fstatSync, openSync } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
@@ -34,20 +35,20 @@ export async function preserveStartup(profile: string): Promise<string | null> {
 
 /** A damaged archive counts as full: there may be something in it. */
 async function isEmptyBoard(archive: string): Promise<boolean> {
-  const file = await open(archive);
+  const file = openSync(archive, 'r');
   try {
-    const entries = await listEntries(file, (await file.stat()).size, ARCHIVE_LIMITS.entries);
+    const entries = await listEntries(file, fstatSync(file).size, ARCHIVE_LIMITS.entries);
     const entry = entries?.find(({ name }) => name === 'scene.json');
     if (!entry || entry.size > ARCHIVE_LIMITS.metadata) return false;
     const text = Buffer.alloc(entry.size);
-    await readEntry(file, entry, ARCHIVE_LIMITS.metadata, (part, at) => void part.copy(text, at));
+    await readEntry(file, entry, ARCHIVE_LIMITS.metadata, (part, at) => part.copy(text, at));
     const { version, items, annotations, groups, localTables } = JSON.parse(text.toString());
     const none = (list: unknown) => list === undefined || (Array.isArray(list) && !list.length);
     return version === 1 && !items.length && !annotations.length && none(groups) && none(localTables?.tables);
   } catch {
     return false;
   } finally {
-    await file.close();
+    closeSync(file);
   }
 }
 

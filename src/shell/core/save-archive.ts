@@ -1,23 +1,23 @@
 // Writes a board as a portable scene file. Under its name a file only ever appears whole.
 
 import { randomUUID } from 'node:crypto';
-import { rm, stat } from 'node:fs/promises';
+import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
-import { finishArchive, type PackedScene, packScene } from './archive-file.ts';
+import { type PackedScene, packScene } from './archive-file.ts';
 import {
-  beginVersion,
   type EarlierSaves,
   forgetChanged,
   keepVersion,
   type Medium,
   stillSaved,
+  writeVersion,
 } from './archive-versions.ts';
 import type { AssetRecord } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
-import { versionOf } from './file-version.ts';
+import { fileStatus, versionOf } from './file-version.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
 
@@ -40,62 +40,51 @@ export async function saveArchives(
   for (const path of originals.values()) names.set(path, `media/${randomUUID()}${extname(path).toLowerCase()}`);
   let packed: PackedScene | undefined;
   for (const destination of destinations) {
-    await forgetChanged(earlier);
-    const media = await neededMedia(originals, names, earlier);
-    packed ??= await packScene(sceneText(scene, (item) => names.get(originals.get(item) ?? '')));
-    await write(destination, media, packed, earlier);
+    forgetChanged(earlier);
+    const media = neededMedia(originals, names, earlier);
+    packed ??= packScene(sceneText(scene, (item) => names.get(originals.get(item) ?? '')));
+    await write(destination, media, packed, earlier).catch((error) => {
+      throw fileFailure(error, 'save this scene');
+    });
   }
 }
 
 async function write(
-  destination: string,
+  path: string,
   media: Map<string, Medium>,
   scene: PackedScene,
   earlier: EarlierSaves,
 ): Promise<void> {
+  // The file behind a link is replaced, not the link.
+  const destination = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? realpathSync(path) : path;
   const temporary = `${destination}.${randomUUID()}.tmp`;
   try {
-    const version = await beginVersion(temporary, destination, media, earlier);
-    try {
-      await finishArchive(version.file, version.media, scene);
-      if ((await version.file.stat()).size > ARCHIVE_LIMITS.archive) throw tooLarge();
-    } finally {
-      await version.file.close();
-    }
-    await keepVersion(temporary, destination, version.media, earlier);
-  } catch (error) {
-    throw fileFailure(error, 'save this scene');
+    const saved = await writeVersion(temporary, destination, media, scene, earlier);
+    if (statSync(temporary).size > ARCHIVE_LIMITS.archive) throw tooLarge();
+    keepVersion(temporary, destination, saved, earlier);
   } finally {
-    await rm(temporary, { force: true });
+    rmSync(temporary, { force: true });
   }
 }
 
 /** The distinct files behind the items, checked before anything is written. */
-async function neededMedia(
+function neededMedia(
   originals: Map<Item, string>,
   names: Map<string, string>,
   earlier: EarlierSaves,
-): Promise<Map<string, Medium>> {
-  const files = new Map(
-    await Promise.all(
-      [...names].map(async ([path, name]): Promise<[string, Medium | undefined]> => {
-        const status = await stat(path).catch(() => undefined);
-        if (status?.isFile())
-          return [path, { name, size: status.size, version: versionOf(status), source: path, at: 0 }];
-        const saved = stillSaved(path, earlier);
-        return [path, saved && { name, ...saved }];
-      }),
-    ),
-  );
+): Map<string, Medium> {
   const media = new Map<string, Medium>();
   let total = 0;
   for (const [item, path] of originals) {
-    const medium = files.get(path);
-    if (!medium) throw new Error(`Missing media: ${item.name || 'Untitled'}. Reimport it before saving.`);
     if (media.has(path)) continue;
+    const status = fileStatus(path);
+    const medium = status?.isFile()
+      ? { size: status.size, version: versionOf(status), source: path, at: 0 }
+      : stillSaved(path, earlier);
+    if (!medium) throw new Error(`Missing media: ${item.name || 'Untitled'}. Reimport it before saving.`);
     total += medium.size;
     if (medium.size > ARCHIVE_LIMITS.entry || total > ARCHIVE_LIMITS.archive) throw tooLarge();
-    media.set(path, medium);
+    media.set(path, { name: names.get(path) ?? '', ...medium });
   }
   return media;
 }
