@@ -1,6 +1,7 @@
 // What one paint of a table works out, kept until the paint ends: each cell once, each formula parsed once, and
 // all within one budget. A scope must only span work on tables that don't change meanwhile.
 
+import type { Formula } from './formula.ts';
 import type { Column, Row, Table, Value } from './table.ts';
 
 /** In place of a value that could not be worked out. */
@@ -44,7 +45,8 @@ export class TableScope {
 
 class Scope {
   steps = 0;
-  readonly formulas = new Map<string, unknown>();
+  /** By their text. One that can't be read isn't tried again. */
+  readonly formulas = new Map<string, Formula | Failure>();
   private readonly tables = new Map<Table, TableScope>();
   /** Most of a paint reads one table. */
   private latest?: Table;

@@ -29,6 +29,8 @@ export function calendarSegments(
   const weekLength = byWeek ? 7 : days;
   /** Per week and lane: the days taken. */
   const taken: Set<number>[][] = [];
+  /** By the days covered: the lanes below are full on some of them. */
+  const firstFree = new Map<string, number>();
   const segments: CalendarSegment[] = [];
   for (const row of rows) {
     const range = rangeOf(row);
@@ -38,11 +40,14 @@ export function calendarSegments(
     while (start <= last) {
       const week = Math.floor(start / weekLength);
       const end = Math.min(last, (week + 1) * weekLength - 1);
+      const span = `${start}-${end}`;
+      const lane = takeLane((taken[week] ??= []), start, end, firstFree.get(span) ?? 0);
+      firstFree.set(span, lane + 1);
       segments.push({
         row,
         start,
         end,
-        lane: takeLane((taken[week] ??= []), start, end),
+        lane,
         week,
         continuesBefore: range.start < dateAt(start),
         continuesAfter: range.end > dateAt(end),
@@ -53,10 +58,11 @@ export function calendarSegments(
   return segments;
 }
 
-function takeLane(lanes: Set<number>[], start: number, end: number): number {
+function takeLane(lanes: Set<number>[], start: number, end: number, from: number): number {
   const covered = Array.from({ length: end - start + 1 }, (_, index) => start + index);
-  let lane = lanes.findIndex((taken) => !covered.some((position) => taken.has(position)));
-  if (lane < 0) lane = lanes.push(new Set()) - 1;
-  for (const position of covered) lanes[lane]!.add(position);
+  let lane = from;
+  while (lane < lanes.length && covered.some((position) => lanes[lane]!.has(position))) lane++;
+  const taken = (lanes[lane] ??= new Set());
+  for (const position of covered) taken.add(position);
   return lane;
 }

@@ -2,7 +2,7 @@
 // every cell that reads it.
 
 import { Failure, openScope, withCalculationCache } from './calculation-scope.ts';
-import { type Formula, parseFormula } from './formula.ts';
+import { parseFormula } from './formula.ts';
 import { evaluateFormula, wholeFailures } from './formula-evaluation.ts';
 import { recordLinkValue, relationName } from './relations.ts';
 import { type Column, linkedIds, own, type PrimaryCell, type Row, stored, type Table, type Value } from './table.ts';
@@ -32,18 +32,16 @@ export function cellResult(table: Table, row: Row, column: Column): Value | Fail
   if (++scope.steps > stepLimit) return overBudget;
   // Whoever meets this cell while it is being worked out has gone round in a circle.
   cells[place] = circular;
-  const result = attempt(() => calculate(table, row, column));
-  cells[place] = result;
-  return result;
+  try {
+    return (cells[place] = calculate(table, row, column));
+  } catch (error) {
+    return (cells[place] = failureOf(error));
+  }
 }
 
-function attempt<Result>(work: () => Result): Result | Failure {
-  try {
-    return work();
-  } catch (error) {
-    // A chain of linked cells can be longer than the stack is deep.
-    return error instanceof RangeError ? overBudget : new Failure(error as Error);
-  }
+/** A chain of linked cells can be longer than the stack is deep. */
+function failureOf(error: unknown): Failure {
+  return error instanceof RangeError ? overBudget : new Failure(error as Error);
 }
 
 function calculate(table: Table, row: Row, column: Column): Value {
@@ -78,14 +76,18 @@ function calculate(table: Table, row: Row, column: Column): Value {
 
 /** The value of a formula, which is parsed once per scope. */
 export function formula(text: string, lookup: (field: string) => Value): Value {
-  const parsed = openScope()?.formulas;
-  let found = parsed?.get(text);
-  if (!found) {
-    found = attempt(() => parseFormula(text));
-    parsed?.set(text, found);
+  const known = openScope()?.formulas;
+  let parsed = known?.get(text);
+  if (!parsed) {
+    try {
+      parsed = parseFormula(text);
+    } catch (error) {
+      parsed = failureOf(error);
+    }
+    known?.set(text, parsed);
   }
-  if (found instanceof Failure) throw found.error;
-  return evaluateFormula(found as Formula, lookup);
+  if (parsed instanceof Failure) throw parsed.error;
+  return evaluateFormula(parsed, lookup);
 }
 
 function fieldNamed(table: Table, name: string): Column {

@@ -9,6 +9,7 @@ import {
   type PrimaryCell,
   type Row,
   type Section,
+  stored,
   type Version,
   validId,
 } from './table.ts';
@@ -20,9 +21,10 @@ export function readRows(rows: readonly unknown[], table: Schema, members: Reado
   const read = readRecords(rows, table);
   const rules = table.columns.map((column) => cellRule(column, members));
   for (const row of read)
-    for (const [index, column] of table.columns.entries()) {
-      const value = Object.hasOwn(row.values, column.id) ? row.values[column.id] : undefined;
-      if (value === undefined || value === null || value === '') continue;
+    for (let index = 0; index < table.columns.length; index++) {
+      const column = table.columns[index]!;
+      const value = stored(row, column.id);
+      if (isEmpty(value)) continue;
       const rule = index === 0 && row.primaryCell?.mode === 'text' ? textRule : rules[index]!;
       const accepted = rule.read(value);
       if (accepted === undefined)
@@ -43,30 +45,31 @@ function readRecords(rows: readonly unknown[], table: Schema): Row[] {
     if (!validId(id) || taken.has(id) || !isObject(values)) refuseRow();
     taken.add(id);
     const read: Row = { id, values: { ...(values as Row['values']) } };
-    if (isGiven(row['primaryCell'])) read.primaryCell = readPrimaryCell(row['primaryCell'], table.columns, refuseRow);
-    if (isGiven(row['links'])) read.links = readLinks(row['links'], refuseRow);
-    if (sectionId && !sectionIds.has(sectionId)) refuseRow();
-    if (isGiven(sectionId)) read.sectionId = sectionId as string;
-    if (color && !isColor(color)) refuseRow();
+    if (!isEmpty(row['primaryCell'])) read.primaryCell = readPrimaryCell(row['primaryCell'], table.columns, refuseRow);
+    if (!isEmpty(row['links'])) read.links = readLinks(row['links'], refuseRow);
+    if (!isEmpty(sectionId) && !sectionIds.has(sectionId)) refuseRow();
+    // '' says that the record left its section.
+    if (typeof sectionId === 'string') read.sectionId = sectionId;
+    if (!isEmpty(color) && !isColor(color)) refuseRow();
     if (color) read.color = color as string;
     for (const key of Object.keys(values)) if (!columnIds.has(key)) refuseRow();
-    if (isGiven(row['versions'])) read.versions = readVersions(row['versions'], refuseRow);
+    if (!isEmpty(row['versions'])) read.versions = readVersions(row['versions'], refuseRow);
     return read;
   });
 }
 
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
+function isEmpty(value: unknown): boolean {
+  return value === undefined || value === null || value === '';
 }
 
 function readPrimaryCell(cell: unknown, [, ...others]: readonly Column[], refuseRow: Refuse): PrimaryCell {
   const { mode, formula, columns, separator } = isObject(cell) ? cell : ({} as Fields);
   if (mode === 'text') return { mode };
   if (mode === 'formula' && isFilled(formula, formulaLimit)) return { mode, formula };
-  const joins = separator === undefined || ['_', '-', ' ', '.', ''].includes(separator as string);
+  const joins = isEmpty(separator) || ['_', '-', ' ', '.'].includes(separator as string);
   if (mode !== 'builder' || !joins || !Array.isArray(columns) || columns.length > 40) refuseRow();
   if (!columns.every((id) => others.some((column) => column.id === id))) refuseRow();
-  return separator === undefined ? { mode, columns } : { mode, columns, separator: separator as string };
+  return typeof separator === 'string' ? { mode, columns, separator } : { mode, columns };
 }
 
 function readLinks(links: unknown, refuseRow: Refuse): BoardLink[] {
@@ -88,7 +91,7 @@ function readVersions(versions: unknown, refuseRow: Refuse): Version[] {
     if (!validId(itemId) || !validId(assetId) || !isText(name, 300)) refuseRow();
     if (!Number.isSafeInteger(number) || Number(number) < 1 || !Number.isFinite(createdAt)) refuseRow();
     const read = { itemId, assetId, name, number: Number(number), createdAt: Number(createdAt) };
-    if (!isGiven(source)) return read;
+    if (isEmpty(source)) return read;
     const origin = readSource(source);
     return origin ? { ...read, source: origin } : refuseRow();
   });

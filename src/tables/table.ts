@@ -193,9 +193,10 @@ export function stored(row: Row, columnId: string): Value | undefined {
   return own(row.values, columnId);
 }
 
-/** What a record kept by ids holds itself: every object would answer to "constructor". */
+/** What a record kept by ids holds itself. Every object inherits a function called "constructor". */
 export function own<Item>(record: Readonly<Record<string, Item>> | undefined, id: string): Item | undefined {
-  return record && Object.hasOwn(record, id) ? record[id] : undefined;
+  const item = record?.[id];
+  return typeof item === 'function' ? undefined : item;
 }
 
 /** The ids that a cell of a record field holds. */
