@@ -156,9 +156,11 @@ class ListInWork {
     records[place] = undefined;
     this.#hasHoles = true;
     this.#places?.delete(id);
+    if (!this.#idsRepeat) return;
     // Drawings of old boards can share an id: then the next of them is found from now on.
-    const next = this.#idsRepeat ? records.findIndex((record, at) => at > place && record?.id === id) : -1;
-    if (next >= 0) this.#places?.set(id, next);
+    let next = place + 1;
+    while (next < records.length && records[next]?.id !== id) next++;
+    if (next < records.length) this.#places?.set(id, next);
   }
 
   /** Records that the order doesn't name go last. Answers whether any record has another place now. */
@@ -177,8 +179,7 @@ class ListInWork {
       sorted.push(records[place]!);
       named[place] = 1;
     }
-    if (sorted.length < records.length) sorted.push(...records.filter((_, place) => !named[place]));
-    this.#records = sorted;
+    this.#records = sorted.concat(records.filter((_, place) => !named[place]));
     this.#isCopy = true;
     this.#places = undefined;
     return true;

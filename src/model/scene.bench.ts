@@ -1,5 +1,6 @@
 // What edits of large boards cost. Run on a busy machine the shares still hold: both sides suffer alike.
 
+import { median, report } from '../../tests/measure.ts';
 import { boardL } from './board-l.ts';
 import { apply, type Change, diff, restore, reversal, shared } from './changes.ts';
 import { normalizeLayers } from './layers.ts';
@@ -9,23 +10,6 @@ import { withSceneIndex } from './scene-index.ts';
 import { validateScene } from './scene-validation.ts';
 import { selectionSnapshot, transformSelection } from './selection-transform.ts';
 import { board, drawing } from './small-scene.ts';
-
-/** In milliseconds. `prepare` isn't counted. */
-function median(work: () => void, prepare: () => unknown = () => {}, rounds = 31): number {
-  const times: number[] = [];
-  for (let round = 0; round < rounds; round++) {
-    prepare();
-    const start = performance.now();
-    work();
-    times.push(performance.now() - start);
-  }
-  return times.sort((a, b) => a - b)[rounds >> 1]!;
-}
-
-function report(what: string, value: number, most: number, unit = ''): void {
-  const verdict = value <= most ? 'ok' : 'TOO SLOW';
-  console.log(`${what.padEnd(70)} ${value.toFixed(3).padStart(9)}${unit} (at most ${most}${unit}) ${verdict}`);
-}
 
 const scene = boardL();
 const text = JSON.stringify(scene);
@@ -51,11 +35,12 @@ report(
   }, move) / stringify,
   0.02,
 );
-// The rest in milliseconds. A frame has 16.
+// A frame has 16 ms, and most of them are the browser's.
 report(
   'Putting the layers of board L in order',
   median(() => normalizeLayers(scene)),
   2,
+  ' ms',
 );
 
 let now = shared(scene, before);
@@ -71,6 +56,7 @@ report(
     },
   ),
   4,
+  ' ms',
 );
 
 const drawings = shared(board({ annotations: Array.from({ length: 50_000 }, (_, at) => drawing(`s${at}`)) }));
@@ -91,6 +77,7 @@ report(
   'Marquee over most of board L',
   median(() => withSceneIndex(scene, () => [marqueeGroups(scene, area), marqueeSelection(scene, area)])),
   8,
+  ' ms',
 );
 const ids = scene.items.slice(0, 500).map(({ id }) => id);
 const chosen = selectionSnapshot(scene, ids, []);
@@ -98,6 +85,7 @@ report(
   'Scaling 500 items',
   median(() => transformSelection(scene, chosen, { sx: 1.2, sy: 1.2 })),
   8,
+  ' ms',
 );
 let stroke = Array.from({ length: 10_000 }, (_, at) => ({ x: at, y: 50 * Math.sin(at / 9) }));
 report(
@@ -107,4 +95,5 @@ report(
     () => (stroke = [...stroke, { x: stroke.length, y: 0 }]),
   ),
   8,
+  ' ms',
 );

@@ -1,0 +1,19 @@
+// Measuring, for the programs that `npm run bench` runs.
+
+/** In milliseconds. What `prepare` does isn't counted. */
+export function median(work: () => unknown, prepare: () => unknown = () => {}, rounds = 31): number {
+  const times: number[] = [];
+  for (let round = 0; round < rounds; round++) {
+    prepare();
+    const start = performance.now();
+    work();
+    times.push(performance.now() - start);
+  }
+  return times.sort((a, b) => a - b)[rounds >> 1]!;
+}
+
+/** One line of the table: what was measured, and whether it is as it must be. */
+export function report(what: string, value: number, most: number, unit = ''): void {
+  const verdict = value <= most ? 'ok' : 'TOO SLOW';
+  console.log(`${what.padEnd(72)} ${value.toFixed(3).padStart(9)}${unit} (at most ${most}${unit}) ${verdict}`);
+}
