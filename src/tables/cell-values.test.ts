@@ -154,7 +154,7 @@ test('a chain of records longer than the stack is deep ends in a sentence', () =
     Name: 'text',
     Next: next,
     Rest: { type: 'lookup', linkColumn: 'Next', lookupColumn: 'Sum' },
-    Sum: '=SUM(1, {Rest})',
+    Sum: '=IFERROR(SUM(1, {Rest}), 0)',
   } as const;
   const chain = (length: number) =>
     tableOf('T', fields, ...Array.from({ length }, (_, index) => ['x', index < length - 1 ? [`r${index + 2}`] : []]));

@@ -71,7 +71,7 @@ export function assertColumnRemoval(
       for (const source of namedIn(column.formula, removed)) block(label(after, column), 'formula', source);
   for (const table of [...catalog.filter(({ id }) => id !== before.id), after])
     for (const column of table.columns)
-      for (const [reason, id] of fieldsRead(table, column, before.id)) {
+      for (const [reason, id] of sourcesOf(table, column, before.id)) {
         const source = removed.find((column) => column.id === id);
         if (source) block(label(table, column), reason, source);
       }
@@ -104,7 +104,7 @@ function namedIn(formula: string | undefined, columns: readonly Column[]): Colum
 }
 
 /** The ids of the fields of table `id` that a lookup, count or rollup reads, each with what it is to it. */
-function fieldsRead(table: TableSchema, column: Column, id: string | undefined): [string, string | undefined][] {
+function sourcesOf(table: TableSchema, column: Column, id: string | undefined): [string, string | undefined][] {
   const { type, linkColumn, lookupColumn, sourceTable, sourceLinkColumn } = column;
   if (type !== 'lookup' && type !== 'count' && type !== 'rollup') return [];
   const value = type === 'count' || column.aggregate === 'count' ? undefined : lookupColumn;

@@ -96,9 +96,9 @@ function readChoiceSettings(column: Fields, location: string): Partial<Column> {
   const options = isOptions(column['options']) ? column['options'] : [];
   if (chosen !== undefined && !options.includes(chosen as string)) refuse(location);
   if (colors !== undefined && colors !== null) {
-    const known = isObject(colors) && column['options'] !== undefined;
-    if (!known || !Object.entries(colors).every(([option, color]) => options.includes(option) && isColor(color)))
-      refuse(location);
+    if (!isObject(colors) || column['options'] === undefined) refuse(location);
+    for (const [option, color] of Object.entries(colors))
+      if (!options.includes(option) || !isColor(color)) refuse(location);
   }
   return {
     colors: { ...(colors as Column['colors']) },

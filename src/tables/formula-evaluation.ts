@@ -3,7 +3,7 @@
 // evaluated at most once, so no formula can run on.
 
 import { dateOnly, day, instantText, timeOf } from './dates.ts';
-import { type Formula, parseFormula, type Term } from './formula.ts';
+import { type Formula, nestedTooDeep, parseFormula, type Term } from './formula.ts';
 import type { Value } from './table.ts';
 import { flattened, isList, plainValue, readNumber } from './values.ts';
 
@@ -13,7 +13,7 @@ type Lookup = (field: string) => Value;
 export const wholeFailures = {
   circular: 'Circular linked calculation.',
   budget: 'Calculation budget exceeded. Simplify linked formulas.',
-  nesting: 'Formula nesting exceeds 32 levels.',
+  nesting: nestedTooDeep,
 };
 
 export function evaluateFormula(formula: string | Formula, lookup: Lookup): Value {
@@ -106,7 +106,9 @@ const lazyFunctions: Record<string, (args: readonly Term[], evaluate: Evaluate) 
     try {
       return evaluate(attempt!);
     } catch (error) {
-      if (Object.values(wholeFailures).includes((error as Error).message)) throw error;
+      // A range error is a stack that ran out, and concerns the whole calculation as well.
+      const isWhole = Object.values(wholeFailures).includes((error as Error).message);
+      if (isWhole || error instanceof RangeError) throw error;
       return evaluate(otherwise!);
     }
   },

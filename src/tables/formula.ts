@@ -41,6 +41,7 @@ const argumentCounts = new Map<string, readonly [number, number]>([
 export const formulaLimit = 1000;
 const nodeLimit = 256;
 const depthLimit = 32;
+export const nestedTooDeep = 'Formula nesting exceeds 32 levels.';
 const argumentLimit = 32;
 
 export function parseFormula(expression: unknown): Formula {
@@ -114,7 +115,7 @@ class Reader {
   }
 
   private primary(depth: number): Term {
-    if (depth > depthLimit) throw new Error('Formula nesting exceeds 32 levels.');
+    if (depth > depthLimit) throw new Error(nestedTooDeep);
     const number = this.take(/\s*((?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)/iy);
     if (number) return this.node({ kind: 'value', value: Number(number) });
     const quote = this.take(/\s*(["'])/y);

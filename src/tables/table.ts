@@ -120,7 +120,10 @@ export type Column = {
 
 export type Row = {
   id: string;
-  /** By column id. Absent, null and '' are the empty cell. Read single cells with `stored`. */
+  /**
+   * By column id. Absent, null and '' are the empty cell. Read single cells with `stored`. An asset cell names an
+   * item of the board, not its file.
+   */
   values: Record<string, Value>;
   primaryCell?: PrimaryCell;
   /** Objects of the board that belong to the record. */
