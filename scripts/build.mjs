@@ -18,6 +18,7 @@ const core = {
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
 const pages = {
   board: 'src/canvas/page/board',
+  snip: 'src/shell/page/snip',
 };
 
 async function markup(file) {

@@ -20,6 +20,8 @@ export const boardBridge = {
   /** Without paths, asks the user. Answers null when that is cancelled. */
   importFiles: request<[paths?: string[]], ImportResult | null>('import'),
   paste: request<[], PasteResult>('paste'),
+  /** Answers null when the user cancels. */
+  snip: request<[], ImportResult | null>('snip'),
   copyImage: request<[assetId: string], true>('copy-image'),
   copyAssetFile: request<[assetId: string], true>('copy-asset-file'),
   /** `still` is a PNG data address of a video's frame. Answers false when the user cancels. */

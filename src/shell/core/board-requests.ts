@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { api } from '../../cloud/core/api.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer } from './answers.ts';
+import { answer, answerWindow } from './answers.ts';
 import { exportAsset } from './assets-export.ts';
 import type { BoardText } from './board-text.ts';
 import { importFiles } from './import-files.ts';
@@ -14,13 +14,16 @@ import { pelmedia } from './media.ts';
 import { heardDirty } from './open-board.ts';
 import { copyAssetFile, copyImage, readPaste } from './paste.ts';
 import { boardSaver } from './saving.ts';
+import { setupSnipping } from './snip.ts';
 
-export function answerBoardRequests({ dialogs, clipboard, serve }: Host, profile: string) {
+export function answerBoardRequests(host: Host, profile: string): void {
+  const { dialogs, clipboard, serve } = host;
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
   serve('pelmedia', pelmedia);
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, () => readPaste(clipboard, cacheDir));
+  answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
   answer(boardBridge.copyImage, (id) => copyImage(clipboard, id));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));

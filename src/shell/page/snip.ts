@@ -1,0 +1,74 @@
+// Lies over one screen, shows it as it was captured, and lets the user drag a rectangle over it.
+
+import type { Rect } from '../../model/scene.ts';
+import type { SnipFrame } from '../snip-bridge.ts';
+
+const element = <E extends HTMLElement>(id: string) => document.getElementById(id) as E;
+const [capture, selection, size] = [element<HTMLImageElement>('capture'), element('selection'), element('size')];
+
+/** There once the picture shows, and gone once a selection was sent. */
+let frame: SnipFrame | undefined;
+let start: { x: number; y: number } | undefined;
+
+async function show(): Promise<void> {
+  const next = await snip.frame();
+  capture.src = next.url;
+  await capture.decode();
+  frame = next;
+  // Two frames later the picture is on the screen. A window that isn't shown yet gets none.
+  await new Promise((painted) => {
+    requestAnimationFrame(() => requestAnimationFrame(painted));
+    setTimeout(painted, 100);
+  });
+  snip.ready();
+}
+
+function areaTo({ clientX, clientY }: PointerEvent): Rect {
+  const { x, y } = start ?? { x: 0, y: 0 };
+  const [right, bottom] = [within(clientX, innerWidth), within(clientY, innerHeight)];
+  return { x: Math.min(x, right), y: Math.min(y, bottom), w: Math.abs(right - x), h: Math.abs(bottom - y) };
+}
+
+const within = (at: number, end: number) => Math.min(Math.max(at, 0), end);
+
+function draw({ x, y, w, h }: Rect, { width, height }: SnipFrame): void {
+  Object.assign(selection.style, { left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` });
+  size.textContent = `${Math.round((w * width) / innerWidth)} × ${Math.round((h * height) / innerHeight)} px`;
+  size.classList.toggle('inside', y < 32);
+}
+
+function select(on: boolean): void {
+  document.body.classList.toggle('selecting', on);
+  selection.hidden = !on;
+  if (!on) start = undefined;
+}
+
+addEventListener('pointerdown', (event) => {
+  if (event.button !== 0 || !frame || start || (event.target as Element).closest('button')) return;
+  start = { x: within(event.clientX, innerWidth), y: within(event.clientY, innerHeight) };
+  document.body.setPointerCapture(event.pointerId);
+  draw(areaTo(event), frame);
+  select(true);
+});
+addEventListener('pointermove', (event) => {
+  if (start && frame) draw(areaTo(event), frame);
+});
+addEventListener('pointerup', (event) => {
+  if (!start || event.button !== 0) return;
+  const area = areaTo(event);
+  if (area.w < 3 || area.h < 3) return select(false);
+  frame = undefined;
+  start = undefined;
+  snip.finish(area);
+});
+addEventListener('pointercancel', () => select(false));
+addEventListener('contextmenu', (event) => {
+  event.preventDefault();
+  snip.cancel();
+});
+addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape') snip.cancel();
+});
+element('cancel').onclick = () => snip.cancel();
+
+show().catch(() => snip.cancel());

@@ -1,0 +1,20 @@
+// The bridge object `snip` of the pages that lie over each screen while the user selects a part of one.
+
+import type { Rect } from '../model/scene.ts';
+import { type BridgeObject, plain, send } from './bridge.ts';
+
+/** A screen as it was captured: a PNG data address, and its size in pixels. */
+export type SnipFrame = { url: string; width: number; height: number };
+
+export const snipBridge = {
+  frame: plain<[], SnipFrame>('snip:frame'),
+  /** The picture is painted; all overlays show at once. */
+  ready: send<[]>('snip:ready'),
+  /** The selection, in the page's own pixels. */
+  finish: send<[selection: Rect]>('snip:finish'),
+  cancel: send<[]>('snip:cancel'),
+};
+
+declare global {
+  const snip: BridgeObject<typeof snipBridge>;
+}
