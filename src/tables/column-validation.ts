@@ -1,8 +1,10 @@
 // The fields of a table as validation reads them: each with the settings of its type and no others.
 
+import { isColor } from '../model/colors.ts';
+import { type Fields, fields, isText, isWithin } from '../model/reading.ts';
 import { isFieldType } from './field-settings.ts';
 import { formulaLimit } from './formula.ts';
-import { type Fields, isColor, isFilled, isObject, isSet, isText, isWithin, refuse } from './refusal.ts';
+import { isFilled, isObject, isSet, refuse } from './refusal.ts';
 import { aggregates, type Column, numberFormats, types, validId } from './table.ts';
 
 export function readColumns(columns: readonly unknown[], table: string): Column[] {
@@ -26,7 +28,7 @@ export function checkPrimaryAndLinks(columns: readonly Column[], table: string):
 }
 
 function readColumn(input: unknown, taken: ReadonlySet<string>, location: string): Column {
-  const column: Fields = isObject(input) ? input : {};
+  const column = fields(input);
   const { type, id, name, description } = column;
   if (!isFieldType(type))
     refuse(location, 'type', `Accepted field types: ${[...types].join(', ')}. Email is not a dedicated type.`);

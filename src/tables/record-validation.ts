@@ -1,8 +1,10 @@
 // The records of a table as validation reads them: first each record, then every cell by its field's rule.
 
+import { isColor } from '../model/colors.ts';
+import { fields, isText } from '../model/reading.ts';
 import { cellRule, readSource, textRule } from './cell-rules.ts';
 import { formulaLimit } from './formula.ts';
-import { type Fields, isColor, isFilled, isObject, isText, refuse } from './refusal.ts';
+import { isFilled, isObject, refuse } from './refusal.ts';
 import {
   type BoardLink,
   type Column,
@@ -39,7 +41,7 @@ function readRecords(rows: readonly unknown[], table: Schema): Row[] {
   const columnIds = new Set(table.columns.map(({ id }) => id));
   const sectionIds = new Set<unknown>(table.sections.map(({ id }) => id));
   return rows.map((input, position) => {
-    const row: Fields = isObject(input) ? input : {};
+    const row = fields(input);
     const { id, values, sectionId, color } = row;
     const refuseRow: Refuse = () => refuse(`${table.name} / record ${id ?? position}`);
     if (!validId(id) || taken.has(id) || !isObject(values)) refuseRow();
@@ -63,7 +65,7 @@ function isEmpty(value: unknown): boolean {
 }
 
 function readPrimaryCell(cell: unknown, [, ...others]: readonly Column[], refuseRow: Refuse): PrimaryCell {
-  const { mode, formula, columns, separator } = isObject(cell) ? cell : ({} as Fields);
+  const { mode, formula, columns, separator } = fields(cell);
   if (mode === 'text') return { mode };
   if (mode === 'formula' && isFilled(formula, formulaLimit)) return { mode, formula };
   const joins = isEmpty(separator) || ['_', '-', ' ', '.'].includes(separator as string);
@@ -76,7 +78,7 @@ function readLinks(links: unknown, refuseRow: Refuse): BoardLink[] {
   if (!Array.isArray(links) || links.length > 100) refuseRow();
   const taken = new Set<string>();
   return links.map((link) => {
-    const { id, kind } = isObject(link) ? link : ({} as Fields);
+    const { id, kind } = fields(link);
     if (!validId(id) || (kind !== 'item' && kind !== 'group' && kind !== 'annotation')) refuseRow();
     if (taken.has(`${kind} ${id}`)) refuseRow();
     taken.add(`${kind} ${id}`);
@@ -87,7 +89,7 @@ function readLinks(links: unknown, refuseRow: Refuse): BoardLink[] {
 function readVersions(versions: unknown, refuseRow: Refuse): Version[] {
   if (!Array.isArray(versions) || versions.length > 100) refuseRow();
   return versions.map((version) => {
-    const { itemId, assetId, name, number, createdAt, source } = isObject(version) ? version : ({} as Fields);
+    const { itemId, assetId, name, number, createdAt, source } = fields(version);
     if (!validId(itemId) || !validId(assetId) || !isText(name, 300)) refuseRow();
     if (!Number.isSafeInteger(number) || Number(number) < 1 || !Number.isFinite(createdAt)) refuseRow();
     const read = { itemId, assetId, name, number: Number(number), createdAt: Number(createdAt) };

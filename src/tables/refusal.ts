@@ -1,6 +1,8 @@
 // How invalid table data is refused, and the small questions that reading it asks. A refusal names the place
 // and what to do there; the assistant reads these sentences too, and corrects itself by them.
 
+import { type Fields, isText } from '../model/reading.ts';
+
 export class TableValidationError extends Error {
   readonly code = 'INVALID_TABLE';
   /** In the manner of HTTP: 400 for invalid data, 403 for what the member may not do. */
@@ -17,27 +19,14 @@ export function refuse(location: string, property?: string, reason = unnamedFaul
 }
 const unnamedFault = 'Invalid value. Check the field type, valid IDs and supported values.';
 
-export type Fields = Readonly<Record<string, unknown>>;
-
+/** A record that is no list. */
 export function isObject(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-export function isText(value: unknown, longest: number): value is string {
-  return typeof value === 'string' && value.length <= longest;
-}
-
-/** Text that says something: not empty, not only white space. */
+/** Text that says something: not only white space. */
 export function isFilled(value: unknown, longest: number): value is string {
   return isText(value, longest) && value.trim() !== '';
-}
-
-export function isWithin(value: unknown, least: number, most: number): value is number {
-  return typeof value === 'number' && value >= least && value <= most;
-}
-
-export function isColor(value: unknown): value is string {
-  return typeof value === 'string' && /^#[\dA-Fa-f]{6}$/.test(value);
 }
 
 /** A list of at most `longest` different entries, each of them accepted. */

@@ -1,8 +1,8 @@
 // How one user looks at one table: column widths, hidden fields, search and the layout. It belongs to the user;
 // a saved view carries a copy in the table. Two configurations are the same view when their texts are equal.
 
+import { fields } from '../model/reading.ts';
 import { canonicalText } from './canonical-text.ts';
-import { type Fields, isObject } from './refusal.ts';
 import type { Column, Table } from './table.ts';
 
 export type ViewConfig = {
@@ -61,8 +61,8 @@ const usualOptions: ViewOptions = {
 export function effectiveView(config: unknown = {}): string {
   // The copy drops what is undefined, which would otherwise hide a default.
   const copy = JSON.parse(JSON.stringify(config)) as unknown;
-  const { widths = {}, hidden, frozen, query = '', workflow, ...rest }: Fields = isObject(copy) ? copy : {};
-  const { selectedRows: _rows, activeViewId: _view, ...options }: Fields = isObject(workflow) ? workflow : {};
+  const { widths = {}, hidden, frozen, query = '', workflow, ...rest } = fields(copy);
+  const { selectedRows: _rows, activeViewId: _view, ...options } = fields(workflow);
   return canonicalText({
     ...rest,
     widths,
