@@ -144,8 +144,10 @@ function plainDiff(before: Shared, after: Shared): Change[] {
       const old = were.find((other) => other.id === id);
       if (!old) changes.push({ collection, id, create: record });
       else {
-        const set = Object.entries(record).filter(([field, value]) => json(value) !== json(old[field]));
-        const unset = Object.keys(old).filter((field) => !(field in record));
+        const set = Object.entries(record).filter(
+          ([field, value]) => !Object.hasOwn(old, field) || json(value) !== json(old[field]),
+        );
+        const unset = Object.keys(old).filter((field) => !Object.hasOwn(record, field));
         if (set.length || unset.length) changes.push({ collection, id, set: Object.fromEntries(set), unset });
       }
     }
@@ -168,7 +170,7 @@ function plainReversal(before: Shared, after: Shared): Change[] {
     if (change.create) return change;
     const expected = [...Object.keys(change.set!), ...change.unset!].map((field) => [
       field,
-      field in now ? { value: now[field] } : { absent: true },
+      Object.hasOwn(now, field) ? { value: now[field] } : { absent: true },
     ]);
     return { ...change, expected: Object.fromEntries(expected) };
   });
@@ -217,9 +219,10 @@ function plainApply(board: Shared, changes: readonly Change[]): Shared {
       if (!record) records.push(copy(change.create) as Fields);
     } else if (record) {
       for (const field of [...Object.keys(change.set!), ...change.unset!]) {
-        const guard = change.expected?.[field];
-        if (guard && ('absent' in guard ? field in record : json(record[field]) !== json(guard.value))) continue;
-        if (field in change.set!) record[field] = copy(change.set![field]);
+        const guard = Object.hasOwn(change.expected ?? {}, field) && change.expected![field];
+        if (guard && ('absent' in guard ? Object.hasOwn(record, field) : json(record[field]) !== json(guard.value)))
+          continue;
+        if (Object.hasOwn(change.set!, field)) record[field] = copy(change.set![field]);
         else delete record[field];
       }
     }

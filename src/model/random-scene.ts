@@ -125,7 +125,7 @@ export function makeEdits(scene: Scene, list: Edits, by: string): void {
     else if (edit === 'move') record.x = to * 100;
     else if (edit === 'style') record['locked'] = to % 2 > 0;
     else if (edit === 'unstyle') delete record['locked'];
-    else if (edit === 'nested') record[collection === 'annotations' ? 'points' : 'more'] = [{ x: to, y: 0 }];
+    else if (edit === 'nested') record[collection === 'annotations' ? 'points' : 'toString'] = [{ x: to, y: 0 }];
     else if (edit === 'link') link(scene, collection, at, also, to);
     else if (edit === 'restack') records.splice(to, 0, ...records.splice(at, 1));
     else records.splice(at, 1);

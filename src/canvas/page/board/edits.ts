@@ -136,7 +136,7 @@ function rewrite<C extends Collection>(collection: C, before: Shared, next: Shar
 }
 
 function write(row: object, was: object, is: object): void {
-  for (const field of Object.keys(was)) if (!(field in is)) delete (row as Record<string, unknown>)[field];
+  for (const field of Object.keys(was)) if (!Object.hasOwn(is, field)) delete (row as Record<string, unknown>)[field];
   Object.assign(row, is);
 }
 
