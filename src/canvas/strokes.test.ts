@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { Annotation } from '../model/scene.ts';
 import { drawing, item } from '../model/small-scene.ts';
-import { drawingGeometry, drawingsIn, fitBounds, isOnText, penPath, seenBounds } from './strokes.ts';
+import { drawingGeometry, drawingsIn, fitBounds, isOnText, placement, seenBounds } from './strokes.ts';
 
 const line = (...points: [x: number, y: number][]) => ({ points: points.map(([x, y]) => ({ x, y })) });
 const rounded = ({ x, y, w, h }: ReturnType<typeof seenBounds>) => [x, y, w, h].map(Math.round);
@@ -13,7 +13,6 @@ test('an attached drawing is worked out in its item, and again only when one of 
   const geometry = drawingGeometry(stroke, parent);
   const { points, scale, width, box } = geometry;
   assert.deepEqual([points[1], scale, width, box], [{ x: 100, y: 50 }, 2, 6, { x: 0, y: 0, w: 100, h: 50 }]);
-  const path = penPath(geometry);
 
   const same: [string, () => void][] = [
     ['moved', () => (parent.x = 0)],
@@ -33,7 +32,6 @@ test('an attached drawing is worked out in its item, and again only when one of 
     change();
     assert.notEqual(drawingGeometry(stroke, parent), before, name);
   }
-  assert.notEqual(penPath(drawingGeometry(stroke, parent)), path);
 });
 
 test('a drawing takes the room in which it is seen', () => {
@@ -87,4 +85,26 @@ test('an area touches the drawings that are shown in it', () => {
   assert.equal(found(0, 40), 'a');
   assert.equal(found(0, 48.5), 'a, page 2');
   assert.equal(found(102, 9), '');
+});
+
+test('a drawing that was only moved or scaled is known by its shape', () => {
+  const shape = [
+    [10, 10],
+    [40, 90],
+    [70, 30],
+  ] as const;
+  const drawn = (change: (x: number, y: number) => [number, number]) =>
+    drawingGeometry(drawing('a', line(...shape.map(([x, y]) => change(x, y)))));
+  const was = drawn((x, y) => [x, y]);
+  const cases: [string, (x: number, y: number) => [number, number], ReturnType<typeof placement>][] = [
+    ['moved', (x, y) => [x + 0.1, y - 3], { sx: 1, sy: 1, x: 0.1, y: -3 }],
+    ['scaled', (x, y) => [2 * x, 3 * y], { sx: 2, sy: 3, x: 0, y: 0 }],
+    ['bent', (x, y) => [x, x === 40 ? 80 : y], undefined],
+    ['bent within its box', (x, y) => [x === 40 ? 41 : x, y], undefined],
+  ];
+  for (const [name, change, placed] of cases) {
+    const found = placement(was, drawn(change));
+    const rounded = found && Object.fromEntries(Object.entries(found).map(([key, value]) => [key, +value.toFixed(6)]));
+    assert.deepEqual(rounded, placed, name);
+  }
 });

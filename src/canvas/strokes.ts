@@ -3,7 +3,6 @@
 // corner of the item's box and turns with it. In its layer it may be turned once more, about its own middle.
 
 import { drawnBox, drawnScale } from '../model/drawings.ts';
-import { strokePath } from '../model/outlines.ts';
 import { centerOf, turned, turnedBounds } from '../model/rotation.ts';
 import type { Annotation, Item, Point, Rect, Shape } from '../model/scene.ts';
 
@@ -26,7 +25,6 @@ type Kept = Geometry & {
   readonly baseWidth: number | null | undefined;
   readonly w: number | undefined;
   readonly h: number | undefined;
-  path?: string;
 };
 
 const known = new WeakMap<Annotation, Kept>();
@@ -53,10 +51,26 @@ export function drawingGeometry(drawing: Annotation, parent?: Item): Geometry {
   return geometry;
 }
 
-/** The smooth path of a pen or highlighter stroke. */
-export function penPath(geometry: Geometry): string {
-  const { points, width } = geometry;
-  return ((geometry as Kept).path ??= strokePath(points, Math.max(0.6, width * 0.12)));
+/** Points of a stroke closer than this are left out. Seen from far away, most of them can't be told apart. */
+export const penTolerance = ({ width }: Geometry, zoom: number): number => Math.max(0.6, width * 0.12, 0.6 / zoom);
+
+/** Scaled by `sx` and `sy`, then moved. */
+export type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };
+
+/** How a drawing lies to what it was, if it was only moved or scaled: then its old path serves on. */
+export function placement(was: Geometry, is: Geometry): Placement | undefined {
+  if (was.points === is.points) return { sx: 1, sy: 1, x: 0, y: 0 };
+  if (was.points.length !== is.points.length) return undefined;
+  const ratio = (a: number, b: number): number => (a > 0.01 && Math.abs(a - b) > 1e-6 * a ? b / a : 1);
+  const [sx, sy] = [ratio(was.box.w, is.box.w), ratio(was.box.h, is.box.h)];
+  const [x, y] = [is.box.x - was.box.x * sx, is.box.y - was.box.y * sy];
+  // A hundredth of a pixel at the closest zoom.
+  const near = 0.001;
+  for (let i = 0; i < is.points.length; i++) {
+    const [from, to] = [was.points[i]!, is.points[i]!];
+    if (Math.abs(from.x * sx + x - to.x) > near || Math.abs(from.y * sy + y - to.y) > near) return undefined;
+  }
+  return { sx, sy, x, y };
 }
 
 /** The corners of a shape with straight sides, which spans the box between its first and its last point. */
@@ -77,19 +91,22 @@ export function shapeCorners(shape: Shape | undefined, p: Readonly<Point>, q: Re
 export const halfLine = ({ type }: Annotation, { width }: Geometry): number =>
   type === 'text' ? 0 : type === 'highlighter' ? width * 2.5 : width / 2;
 
+/** The box of a drawing on the board, and how far it is turned about its middle. */
+export function boxOnBoard(drawing: Annotation, parent?: Item): Rect & { rotation: number } {
+  const { box } = drawingGeometry(drawing, parent);
+  const rotation = drawing.rotation ?? 0;
+  if (!parent) return { ...box, rotation };
+  const { x, y } = centerOf(box);
+  const there = turned({ x: parent.x + x, y: parent.y + y }, centerOf(parent), parent.rotation);
+  const { w, h } = box;
+  return { x: there.x - w / 2, y: there.y - h / 2, w, h, rotation: rotation + (parent.rotation ?? 0) };
+}
+
 /** The upright box on the board around a drawing as it is seen. */
 export function seenBounds(drawing: Annotation, parent?: Item): Rect {
-  const geometry = drawingGeometry(drawing, parent);
-  const half = halfLine(drawing, geometry);
-  const { x, y, w, h } = geometry.box;
-  const box = { x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half };
-  if (!parent) return turnedBounds(box, drawing.rotation);
-  const center = centerOf(box);
-  const there = turned({ x: parent.x + center.x, y: parent.y + center.y }, centerOf(parent), parent.rotation);
-  return turnedBounds(
-    { ...box, x: there.x - box.w / 2, y: there.y - box.h / 2 },
-    (drawing.rotation ?? 0) + (parent.rotation ?? 0),
-  );
+  const half = halfLine(drawing, drawingGeometry(drawing, parent));
+  const { x, y, w, h, rotation } = boxOnBoard(drawing, parent);
+  return turnedBounds({ x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half }, rotation);
 }
 
 /** What the board's fit shows of a drawing: a text whole, and even a dot with some room beside it. */

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { Layer, Scene } from '../model/scene.ts';
 import { board, drawing, group, item } from '../model/small-scene.ts';
-import { isHidden, itemLocked, layerSuppressed } from './visibility.ts';
+import { drawingHidden, isHidden, itemLocked, layerSuppressed } from './visibility.ts';
 
 const layer = (id: string, fields: Partial<Layer> = {}): Layer => ({ id, name: id, ...fields });
 
@@ -48,5 +48,25 @@ test('an item is hidden by what lies around it and by what is shown alone', () =
     const [a] = all.items;
     const found = layerSuppressed(all, a!, solo) ? 'suppressed' : isHidden(all, a!, solo) ? 'hidden' : 'shown';
     assert.equal(found, expected, JSON.stringify([change, solo]));
+  }
+});
+
+test('a drawing is hidden by its group, by another page, and by what is shown alone', () => {
+  const cases = [
+    [{}, {}, false],
+    [{ g: { collapsed: true } }, {}, true],
+    [{ g: { visible: false } }, {}, true],
+    [{}, { soloGroup: 'g' }, false],
+    [{}, { soloGroup: 'x' }, true],
+    [{ s: { groupId: null } }, { soloGroup: 'g' }, true],
+    [{}, { soloLayer: 'l' }, true],
+    [{ s: { parent: 'a', page: 2 } }, {}, true],
+    [{ s: { parent: 'a', page: 2 }, a: { page: 2 } }, { soloLayer: 'l' }, false],
+  ] as const;
+  for (const [change, solo, expected] of cases) {
+    const all = scene({ ...change, s: { parent: null, groupId: 'h', ...('s' in change && change.s) } });
+    const [s] = all.annotations;
+    const parent = all.items.find(({ id }) => id === s!.parent);
+    assert.equal(drawingHidden(all, s!, parent, solo), expected, JSON.stringify([change, solo]));
   }
 });

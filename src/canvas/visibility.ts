@@ -5,6 +5,7 @@ import { layerAncestors } from '../model/layers.ts';
 import { ancestors } from '../model/layout.ts';
 import type { Annotation, Item } from '../model/scene.ts';
 import { type Records, sceneIndex } from '../model/scene-index.ts';
+import { isOnShownPage } from './strokes.ts';
 
 /** One layer or one group shown alone, in this window only. */
 export type Solo = { soloLayer?: string; soloGroup?: string };
@@ -35,4 +36,18 @@ export function layerSuppressed(scene: Records, item: Item, { soloLayer, soloGro
 
 export function isHidden(scene: Records, item: Item, solo: Solo): boolean {
   return layerSuppressed(scene, item, solo) || ancestors(scene, item.groupId).some((group) => group.collapsed);
+}
+
+/** What hides a drawing besides the item that it is attached to: its own groups, another page of a PDF, solo. */
+export function drawingHidden(
+  scene: Records,
+  drawing: Annotation,
+  parent: Item | undefined,
+  { soloLayer, soloGroup }: Solo,
+): boolean {
+  if (parent ? !isOnShownPage(drawing, parent) : soloLayer) return true;
+  if (!drawing.groupId) return !parent && !!soloGroup;
+  const groups = ancestors(scene, drawing.groupId);
+  if (groups.some((group) => group.collapsed || group.visible === false)) return true;
+  return !!soloGroup && !groups.some((group) => group.id === soloGroup);
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { test } from 'vitest';
-import { arrowGeometry, strokePath } from './outlines.ts';
+import { arrowGeometry, strokeParts, strokePath } from './outlines.ts';
 
 type Point = { x: number; y: number };
 
@@ -75,4 +75,14 @@ test('a stroke that grows, changes or alternates with another always has the pat
     }),
     { numRuns: 500 },
   );
+});
+
+test('a long stroke comes in parts that join, of which only the last changes as it grows', () => {
+  const points = Array.from({ length: 1000 }, (_, i) => ({ x: i, y: 20 * Math.sin(i) }));
+  const before = strokeParts(points.slice(0, 990), 0.6);
+  const parts = strokeParts(points, 0.6);
+  assert.equal(strokePath(points, 0.6), plainPath(points, 0.6));
+  assert.deepEqual([parts.length, parts.slice(0, -1)], [4, before.slice(0, -1)]);
+  for (const [i, part] of parts.entries())
+    if (i) assert.equal(part.split(' ').slice(1, 3).join(), parts[i - 1]!.split(' ').slice(-2).join());
 });

@@ -30,17 +30,27 @@ export function arrowHead(p: Readonly<Point>, q: Readonly<Point>, width: number)
   };
 }
 
+/** One smooth path through a freehand stroke. Points closer than `tolerance` to the one before are left out. */
+export function strokePath(points: Points, tolerance = 0.75): string {
+  const [first = '', ...more] = strokeParts(points, tolerance);
+  return first + more.map((part) => part.slice(part.indexOf(' C'))).join('');
+}
+
+/** Curves in one part of a path. */
+const partLength = 250;
+
 /**
- * One smooth path through a freehand stroke. Points closer than `tolerance` to the one before are left out.
+ * The same path in parts, each of which begins where the one before it ends: a long stroke grows by its last part
+ * alone, and the page needn't read and draw all of it again.
  *
  * A stroke in the making is asked for again with each new point, and only its end changes then. So the last
  * stroke is remembered, and goes on from where it was.
  */
-export function strokePath(points: Points, tolerance = 0.75): string {
+export function strokeParts(points: Points, tolerance: number): string[] {
   const first = points[0];
   const end = points.at(-1);
-  if (!first || !end) return '';
-  if (points.length === 1) return `M ${first.x} ${first.y} l .01 .01`;
+  if (!first || !end) return [];
+  if (points.length === 1) return [`M ${first.x} ${first.y} l .01 .01`];
   if (last.tolerance !== tolerance || !continues(last, points)) last = begun(first, tolerance);
   const stroke = last;
 
@@ -54,15 +64,17 @@ export function strokePath(points: Points, tolerance = 0.75): string {
   stroke.points = points;
 
   // A curve depends on three points after its start; those that have them won't change any more.
-  const { kept, recent } = stroke;
-  while (stroke.curves + 3 < kept.length) recent.push(curve(kept, stroke.curves++));
-  // Joined, because a text made of ten thousand sums is put together anew each time the page reads it.
-  if (recent.length > 100) stroke.path = [stroke.path, ...recent.splice(0)].join('');
+  const { kept, parts, recent } = stroke;
+  while (stroke.curves + 3 < kept.length) {
+    if (recent.length > partLength) parts.push(recent.splice(0).join(''));
+    if (!recent.length) recent.push(moveTo(smoothed(kept, stroke.curves)));
+    recent.push(curve(kept, stroke.curves++));
+  }
   kept.push(end);
-  const open: string[] = [];
+  const open = recent.length ? [...recent] : [moveTo(smoothed(kept, stroke.curves))];
   for (let i = stroke.curves; i < kept.length - 1; i++) open.push(curve(kept, i));
   kept.pop();
-  return [stroke.path, ...recent, ...open].join('');
+  return [...parts, open.join('')];
 }
 
 type Stroke = {
@@ -71,16 +83,16 @@ type Stroke = {
   /** How many of the points were looked at as inner points, and which of those were kept. */
   seen: number;
   kept: Readonly<Point>[];
-  /** The path up to the first curve that may still change: its beginning, the curves since, and how many in all. */
-  path: string;
-  recent: string[];
+  /** How many curves won't change any more: those of the full parts, and the recent ones after a move to their start. */
   curves: number;
+  parts: string[];
+  recent: string[];
 };
 
 let last = begun({ x: NaN, y: NaN }, 0);
 
 function begun(first: Readonly<Point>, tolerance: number): Stroke {
-  return { tolerance, points: [first], seen: 1, kept: [first], path: `M ${first.x} ${first.y}`, recent: [], curves: 0 };
+  return { tolerance, points: [first], seen: 1, kept: [first], curves: 0, parts: [], recent: [] };
 }
 
 function continues({ points: before, seen }: Stroke, points: Points): boolean {
@@ -91,6 +103,8 @@ function continues({ points: before, seen }: Stroke, points: Points): boolean {
   }
   return true;
 }
+
+const moveTo = ({ x, y }: Readonly<Point>): string => `M ${x} ${y}`;
 
 /** The curve from one kept point to the next, both smoothed, with the direction at each from its neighbours. */
 function curve(kept: Points, i: number): string {

@@ -2,6 +2,7 @@
 // board and to what this window alone decides (solo, focus, review).
 
 import type { Annotation, Camera, Item } from '../../../model/scene.ts';
+import { sceneIndex } from '../../../model/scene-index.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
 import * as rules from '../../visibility.ts';
 import { boardLeaves, scene } from './scene.ts';
@@ -43,6 +44,18 @@ export function isHidden(item: Item | undefined): boolean {
   if (!item) return true;
   if (item.id !== reviewId) for (const hides of hiding) if (hides(item)) return true;
   return rules.isHidden(scene, item, { soloLayer, soloGroup });
+}
+
+/** The item that a drawing is attached to. */
+export const parentOf = ({ parent }: Annotation): Item | undefined =>
+  parent ? sceneIndex(scene).itemById.get(parent) : undefined;
+
+/** A drawing on a video that is shown may still have to wait for its time. */
+export function drawingHidden(drawing: Annotation): boolean {
+  const parent = parentOf(drawing);
+  if (drawing.parent && isHidden(parent)) return true;
+  if (assetFocus && assetFocus.id !== drawing.parent) return true;
+  return rules.drawingHidden(scene, drawing, parent, { soloLayer, soloGroup });
 }
 
 boardLeaves.hear(() => {

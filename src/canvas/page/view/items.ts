@@ -94,8 +94,11 @@ export function renderAll(): void {
 
 /** Makes an item's element anew, for instance when its file has arrived. */
 export function remake(item: Item): void {
+  const drawings = nodes.get(item.id)?.querySelector(':scope > .item-annotations');
   drop(item.id);
-  makeReference(item);
+  const element = makeReference(item);
+  // What is drawn on an item stays, whatever it shows.
+  if (drawings) element.append(drawings);
 }
 
 /** Shows how an item looks before the change is committed. */

@@ -1,0 +1,213 @@
+// Drawings on the board: one element for each that lies in or near the view, alive as long as it stays there. Those
+// attached to an item lie in a layer of its element and go wherever it goes; all others lie in one above all items.
+// A change redraws what changed. A look over all drawings finds which are in view now, and in which order.
+
+import { annotationOpacity } from '../../../media/resource-policy.ts';
+import type { Annotation, Item, Rect } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { drawingGeometry, seenBounds } from '../../strokes.ts';
+import { camera, cameraMoved, toWorld, viewport } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
+import { drawingHidden, parentOf, shownChanged } from '../board/shown.ts';
+import { touched } from '../board/touched.ts';
+import { arrow, type Face, shape, stroke, svgNode, write } from './drawing-shapes.ts';
+import { canvasText } from './drawing-text.ts';
+import { nodes } from './items.ts';
+import { followVideos, strengthNow } from './timed-drawings.ts';
+
+type View = {
+  readonly drawing: Annotation;
+  readonly kind: string;
+  readonly face: Face;
+  strength: number;
+  /** Its record has changed since it was drawn. */
+  stale: boolean;
+  /** The last look over all drawings that found it in view. */
+  seen: number;
+};
+
+const views = new Map<string, View>();
+/** The layer in each item's element. */
+const layers = new Map<string, SVGSVGElement>();
+/** The drawing that is being made, and isn't on the board yet. */
+let preview: Annotation | undefined;
+let looks = 0;
+
+/** Milliseconds of a frame for drawings that can wait for the next one. */
+const share = 6;
+
+export function installDrawings(): void {
+  const all = { draw: () => renderAnnotationsIndexed() };
+  request = () => nextFrame(all);
+  const waiting = new Set<Annotation>();
+  const some = { draw: () => redraw(waiting) };
+
+  touched.hear(({ drawings }) => {
+    if (!drawings?.length) return;
+    for (const drawing of drawings) waiting.add(drawing);
+    nextFrame(some);
+  });
+  boardChanged.hear(({ before, after }) => {
+    if (before.annotations !== after.annotations) {
+      const same = new Set(before.annotations);
+      for (const record of after.annotations) {
+        const view = same.has(record) ? undefined : views.get(record.id);
+        if (view) view.stale = true;
+      }
+    }
+    request();
+  });
+  shownChanged.hear(request);
+  boardLoaded.hear(request);
+  boardLeaves.hear(() => {
+    preview = undefined;
+    for (const id of views.keys()) drop(id);
+    layers.clear();
+  });
+  cameraMoved.hear(() => {
+    if (!isCovered()) nextFrame(more);
+  });
+  followVideos(document.getElementById('items')!, request);
+}
+
+let request = (): void => {};
+
+/** Draws all that is in view in the next frame; `drawn` is the drawing that is being made. */
+export function renderAnnotations(drawn?: Annotation): void {
+  preview = drawn;
+  request();
+}
+
+/** The part of the board whose drawings have elements, and how close it was seen. */
+let covered: Rect & { z: number } = { x: 0, y: 0, w: 0, h: 0, z: 1 };
+
+/** The view, and around it a share of its width and height. */
+function around(part: number): Rect {
+  const { x, y } = toWorld({ x: -part * viewport.w, y: -part * viewport.h });
+  const size = (1 + 2 * part) / camera().z;
+  return { x, y, w: size * viewport.w, h: size * viewport.h };
+}
+
+/** Does the board need no other elements yet? They are made before they come into view. */
+function isCovered(): boolean {
+  const { x, y, w, h } = around(0.2);
+  const ratio = camera().z / covered.z;
+  const isInside = x >= covered.x && y >= covered.y && x + w <= covered.x + covered.w && y + h <= covered.y + covered.h;
+  return isInside && ratio < 2;
+}
+
+const more = { draw: () => renderAnnotationsIndexed(true) };
+
+/**
+ * Finds the drawings in view, and draws those that are new or have changed. What takes too long goes on in the next
+ * frame: strokes that were scaled are drawn exactly again, and while the board is `moving`, more of it is filled.
+ */
+export function renderAnnotationsIndexed(moving = false): void {
+  const until = performance.now() + share;
+  const area = around(0.5);
+  covered = { ...area, z: camera().z };
+  looks++;
+  let isDone = true;
+  /** In each layer the element before which the next one belongs: the walk goes from the top down. */
+  const above = new Map<Element, Element>();
+
+  const visit = (drawing: Annotation): void => {
+    const parent = parentOf(drawing);
+    if (!drawing.points.length || !isNear(drawing, parent, area) || drawingHidden(drawing)) return;
+    const strength = strengthNow(drawing, parent);
+    const layer = strength && layerOf(parent);
+    if (!layer) return;
+    const known = viewOf(drawing);
+    const isLate = performance.now() > until;
+    if (isLate && moving && !known) {
+      isDone = false;
+      return;
+    }
+    const view = known ?? begin(drawing);
+    if (view.stale || view.strength !== strength || parent || view.face.isCoarse?.(camera().z)) {
+      view.strength = strength;
+      view.stale = isLate && !!known;
+      draw(view, parent, view.stale);
+      if (view.stale) isDone = false;
+    }
+    view.seen = looks;
+    const { element } = view.face;
+    const next = above.get(layer) ?? null;
+    if (element.parentNode !== layer || element.nextElementSibling !== next) layer.insertBefore(element, next);
+    above.set(layer, element);
+  };
+
+  withSceneIndex(scene, () => {
+    if (preview && !scene.annotations.includes(preview)) visit(preview);
+    for (let i = scene.annotations.length - 1; i >= 0; i--) visit(scene.annotations[i]!);
+  });
+  for (const [id, { seen }] of views) if (seen !== looks) drop(id);
+  if (!isDone) nextFrame(more);
+}
+
+/** Of drawings that are being changed only these are drawn, and none comes or goes. */
+function redraw(drawings: Set<Annotation>): void {
+  withSceneIndex(scene, () => {
+    for (const drawing of drawings) {
+      const view = views.get(drawing.id);
+      if (view) draw(view, parentOf(drawing), true);
+    }
+  });
+  drawings.clear();
+}
+
+function draw({ drawing, face, strength }: View, parent: Item | undefined, rough = false): void {
+  const geometry = drawingGeometry(drawing, parent);
+  face.draw({ drawing, geometry, opacity: annotationOpacity(drawing), strength, zoom: camera().z, rough });
+  // What shows faintly near its time isn't there to be taken.
+  if (parent) face.element.classList.toggle('faint', strength < 1);
+}
+
+const kindOf = ({ type, shape }: Annotation): string => (type === 'box' ? `box ${shape ?? 'box'}` : type);
+
+/** An undo may have put another record in the place of one, or made a rectangle an ellipse. */
+function viewOf(drawing: Annotation): View | undefined {
+  const view = views.get(drawing.id);
+  if (!view || (view.drawing === drawing && view.kind === kindOf(drawing))) return view;
+  drop(drawing.id);
+  return undefined;
+}
+
+function begin(drawing: Annotation): View {
+  const { type, id } = drawing;
+  const face = type === 'text' ? canvasText() : type === 'arrow' ? arrow() : type === 'box' ? shape(drawing) : stroke();
+  write(face.element, { class: 'stroke', 'data-annotation': id, ...(type === 'text' && { 'data-text': 'true' }) });
+  const view: View = { drawing, kind: kindOf(drawing), face, strength: 1, stale: true, seen: looks };
+  views.set(id, view);
+  return view;
+}
+
+function drop(id: string): void {
+  views.get(id)?.face.element.remove();
+  views.delete(id);
+}
+
+/** An item that is resized stretches its layer, until the drawings in it are drawn anew. */
+function layerOf(parent: Item | undefined): Element | undefined {
+  if (!parent) return document.getElementById('annotation-content')!;
+  const item = nodes.get(parent.id);
+  if (!item) return undefined;
+  let layer = layers.get(parent.id);
+  if (!layer) {
+    layer = svgNode('svg', { class: 'item-annotations', preserveAspectRatio: 'none' });
+    layers.set(parent.id, layer);
+  }
+  if (layer.parentNode !== item) item.append(layer);
+  write(layer, { viewBox: `0 0 ${parent.w} ${parent.h}` });
+  return layer;
+}
+
+/** Does it reach into the area, with room for its line, the tip of an arrow and a turn? */
+function isNear(drawing: Annotation, parent: Item | undefined, area: Rect): boolean {
+  const { box, width } = drawingGeometry(drawing, parent);
+  const { x, y, w, h } = parent || drawing.rotation ? seenBounds(drawing, parent) : box;
+  const room = width * 6 + 12;
+  return x - room <= area.x + area.w && x + w + room >= area.x && y - room <= area.y + area.h && y + h + room >= area.y;
+}

@@ -1,0 +1,65 @@
+// Drawings on a video show for a stretch of its time. They are drawn anew when others are due.
+
+import { drawingOpacity } from '../../../media/time.ts';
+import type { Annotation, Item } from '../../../model/scene.ts';
+import { answers } from '../../../page/announcement.ts';
+import { scene } from '../board/scene.ts';
+import { nodes } from './items.ts';
+
+export type Playhead = { readonly time: number; readonly paused: boolean };
+
+/** The review also shows drawings near their time, faintly. The first answer counts. */
+export const strength = answers<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
+
+const playerOf = (id: string): HTMLVideoElement | null | undefined => nodes.get(id)?.querySelector('video');
+
+/** Where a video stands, or last stood before it was put away to save memory. */
+export function playhead({ id, playback }: Item): Playhead {
+  const player = playerOf(id);
+  if (player?.readyState) return { time: player.currentTime, paused: player.paused };
+  return { time: playback?.time ?? 0, paused: true };
+}
+
+/** How strongly a drawing shows at this moment, from 0 to 1. */
+export function strengthNow(drawing: Annotation, parent: Item | undefined): number {
+  if (parent?.type !== 'video' || drawing.videoStart === undefined) return 1;
+  const at = playhead(parent);
+  for (const answer of strength) {
+    const value = answer(drawing, parent, at);
+    if (value !== undefined) return value;
+  }
+  return drawingOpacity(drawing, at.time);
+}
+
+/** Calls `changed` when a video shows other drawings than before. */
+export function followVideos(items: HTMLElement, changed: () => void): void {
+  const last = new Map<string, string>();
+  const compare = (id: string): void => {
+    const video = scene.items.find((item) => item.id === id);
+    if (!video) return;
+    const due = scene.annotations.flatMap((drawing) => {
+      const shows = drawing.parent === id && drawing.videoStart !== undefined && strengthNow(drawing, video);
+      return shows ? [`${drawing.id} ${shows}`] : [];
+    });
+    const now = due.join();
+    if (now !== (last.get(id) ?? '')) changed();
+    last.set(id, now);
+  };
+  const followed = new WeakSet<HTMLVideoElement>();
+  const follow = ({ target: player }: Event): void => {
+    const id = player instanceof HTMLVideoElement && player.closest<HTMLElement>('.reference')?.dataset['id'];
+    if (!id) return;
+    compare(id);
+    if (followed.has(player)) return;
+    followed.add(player);
+    // Called once for each frame that is shown: never while the video rests.
+    const next = (): void => {
+      compare(id);
+      player.requestVideoFrameCallback(next);
+    };
+    player.requestVideoFrameCallback(next);
+  };
+  // Players' events don't bubble, but pass here on their way down.
+  for (const type of ['loadeddata', 'play', 'pause', 'seeked', 'timeupdate', 'ratechange'])
+    items.addEventListener(type, follow, true);
+}
