@@ -8,61 +8,63 @@ import type { Answerer, Clipboard, Dialogs, Host, Screen, Secrets, WindowOptions
 import { addressOf, Pages } from './pages.ts';
 import { rehearse, reportPort } from './rehearsal.ts';
 import { startServer } from './server.ts';
+import { Surfaces } from './surfaces.ts';
+import { X11 } from './x11.ts';
 
 export type ChromiumOptions = {
   /** The folder that the build writes: its pages and the script for them. */
   app: string;
   /** Where the browser keeps what belongs to this user: local storage and caches. */
   folder: string;
-  /** The page of the first window, which the browser starts with. */
-  first: string;
+  /** The first window. The browser starts with it, and `open` hands it over when everything else is ready. */
+  first: WindowOptions;
   answer: Answerer;
   headless?: boolean;
   /** For tests: their program attaches to the running windows and answers file dialogs. */
   rehearsal?: boolean;
 };
 
-/** Starts the browser at once; the first `open` takes over its first window. */
 export async function startChromium(options: ChromiumOptions): Promise<Host & { readonly ended: Promise<void> }> {
+  const { app, folder, first, headless = false, rehearsal = false } = options;
   let pages: Pages;
-  const server = await startServer(join(options.app, 'pages'), {
+  const server = await startServer(join(app, 'pages'), {
     enter: (token, host) => pages.enter(token, host),
     documentReady: () => pages.firstReady.promise,
   });
-  mkdirSync(options.folder, { recursive: true });
+  mkdirSync(folder, { recursive: true });
+  // Watching for windows before the browser can open one.
+  const x11 = headless ? undefined : await X11.connect();
+  const surfaces: Surfaces = new Surfaces(x11, headless, () => browser.process.pid);
+  const surface = surfaces.expect(first);
   const browser: Browser = startBrowser({
-    folder: options.folder,
+    folder,
     port: server.port,
-    address: addressOf({ page: options.first }),
-    headless: options.headless ?? false,
-    attachable: options.rehearsal ?? false,
+    address: addressOf(first),
+    headless,
+    attachable: rehearsal,
   });
   const openLink = (address: string) => void openInSystem(address).catch(() => {});
   pages = new Pages({
     devtools: browser.devtools,
-    script: readFileSync(join(options.app, 'platform/injected.js'), 'utf8'),
+    script: readFileSync(join(app, 'platform/injected.js'), 'utf8'),
     secret: server.secret,
+    surfaces,
     answer: options.answer,
     openLink: () => {},
   });
   await pages.start();
-  const rehearsed = options.rehearsal ? rehearse() : undefined;
-  if (rehearsed) void reportPort(options.folder);
+  const rehearsed = rehearsal ? rehearse() : undefined;
+  if (rehearsed) void reportPort(folder);
   void browser.ended.then(() => server.close());
 
-  let first = true;
   const unavailable = (what: string) => () => Promise.reject(new Error(`${what} is not available yet.`));
   return {
     ended: browser.ended,
-    async open(window: WindowOptions) {
-      if (!first) return pages.open(window);
-      first = false;
-      return pages.openFirst(window);
-    },
+    open: (window) => (window === first ? pages.openFirst(first, surface) : pages.open(window)),
     windows: () => [...pages.windows.values()],
     focused: () => [...pages.windows.values()].find((window) => window.isFocused()),
     serve: server.serve,
-    setTheme: (css, marks = {}) => pages.setTheme(css, marks),
+    setTheme: (css, marks = {}) => pages.setTheme({ css, marks }),
     openLink: async (address) => openLink(address),
     memory: async () => process.memoryUsage().rss,
     async quit() {

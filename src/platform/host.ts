@@ -29,8 +29,19 @@ export type WindowOptions = {
   inTaskbar?: boolean;
   /** False for pages that keep colours of their own. */
   themed?: boolean;
+  /** Whether a frame inside the page may go to an address; none may, unless this says so. */
+  mayShow?: (navigation: FrameNavigation) => boolean;
   /** The bridge object's name in the page, and its members. */
   bridge?: { name: string; members: Table };
+};
+
+/** A frame's wish, at its first load, a later navigation and each redirect. Private addresses are as in records. */
+export type FrameNavigation = {
+  address: string;
+  /** What the frame shows now; empty for a new one. */
+  shown: string;
+  /** The addresses of the pages around it, the innermost first. */
+  around: string[];
 };
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -58,6 +69,8 @@ export type HostWindow = {
   /** Its place and size before it was maximised. */
   normalBounds(): Promise<Rect>;
   setBounds(bounds: Rect): Promise<void>;
+  /** Where the pointer was at the page's last message about it, on the screen. */
+  pointer(): { x: number; y: number };
   /** Asks like the window's own close button: `beforeClose` may refuse. */
   close(): void;
   /** Closes without asking. */
@@ -74,7 +87,18 @@ export type HostWindow = {
   beforeClose?: () => boolean | Promise<boolean>;
   on(news: WindowNews, listener: () => void): () => void;
 };
-export type WindowNews = 'focus' | 'blur' | 'hide' | 'minimize' | 'resize' | 'loaded' | 'crashed' | 'closed';
+export type WindowNews =
+  | 'focus'
+  | 'blur'
+  | 'hide'
+  | 'minimize'
+  | 'resize'
+  | 'loaded'
+  /** The page has not answered for a while; and it answers again. */
+  | 'hung'
+  | 'answering'
+  | 'crashed'
+  | 'closed';
 
 export type FileFilter = { name: string; extensions: readonly string[] };
 

@@ -1,20 +1,24 @@
-// Which pages and frames there are, and which of them may be. A page is ours only if the core asked for it; each
-// is set up before its first script runs, and what it may not do is refused here in any case.
+// The pages of our windows. A page is ours only if the core asked for it; each is set up before its first script
+// runs, and what it may not do is refused here in any case.
 
 import { randomBytes } from 'node:crypto';
 import type { Devtools, Protocol } from './devtools.ts';
+import { Frames, openerAddress } from './frames.ts';
 import type { Answerer, WindowOptions } from './host.ts';
-import { filesName, hostChannel, type PageSetup, type PageState } from './page/setup.ts';
+import { filesName, hostChannel, type PageSetup, type PageState, type PageTheme } from './page/setup.ts';
 import { PageLink, withResolvers } from './page-link.ts';
+import type { Surfaces } from './surfaces.ts';
 import { BrowserWindow } from './window.ts';
 
-type Expected = { options: WindowOptions; resolve(window: BrowserWindow): void };
+type Attached = Protocol.Target.AttachedToTargetEvent;
+type Expected = { options: WindowOptions; resolve(attached: Attached): void };
 
 export type PagesOptions = {
   devtools: Devtools;
   /** The source of the script that runs first in every page and frame. */
   script: string;
   secret: string;
+  surfaces: Surfaces;
   answer: Answerer;
   openLink(address: string): void;
 };
@@ -27,34 +31,31 @@ export function addressOf({ page, query }: Pick<WindowOptions, 'page' | 'query'>
 }
 
 export class Pages {
+  /** By session. */
   readonly windows = new Map<string, BrowserWindow>();
   /** Resolves when the first page has been set up and may have its document. */
   readonly firstReady = withResolvers<void>();
   readonly #options: PagesOptions;
+  readonly #frames: Frames;
   readonly #tokens = new Map<string, { host: string; link: PageLink }>();
-  /** Sessions of frames in a process of their own, by session: the page they belong to, and the frame's id. */
-  readonly #frames = new Map<string, { page: string; frame: string }>();
-  readonly #openers = new Map<string, string>();
-  readonly #expected: Expected[] = [];
+  readonly #first = withResolvers<Attached>();
+  #expected: Expected | undefined;
+  #opening: Promise<unknown> = Promise.resolve();
+  /** Main frames that are about to leave or load again, as opposed to closing. */
   readonly #leaving = new Set<string>();
-  #theme = { css: '', marks: {} as Record<string, string> };
-  #first: Promise<Protocol.Target.AttachedToTargetEvent>;
+  #theme: PageTheme = { css: '', marks: {} };
 
   constructor(options: PagesOptions) {
     this.#options = options;
-    const first = withResolvers<Protocol.Target.AttachedToTargetEvent>();
-    this.#first = first.promise;
-    let seen = false;
     const { devtools } = options;
-    devtools.on('Target.attachedToTarget', (event, parent) => {
-      const { type } = event.targetInfo;
-      if (type === 'iframe') void this.#setUpFrame(event, parent ?? '');
-      else if (type !== 'page') return;
-      else if (seen) void this.#admit(event);
-      else {
-        seen = true;
-        first.resolve(event);
-      }
+    this.#frames = new Frames(devtools, options.script);
+    let first = true;
+    devtools.on('Target.attachedToTarget', (attached, parent) => {
+      const { type } = attached.targetInfo;
+      if (type === 'iframe') void this.#frames.setUp(attached, parent ?? '');
+      else if (type === 'page' && first) this.#first.resolve(attached);
+      else if (type === 'page') this.#admit(attached);
+      first &&= type !== 'page';
     });
     devtools.on('Target.detachedFromTarget', ({ sessionId }) => this.#gone(sessionId));
     devtools.on('Inspector.targetCrashed', (_, session) => this.#crashed(session ?? ''));
@@ -69,7 +70,7 @@ export class Pages {
     devtools.on('Page.frameStoppedLoading', ({ frameId }) => this.#leaving.delete(frameId));
     devtools.on('Page.frameNavigated', ({ frame }) => this.#leaving.delete(frame.id));
     devtools.on('Page.javascriptDialogOpening', (event, session) => this.#dialog(event, session ?? ''));
-    devtools.on('Fetch.requestPaused', (event, session) => this.#document(event, session ?? ''));
+    devtools.on('Fetch.requestPaused', (event, session) => this.#navigates(event, session ?? ''));
   }
 
   async start(): Promise<void> {
@@ -82,40 +83,19 @@ export class Pages {
   }
 
   /** The browser's own first window becomes the application's; it has waited for this without a document. */
-  async openFirst(options: WindowOptions): Promise<BrowserWindow> {
-    const event = await this.#first;
-    const window = await this.#setUp(event, options);
+  async openFirst(options: WindowOptions, surface: Promise<number | undefined>): Promise<BrowserWindow> {
+    const window = await this.#setUp(await this.#first.promise, options, surface);
     const { x, y } = options.place ?? (await window.bounds());
     await window.setBounds({ x, y, ...options.size });
     this.firstReady.resolve();
     return window;
   }
 
-  async open(options: WindowOptions): Promise<BrowserWindow> {
-    const { w, h } = options.size;
-    const opener = await this.#opener();
-    const { promise, resolve, reject } = withResolvers<BrowserWindow>();
-    const expected = { options, resolve };
-    this.#expected.push(expected);
-    const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
-    const place = options.place ? `,left=${options.place.x},top=${options.place.y}` : '';
-    this.#options.devtools
-      .send(
-        'Runtime.evaluate',
-        {
-          expression: `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h}${place}'); 0`,
-          userGesture: true,
-        },
-        opener,
-      )
-      .catch(reject);
-    try {
-      return await promise;
-    } finally {
-      clearTimeout(timer);
-      const index = this.#expected.indexOf(expected);
-      if (index >= 0) this.#expected.splice(index, 1);
-    }
+  /** One after the other, since the browser doesn't say which of its new windows answers which request. */
+  open(options: WindowOptions): Promise<BrowserWindow> {
+    const opened = this.#opening.then(() => this.#open(options));
+    this.#opening = opened.catch(() => {});
+    return opened;
   }
 
   enter(token: string, host: string): PageLink | undefined {
@@ -123,49 +103,70 @@ export class Pages {
     return door?.host === host ? door.link : undefined;
   }
 
-  async setTheme(css: string, marks: Record<string, string>): Promise<void> {
-    this.#theme = { css, marks };
+  async setTheme(theme: PageTheme): Promise<void> {
+    this.#theme = theme;
+    const themed = [...this.windows.values()].filter(({ options }) => options.themed !== false);
     await Promise.all(
-      [...this.windows.values()].map(async (window) => {
-        if (window.options.themed === false) return;
-        window.setTheme(css, marks);
-        const old = window.script;
+      themed.map(async (window) => {
+        window.link.tell(hostChannel.theme, theme);
+        const identifier = window.script;
         await this.#addScript(window);
-        await this.#options.devtools.send(
-          'Page.removeScriptToEvaluateOnNewDocument',
-          { identifier: old },
-          window.session,
-        );
+        const { devtools } = this.#options;
+        await devtools.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, window.session);
       }),
-    ).catch(() => {});
+    ).catch(() => {}); // A window that closes meanwhile needs no theme.
   }
 
   #window(session: string | undefined): BrowserWindow | undefined {
     return session === undefined ? undefined : this.windows.get(session);
   }
 
+  async #open(options: WindowOptions): Promise<BrowserWindow> {
+    const { devtools, surfaces } = this.#options;
+    const opener = this.#frames.opener();
+    if (!opener) throw new Error('There is no window yet to open another from.');
+    const { promise, resolve, reject } = withResolvers<Attached>();
+    this.#expected = { options, resolve };
+    const parent = options.parent?.isOpen() ? (options.parent as BrowserWindow) : undefined;
+    const surface = surfaces.expect(options, await parent?.surface);
+    const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
+    const { w, h } = options.size;
+    const place = options.place ? `,left=${options.place.x},top=${options.place.y}` : '';
+    const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h}${place}'); 0`;
+    try {
+      devtools.send('Runtime.evaluate', { expression, userGesture: true }, opener.session).catch(reject);
+      return await this.#setUp(await promise, options, surface);
+    } finally {
+      clearTimeout(timer);
+      this.#expected = undefined;
+    }
+  }
+
   /** A new page is ours if one of our opener frames opened it and the core had asked for one. */
-  async #admit(event: Protocol.Target.AttachedToTargetEvent): Promise<void> {
-    const { openerFrameId, targetId } = event.targetInfo;
-    const ours = openerFrameId && [...this.#openers.values()].includes(openerFrameId);
-    const expected = ours ? this.#expected.shift() : undefined;
-    if (expected) return expected.resolve(await this.#setUp(event, expected.options));
+  #admit(attached: Attached): void {
+    const { openerFrameId, targetId } = attached.targetInfo;
+    if (this.#expected && this.#frames.isOpener(openerFrameId)) {
+      this.#expected.resolve(attached);
+      this.#expected = undefined;
+      return;
+    }
     const { devtools } = this.#options;
     devtools.send('Target.closeTarget', { targetId }).catch(() => {});
     // Left waiting, it would hold up the page that opened it.
-    devtools.send('Runtime.runIfWaitingForDebugger', undefined, event.sessionId).catch(() => {});
+    devtools.send('Runtime.runIfWaitingForDebugger', undefined, attached.sessionId).catch(() => {});
   }
 
   async #setUp(
-    { sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent,
+    { sessionId, targetInfo }: Attached,
     options: WindowOptions,
+    surface: Promise<number | undefined>,
   ): Promise<BrowserWindow> {
-    const { devtools } = this.#options;
+    const { devtools, surfaces } = this.#options;
     const token = randomBytes(24).toString('base64url');
     const link: PageLink = new PageLink((channel, args) => this.#take(window, channel, args));
     this.#tokens.set(token, { host: hostOf(options.page), link });
     const ids = { target: targetInfo.targetId, session: sessionId, window: 0 };
-    const window: BrowserWindow = new BrowserWindow(devtools, ids, options, link, token);
+    const window: BrowserWindow = new BrowserWindow({ devtools, surfaces, surface, ids, options, link, token });
     this.windows.set(sessionId, window);
     const [{ windowId }] = await Promise.all([
       devtools.send('Browser.getWindowForTarget', {}, sessionId),
@@ -173,24 +174,11 @@ export class Pages {
       devtools.send('Inspector.enable', undefined, sessionId),
       this.#addScript(window),
       devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId),
-      this.#attachFrames(sessionId),
+      this.#frames.attach(sessionId),
       devtools.send('Runtime.runIfWaitingForDebugger', undefined, sessionId),
     ]);
     ids.window = windowId;
     return window;
-  }
-
-  #attachFrames(session: string): Promise<void> {
-    return this.#options.devtools.send(
-      'Target.setAutoAttach',
-      {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }, { exclude: true }],
-      },
-      session,
-    );
   }
 
   async #addScript(window: BrowserWindow): Promise<void> {
@@ -200,70 +188,47 @@ export class Pages {
       token,
       secret: this.#options.secret,
       theme: options.themed === false ? { css: '', marks: {} } : this.#theme,
+      resizable: !options.frame && options.resizable !== false,
       ...(options.bridge && { bridge: options.bridge }),
     };
-    const { identifier } = await this.#options.devtools.send(
-      'Page.addScriptToEvaluateOnNewDocument',
-      { source: `{const SETUP=${JSON.stringify(setup)};${this.#options.script}}` },
-      session,
-    );
+    const source = `{const SETUP=${JSON.stringify(setup)};${this.#options.script}}`;
+    const { devtools } = this.#options;
+    const { identifier } = await devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, session);
     window.script = identifier;
-  }
-
-  async #setUpFrame({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent, parent: string): Promise<void> {
-    const { devtools, script } = this.#options;
-    const page = this.#frames.get(parent)?.page ?? parent;
-    this.#frames.set(sessionId, { page, frame: targetInfo.targetId });
-    await Promise.all([
-      devtools.send('Page.enable', {}, sessionId),
-      devtools.send(
-        'Page.addScriptToEvaluateOnNewDocument',
-        { source: `{const SETUP=undefined;${script}}` },
-        sessionId,
-      ),
-      this.#attachFrames(sessionId),
-      devtools.send('Runtime.runIfWaitingForDebugger', undefined, sessionId),
-    ]).catch(() => {});
-  }
-
-  async #opener(): Promise<string> {
-    for (const [session] of this.#openers) return session;
-    throw new Error('No window to open another from.');
   }
 
   #take(window: BrowserWindow, channel: string, args: unknown[]): unknown {
     switch (channel) {
       case hostChannel.state:
         return window.heard(args[0] as PageState);
+      case hostChannel.pointer:
+        return window.pointAt(args as [number, number]);
+      case hostChannel.resize:
+        return window.pull(...(args as [string?, number?, number?]));
       case hostChannel.link:
         return this.#options.openLink(String(args[0]));
       case hostChannel.paths:
         return this.#paths(window, Number(args[0]));
       case hostChannel.alive:
-        return undefined;
+        return window.answered();
     }
-    const members = window.options.bridge?.members ?? {};
-    if (!Object.values(members).some((member) => member.channel === channel && member.kind !== 'event'))
+    const members = Object.values(window.options.bridge?.members ?? {});
+    // Whatever a page does to its own object, it reaches no more than its table names.
+    if (!members.some((member) => member.channel === channel && member.kind !== 'event'))
       throw new Error('Unavailable.');
     return this.#options.answer({ window, address: addressOf(window.options) }, channel, args);
   }
 
-  async #paths(window: BrowserWindow, batch: number): Promise<string[]> {
+  async #paths({ session }: BrowserWindow, batch: number): Promise<string[]> {
     const { devtools } = this.#options;
-    const { session } = window;
     const { result } = await devtools.send('Runtime.evaluate', { expression: `${filesName}(${batch})` }, session);
     if (!result.objectId) return [];
-    const { result: properties } = await devtools.send(
-      'Runtime.getProperties',
-      { objectId: result.objectId, ownProperties: true },
-      session,
-    );
-    const files = properties.filter(({ name }) => /^\d+$/.test(name));
-    return Promise.all(
-      files.map(async ({ value }) =>
-        value?.objectId ? (await devtools.send('DOM.getFileInfo', { objectId: value.objectId }, session)).path : '',
-      ),
-    );
+    const { objectId } = result;
+    const listed = await devtools.send('Runtime.getProperties', { objectId, ownProperties: true }, session);
+    const files = listed.result.filter(({ name }) => /^\d+$/.test(name)).map(({ value }) => value?.objectId);
+    const paths = files.map((id) => (id ? devtools.send('DOM.getFileInfo', { objectId: id }, session) : { path: '' }));
+    devtools.send('Runtime.releaseObject', { objectId }, session).catch(() => {});
+    return (await Promise.all(paths)).map(({ path }) => path);
   }
 
   #dialog({ type }: Protocol.Page.JavascriptDialogOpeningEvent, session: string): void {
@@ -275,16 +240,19 @@ export class Pages {
     if (type === 'beforeunload' && !leaving) window.close();
   }
 
-  #document({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string): void {
-    const window = this.#window(session);
-    const isMain = frameId === window?.id;
-    const allowed = !isMain || request.url.split('?')[0] === addressOf({ page: window.options.page });
+  /** A page stays at its own address, and a frame goes where the window's owner lets it. */
+  #navigates({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string): void {
     const { devtools } = this.#options;
-    void (
-      allowed
-        ? devtools.send('Fetch.continueRequest', { requestId }, session)
-        : devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session)
-    ).catch(() => {});
+    const window = this.#window(this.#frames.page(session));
+    const allowed =
+      frameId === window?.id
+        ? request.url.split('?')[0] === addressOf({ page: window.options.page })
+        : request.url === openerAddress || window?.options.mayShow?.(this.#frames.navigation(frameId, request.url));
+    const answer = allowed
+      ? devtools.send('Fetch.continueRequest', { requestId }, session)
+      : // The page that stands there goes on, as if nothing had been asked.
+        devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session);
+    answer.catch(() => {});
   }
 
   #crashed(session: string): void {
@@ -294,8 +262,7 @@ export class Pages {
 
   #gone(session: string): void {
     this.#options.devtools.abandon(session, 'The window has closed.');
-    this.#frames.delete(session);
-    this.#openers.delete(session);
+    this.#frames.gone(session);
     const window = this.windows.get(session);
     if (!window) return;
     this.windows.delete(session);

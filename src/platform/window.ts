@@ -2,77 +2,117 @@
 
 import type { Rect } from '../model/scene.ts';
 import type { Devtools } from './devtools.ts';
+import { type Edge, pulled } from './edge-resize.ts';
 import type { HostWindow, WindowNews, WindowOptions, WindowState } from './host.ts';
 import { hostChannel, type PageState } from './page/setup.ts';
 import { type PageLink, withResolvers } from './page-link.ts';
+import type { Surfaces } from './surfaces.ts';
 
-/** What the browser calls this window. */
-export type WindowIds = { target: string; session: string; window: number };
+export type WindowParts = {
+  devtools: Devtools;
+  surfaces: Surfaces;
+  /** The window's id on the X server, where there is one. */
+  surface: Promise<number | undefined>;
+  /** What the browser calls it. */
+  ids: { target: string; session: string; window: number };
+  options: WindowOptions;
+  link: PageLink;
+  /** Lets the page's bridge in. */
+  token: string;
+};
+
+/** How often a page is asked whether it still answers, and how long it may stay silent. */
+const pulse = 5000;
+const patience = 15_000;
 
 export class BrowserWindow implements HostWindow {
-  readonly options: WindowOptions;
-  readonly link: PageLink;
-  /** Lets the page's bridge in. */
-  readonly token: string;
   readonly loaded: Promise<void>;
   beforeClose?: () => boolean | Promise<boolean>;
   /** The id of the script with the theme and the bridge. */
   script = '';
-  /** Set while the page may leave or load again; every other wish to leave is refused. */
+  /** Set while the page may load again; every other wish to leave is refused. */
   mayLeave = false;
-  readonly #devtools: Devtools;
-  readonly #ids: WindowIds;
+  readonly #parts: WindowParts;
   readonly #listeners = new Map<WindowNews, Set<() => void>>();
   #state: PageState = { focused: false, visible: false, width: 0, height: 0 };
+  #pointer = { x: 0, y: 0 };
   #open = true;
-  #onTop = false;
+  #hidden = false;
+  #onTop: boolean;
   #restoredBounds: Rect | undefined;
   #closing = false;
+  #pull: { from: { x: number; y: number }; bounds: Promise<Rect> } | undefined;
+  #pulse: NodeJS.Timeout | undefined;
+  #silentSince = 0;
+  #hung = false;
 
-  constructor(devtools: Devtools, ids: WindowIds, options: WindowOptions, link: PageLink, token: string) {
-    this.#devtools = devtools;
-    this.#ids = ids;
-    this.options = options;
-    this.link = link;
-    this.token = token;
+  constructor(parts: WindowParts) {
+    this.#parts = parts;
+    this.#onTop = parts.options.onTop ?? false;
     const { promise, resolve } = withResolvers<void>();
     this.loaded = promise;
-    const stop = this.on('loaded', () => {
-      stop();
+    this.on('loaded', () => {
       resolve();
+      this.#pulse ??= setInterval(() => this.#feel(), pulse).unref();
     });
   }
 
   get id(): string {
-    return this.#ids.target;
+    return this.#parts.ids.target;
   }
   get session(): string {
-    return this.#ids.session;
+    return this.#parts.ids.session;
   }
+  get options(): WindowOptions {
+    return this.#parts.options;
+  }
+  get link(): PageLink {
+    return this.#parts.link;
+  }
+  get token(): string {
+    return this.#parts.token;
+  }
+  get surface(): Promise<number | undefined> {
+    return this.#parts.surface;
+  }
+
   isOpen(): boolean {
     return this.#open;
   }
   isVisible(): boolean {
-    return this.#open && this.#state.visible;
+    return this.#open && !this.#hidden && this.#state.visible;
   }
   isFocused(): boolean {
-    return this.#open && this.#state.focused;
+    return this.isVisible() && this.#state.focused;
   }
   isOnTop(): boolean {
     return this.#onTop;
   }
 
   async show({ focus = true } = {}): Promise<void> {
+    const { x11 } = this.#parts.surfaces;
+    const surface = await this.surface;
+    if (this.#hidden && x11 && surface) x11.show(surface);
+    this.#hidden = false;
     if ((await this.bounds()).state === 'minimized') await this.restore();
     if (focus) await this.focus();
   }
 
   async hide(): Promise<void> {
-    await this.minimize();
+    if (this.#hidden) return;
+    const { x11 } = this.#parts.surfaces;
+    const surface = await this.surface;
+    if (x11 && surface) x11.hide(surface);
+    else if (!this.#parts.surfaces.headless) await this.minimize();
+    this.#hidden = true;
+    this.announce('hide');
   }
 
   async focus(): Promise<void> {
-    await this.#devtools.send('Page.bringToFront', undefined, this.session, 3000);
+    const { x11 } = this.#parts.surfaces;
+    const surface = await this.surface;
+    if (x11 && surface) await x11.activate(surface);
+    else await this.#parts.devtools.send('Page.bringToFront', undefined, this.session, 3000);
   }
 
   async minimize(): Promise<void> {
@@ -91,6 +131,7 @@ export class BrowserWindow implements HostWindow {
   }
 
   async setOnTop(on: boolean): Promise<void> {
+    await this.#parts.surfaces.setOnTop(await this.surface, on);
     this.#onTop = on;
   }
 
@@ -99,14 +140,10 @@ export class BrowserWindow implements HostWindow {
   }
 
   async bounds(): Promise<Rect & { state: WindowState }> {
-    const { bounds } = await this.#devtools.send('Browser.getWindowBounds', { windowId: this.#ids.window });
-    return {
-      x: bounds.left ?? 0,
-      y: bounds.top ?? 0,
-      w: bounds.width ?? 0,
-      h: bounds.height ?? 0,
-      state: bounds.windowState ?? 'normal',
-    };
+    const { ids, devtools } = this.#parts;
+    const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId: ids.window });
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
+    return { x: left, y: top, w: width, h: height, state: windowState };
   }
 
   async normalBounds(): Promise<Rect> {
@@ -115,34 +152,23 @@ export class BrowserWindow implements HostWindow {
   }
 
   async setBounds({ x, y, w, h }: Rect): Promise<void> {
-    await this.#devtools.send('Browser.setWindowBounds', {
-      windowId: this.#ids.window,
-      bounds: { left: x, top: y, width: w, height: h },
-    });
+    const bounds = { left: Math.round(x), top: Math.round(y), width: Math.round(w), height: Math.round(h) };
+    await this.#parts.devtools.send('Browser.setWindowBounds', { windowId: this.#parts.ids.window, bounds });
+  }
+
+  pointer(): { x: number; y: number } {
+    return this.#pointer;
   }
 
   close(): void {
-    void this.askToClose();
-  }
-
-  /** The window's own button, a key of the system and `close` all end here. */
-  async askToClose(): Promise<void> {
-    if (this.#closing || !this.#open) return;
-    this.#closing = true;
-    try {
-      if ((await this.beforeClose?.()) !== false) await this.destroy();
-    } catch {
-      // Staying open loses nothing.
-    } finally {
-      this.#closing = false;
-    }
+    void this.#askToClose();
   }
 
   async destroy(): Promise<void> {
     if (!this.#open) return;
     const { promise, resolve } = withResolvers<void>();
     this.on('closed', resolve);
-    this.#devtools.send('Target.closeTarget', { targetId: this.id }).catch(() => resolve());
+    this.#parts.devtools.send('Target.closeTarget', { targetId: this.id }).catch(() => resolve());
     await promise;
   }
 
@@ -151,7 +177,7 @@ export class BrowserWindow implements HostWindow {
     const stops = [this.on('loaded', resolve), this.on('closed', () => reject(new Error('The window has closed.')))];
     this.mayLeave = true;
     try {
-      await this.#devtools.send('Page.reload', {}, this.session);
+      await this.#parts.devtools.send('Page.reload', {}, this.session);
       await promise;
     } finally {
       this.mayLeave = false;
@@ -160,7 +186,7 @@ export class BrowserWindow implements HostWindow {
   }
 
   async evaluate(script: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#devtools.send(
+    const { result, exceptionDetails } = await this.#parts.devtools.send(
       'Runtime.evaluate',
       { expression: script, awaitPromise: true, returnByValue: true },
       this.session,
@@ -175,7 +201,7 @@ export class BrowserWindow implements HostWindow {
   }
 
   async capture(): Promise<Uint8Array> {
-    const { data } = await this.#devtools.send('Page.captureScreenshot', {}, this.session, 5000);
+    const { data } = await this.#parts.devtools.send('Page.captureScreenshot', {}, this.session, 5000);
     return Buffer.from(data, 'base64');
   }
 
@@ -188,6 +214,7 @@ export class BrowserWindow implements HostWindow {
   announce(news: WindowNews): void {
     if (news === 'closed') {
       this.#open = false;
+      clearInterval(this.#pulse);
       this.link.end();
     }
     for (const listener of [...(this.#listeners.get(news) ?? [])]) listener();
@@ -202,13 +229,57 @@ export class BrowserWindow implements HostWindow {
     if (state.width !== before.width || state.height !== before.height) this.announce('resize');
   }
 
-  setTheme(css: string, marks: Record<string, string>): void {
-    this.link.tell(hostChannel.theme, { css, marks });
+  pointAt([x, y]: [number, number]): void {
+    this.#pointer = { x, y };
+  }
+
+  /** An edge follows the pointer; without arguments the gesture has ended. */
+  async pull(edge?: Edge, x = 0, y = 0): Promise<void> {
+    if (!edge) {
+      this.#pull = undefined;
+      return;
+    }
+    this.#pull ??= { from: { x, y }, bounds: this.bounds() };
+    const { from, bounds } = this.#pull;
+    await this.setBounds(pulled(await bounds, edge, x - from.x, y - from.y, this.options.least ?? { w: 120, h: 80 }));
+  }
+
+  answered(): void {
+    this.#silentSince = 0;
+    if (!this.#hung) return;
+    this.#hung = false;
+    this.announce('answering');
+  }
+
+  /** A page in an endless loop can't be closed by its button, so somebody has to notice. */
+  #feel(): void {
+    const now = Date.now();
+    if (!this.#silentSince) {
+      this.#silentSince = now;
+      this.link.tell(hostChannel.ask, null);
+    } else if (now - this.#silentSince > patience && !this.#hung) {
+      this.#hung = true;
+      this.announce('hung');
+    }
+  }
+
+  /** The window's own button, a key of the system and `close` all end here. */
+  async #askToClose(): Promise<void> {
+    if (this.#closing || !this.#open) return;
+    this.#closing = true;
+    try {
+      if ((await this.beforeClose?.()) !== false) await this.destroy();
+    } catch {
+      // Staying open loses nothing.
+    } finally {
+      this.#closing = false;
+    }
   }
 
   async #setState(windowState: WindowState): Promise<void> {
+    const { ids, devtools } = this.#parts;
     const set = (state: WindowState) =>
-      this.#devtools.send('Browser.setWindowBounds', { windowId: this.#ids.window, bounds: { windowState: state } });
+      devtools.send('Browser.setWindowBounds', { windowId: ids.window, bounds: { windowState: state } });
     const { state } = await this.bounds();
     // The browser refuses to go straight from one special state to another.
     if (state !== 'normal' && windowState !== 'normal' && state !== windowState) await set('normal');

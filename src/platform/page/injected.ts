@@ -1,6 +1,7 @@
 // The script that the core puts into every page and frame before any script of the page: theme, bridge object
 // and guards. `SETUP` is written in front of it for each page; frames get the key guard alone.
 
+import { addEdges } from './edges.ts';
 import { guardNavigation, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject } from './object.ts';
@@ -24,7 +25,12 @@ if (SETUP && window === window.top && location.host === SETUP.host) {
     });
   guardNavigation(socket);
   reportState(socket);
-  addEventListener('load', () => setTimeout(addOpener, 0));
+  addEventListener('load', () =>
+    setTimeout(() => {
+      addOpener();
+      if (SETUP.resizable) addEdges(socket);
+    }),
+  );
 }
 
 /** The first paint already has the style text. Scripts run before the root element exists, so its marks wait for it. */

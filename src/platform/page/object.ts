@@ -14,7 +14,10 @@ export function bridgeObject(members: Table, socket: BridgeSocket): object {
 function call({ kind, channel }: AnyMember, socket: BridgeSocket, filePath: (file: File) => Promise<string>): unknown {
   switch (kind) {
     case 'send':
-      return (...args: unknown[]) => socket.tell(channel, args);
+      return (...args: unknown[]) => {
+        tellPointer(socket);
+        socket.tell(channel, args);
+      };
     case 'event':
       return (listener: (news: unknown) => void) => socket.hear(channel, listener);
     case 'bulk':
@@ -24,6 +27,12 @@ function call({ kind, channel }: AnyMember, socket: BridgeSocket, filePath: (fil
     default:
       return (...args: unknown[]) => socket.ask(channel, trimmed(args));
   }
+}
+
+/** A window that follows the pointer needs its place; the page's messages name none. */
+function tellPointer(socket: BridgeSocket): void {
+  const { event } = window;
+  if (event instanceof MouseEvent) socket.tell(hostChannel.pointer, [event.screenX, event.screenY]);
 }
 
 /** JSON turns a missing argument into null, which handlers would take for a value. */

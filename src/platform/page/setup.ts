@@ -9,6 +9,8 @@ export type PageSetup = {
   theme: PageTheme;
   /** The path under which the private addresses are answered, new at each start. */
   secret: string;
+  /** A window without a frame is resized by its edges. */
+  resizable: boolean;
   bridge?: { name: string; members: Table };
 };
 export type PageTheme = { css: string; marks: Record<string, string> };
@@ -24,6 +26,10 @@ export type ToPage = [id: number, value: unknown, error?: string] | [id: 0, chan
 export const hostChannel = {
   /** Page to core: whether it has the focus and can be seen, its size, and where it stands. */
   state: 'host:state',
+  /** Page to core: where the pointer is, before a message that may depend on it. */
+  pointer: 'host:pointer',
+  /** Page to core: an edge of the window and the pointer that pulls it, or nothing at the end. */
+  resize: 'host:resize',
   /** Page to core: an address that the page wanted to open or go to. */
   link: 'host:link',
   /** Page to core: paths of the files in its list. */

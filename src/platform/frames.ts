@@ -1,0 +1,93 @@
+// The frames inside the pages: what each shows, which may go where, and from which of them windows open.
+
+import type { Devtools, Protocol } from './devtools.ts';
+import type { FrameNavigation } from './host.ts';
+
+type Frame = { address: string; parent: string | undefined; session: string };
+
+export const openerAddress = 'http://opener.localhost/';
+
+export class Frames {
+  readonly #devtools: Devtools;
+  /** The script that guards the keys in every frame. */
+  readonly #script: string;
+  readonly #frames = new Map<string, Frame>();
+  /** Which page's session a frame's own session belongs to. */
+  readonly #pages = new Map<string, string>();
+
+  constructor(devtools: Devtools, script: string) {
+    this.#devtools = devtools;
+    this.#script = script;
+    devtools.on('Page.frameNavigated', ({ frame }, session) => {
+      this.#frames.set(frame.id, { address: frame.url, parent: frame.parentId, session: session ?? '' });
+    });
+    devtools.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'remove') this.#frames.delete(frameId);
+    });
+  }
+
+  /** Attaches to the frames of a page or frame that run in a process of their own. */
+  async attach(session: string): Promise<void> {
+    await this.#devtools.send(
+      'Target.setAutoAttach',
+      {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }, { exclude: true }],
+      },
+      session,
+    );
+  }
+
+  async setUp({ sessionId }: Protocol.Target.AttachedToTargetEvent, parent: string): Promise<void> {
+    this.#pages.set(sessionId, this.page(parent));
+    const ask = this.#devtools;
+    await Promise.all([
+      ask.send('Page.enable', {}, sessionId),
+      ask.send(
+        'Page.addScriptToEvaluateOnNewDocument',
+        { source: `{const SETUP=undefined;${this.#script}}` },
+        sessionId,
+      ),
+      ask.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId),
+      this.attach(sessionId),
+      ask.send('Runtime.runIfWaitingForDebugger', undefined, sessionId),
+    ]).catch(() => {}); // A frame may be gone before it was there.
+  }
+
+  /** The session of the page that a page or frame belongs to. */
+  page(session: string): string {
+    return this.#pages.get(session) ?? session;
+  }
+
+  gone(session: string): void {
+    this.#pages.delete(session);
+    for (const [id, frame] of this.#frames) if (frame.session === session) this.#frames.delete(id);
+  }
+
+  /** A frame that opens windows even while its page is busy: its session, and its id by which they are known. */
+  opener(): { frame: string; session: string } | undefined {
+    for (const [frame, { address, session }] of this.#frames) if (address === openerAddress) return { frame, session };
+    return undefined;
+  }
+
+  isOpener(frame: string | undefined): boolean {
+    return frame !== undefined && this.#frames.get(frame)?.address === openerAddress;
+  }
+
+  navigation(frame: string, address: string): FrameNavigation {
+    const around: string[] = [];
+    const known = this.#frames.get(frame);
+    for (let parent = known?.parent; parent; parent = this.#frames.get(parent)?.parent)
+      around.push(privateAddress(this.#frames.get(parent)?.address ?? ''));
+    return { address: privateAddress(address), shown: privateAddress(known?.address ?? ''), around };
+  }
+}
+
+/** The address as records and handlers know it: the reverse of `loadable` in src/page/loadable.ts. */
+export function privateAddress(address: string): string {
+  const [, scheme, rest] =
+    /^http:\/\/(pelmedia|vqchat|vqwidget)(?:-[\w-]+)?\.localhost\/[^/]*\/(.*)$/.exec(address) ?? [];
+  return scheme ? `${scheme}://${rest}` : address;
+}

@@ -1,0 +1,41 @@
+// The windows as the desktop knows them, for what the browser can't do to its own: no frame, on top, hidden, out of
+// the taskbar, over a parent. On X11 the browser doesn't tell which window is which, so one opens at a time, and
+// the next one that it creates is it.
+
+import type { WindowOptions } from './host.ts';
+import { withResolvers } from './page-link.ts';
+import type { Dress, X11 } from './x11.ts';
+
+type Expected = { dress: Dress; resolve(window: number): void };
+
+export class Surfaces {
+  readonly x11: X11 | undefined;
+  readonly headless: boolean;
+  #expected: Expected | undefined;
+
+  constructor(x11: X11 | undefined, headless: boolean, browser: () => number | undefined) {
+    this.x11 = x11;
+    this.headless = headless;
+    x11?.watch(browser, (window) => {
+      const expected = this.#expected;
+      this.#expected = undefined;
+      if (!expected) return;
+      void x11.dress(window, expected.dress);
+      expected.resolve(window);
+    });
+  }
+
+  /** The next window that the browser creates, dressed before it shows. */
+  async expect(options: WindowOptions, parent?: number): Promise<number | undefined> {
+    if (!this.x11) return undefined;
+    const { promise, resolve } = withResolvers<number>();
+    const { frame, inTaskbar = true, onTop = false } = options;
+    this.#expected = { dress: { frame, inTaskbar, onTop, ...(parent && { parent }) }, resolve };
+    return promise;
+  }
+
+  async setOnTop(surface: number | undefined, on: boolean): Promise<void> {
+    if (this.x11 && surface) return this.x11.above(surface, on);
+    if (!this.headless) throw new Error('This computer lets no program keep its window on top.');
+  }
+}

@@ -1,0 +1,168 @@
+// What the browser can't do for its windows on X11: no frame, on top, out of the taskbar, over a parent. It also
+// knows the pointer's place and what the screen shows.
+
+import { type Client, createClient, type Display, eventMask } from 'x11';
+
+type ClientIds = {
+  ClientIdMask: { LocalClientPID: number };
+  QueryClientIds(
+    specs: { client: number; mask: number }[],
+    reply: (error: Error | null, ids: { value: number[] }[]) => void,
+  ): void;
+};
+
+/** What a window is before the window manager sees it for the first time. */
+export type Dress = { frame: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
+
+export class X11 {
+  readonly #client: Client;
+  readonly #display: Display;
+  readonly #ids: ClientIds | undefined;
+  readonly #atoms = new Map<string, number>();
+
+  /** Nothing where there is no X server, as on Windows, macOS and a server without a display. */
+  static async connect(display = process.env['DISPLAY']): Promise<X11 | undefined> {
+    if (process.platform !== 'linux' || !display) return undefined;
+    try {
+      const connected = await reply<Display>((done) => createClient({ display }, done));
+      const ids = await reply((done) => connected.client.require('res', done)).catch(() => undefined);
+      return new X11(connected, ids as ClientIds | undefined);
+    } catch {
+      return undefined;
+    }
+  }
+
+  private constructor(display: Display, ids: ClientIds | undefined) {
+    this.#display = display;
+    this.#client = display.client;
+    this.#ids = ids;
+    // Windows come and go between two messages; a request about one that is gone is no failure of ours.
+    this.#client.on('error', () => {});
+    this.#client.on('event', ({ name, wid, atom }) => {
+      if (name === 'PropertyNotify' && atom === this.#atoms.get('_MOTIF_WM_HINTS')) void this.#removeFrame(wid);
+    });
+  }
+
+  get root(): number {
+    return this.#display.screen[0].root;
+  }
+
+  /** Calls back for every top-level window that a program opens, before it shows. */
+  watch(process: () => number | undefined, opened: (window: number) => void): void {
+    this.#client.on('event', async (event) => {
+      if (event.name !== 'CreateNotify' || event.overrideRedirect || (event.width ?? 0) <= 10) return;
+      if ((await this.#owner(event.wid)) === process()) opened(event.wid);
+    });
+    this.#client.ChangeWindowAttributes(this.root, { eventMask: eventMask.SubstructureNotify });
+  }
+
+  /** Dresses a new window. The browser writes wishes of its own until it shows, and ours after each of them. */
+  async dress(window: number, dress: Dress): Promise<void> {
+    if (!dress.frame) {
+      this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
+      await this.#removeFrame(window);
+    }
+    if (dress.parent) await this.#set(window, 'WM_TRANSIENT_FOR', 'WINDOW', [dress.parent]);
+    if (dress.onTop) await this.above(window, true);
+    if (!dress.inTaskbar) await this.#state(window, true, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER');
+  }
+
+  above(window: number, on: boolean): Promise<void> {
+    return this.#state(window, on, '_NET_WM_STATE_ABOVE');
+  }
+
+  /** Brings a window forward as if the user had asked for it. */
+  async activate(window: number): Promise<void> {
+    await this.#message(window, '_NET_ACTIVE_WINDOW', [2, 0, 0]);
+  }
+
+  /** Takes a window off the screen. Its page doesn't notice, and goes on drawing. */
+  hide(window: number): void {
+    this.#client.UnmapWindow(window);
+    // The window manager wants to be told as well, or keeps an empty frame.
+    const event = Buffer.alloc(32);
+    event[0] = 18;
+    event.writeUInt32LE(this.root, 4);
+    event.writeUInt32LE(window, 8);
+    this.#client.SendEvent(this.root, 0, 0x180000, event);
+  }
+
+  show(window: number): void {
+    this.#client.MapWindow(window);
+  }
+
+  async transientFor(window: number, parent: number): Promise<void> {
+    await this.#set(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
+  }
+
+  async pointer(): Promise<{ x: number; y: number }> {
+    const { rootX, rootY } = await reply<{ rootX: number; rootY: number }>((done) =>
+      this.#client.QueryPointer(this.root, done),
+    );
+    return { x: rootX, y: rootY };
+  }
+
+  close(): void {
+    this.#client.terminate();
+  }
+
+  async #owner(window: number): Promise<number | undefined> {
+    const ids = this.#ids;
+    if (!ids) {
+      const data = await this.#property(window, '_NET_WM_PID', 1);
+      return data.length ? data.readUInt32LE(0) : undefined;
+    }
+    const [found] = await reply<{ value: number[] }[]>((done) =>
+      ids.QueryClientIds([{ client: window, mask: ids.ClientIdMask.LocalClientPID }], done),
+    ).catch(() => []);
+    return found?.value[0];
+  }
+
+  /** The window manager's oldest and still only way: "decorations" is 0, and the first word says that it counts. */
+  async #removeFrame(window: number): Promise<void> {
+    const now = await this.#property(window, '_MOTIF_WM_HINTS', 5);
+    const frameless = [2, 0, 0, 0, 0];
+    if (!now.equals(words(frameless))) await this.#set(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', frameless);
+  }
+
+  async #state(window: number, on: boolean, ...states: [string, string?]): Promise<void> {
+    const [first, second] = await Promise.all(states.map((state) => (state ? this.#atom(state) : 0)));
+    await this.#message(window, '_NET_WM_STATE', [on ? 1 : 0, first ?? 0, second ?? 0, 1]);
+  }
+
+  /** A request to the window manager. */
+  async #message(window: number, type: string, data: number[]): Promise<void> {
+    const event = Buffer.alloc(32);
+    event[0] = 33;
+    event[1] = 32;
+    event.writeUInt32LE(window, 4);
+    event.writeUInt32LE(await this.#atom(type), 8);
+    words(data).copy(event, 12);
+    // SubstructureNotify and SubstructureRedirect: what window managers listen to.
+    this.#client.SendEvent(this.root, 0, 0x180000, event);
+  }
+
+  async #set(window: number, name: string, type: string, value: number[]): Promise<void> {
+    this.#client.ChangeProperty(0, window, await this.#atom(name), await this.#atom(type), 32, words(value));
+  }
+
+  async #property(window: number, name: string, words: number): Promise<Buffer> {
+    const atom = await this.#atom(name);
+    const ask = reply<{ data: Buffer }>((done) => this.#client.GetProperty(0, window, atom, 0, 0, words, done));
+    return (await ask.catch(() => ({ data: Buffer.alloc(0) }))).data;
+  }
+
+  async #atom(name: string): Promise<number> {
+    const known = this.#atoms.get(name);
+    if (known) return known;
+    const atom = await reply<number>((done) => this.#client.InternAtom(false, name, done));
+    this.#atoms.set(name, atom);
+    return atom;
+  }
+}
+
+function reply<T>(ask: (done: (error: Error | null, value: T) => void) => void): Promise<T> {
+  return new Promise((resolve, reject) => ask((error, value) => (error ? reject(error) : resolve(value))));
+}
+
+const words = (values: number[]): Buffer => Buffer.from(Uint32Array.from(values).buffer);
