@@ -18,6 +18,8 @@ const core = {
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
 const pages = {
   board: 'src/canvas/page/board',
+  dialog: 'src/shell/page/dialog',
+  home: 'src/shell/page/home',
   snip: 'src/shell/page/snip',
 };
 

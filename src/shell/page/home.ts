@@ -1,0 +1,52 @@
+// The welcome page of the Home window.
+
+import { make } from '../../page/elements.ts';
+import { iconButton } from '../../page/icons.ts';
+import { call } from '../../page/results.ts';
+import type { LocalBoard } from '../board-files.ts';
+import type { HomeAction } from '../home-bridge.ts';
+
+const element = <E extends HTMLElement>(id: string) => document.getElementById(id) as E;
+const status = element('status');
+
+for (const id of ['signin', 'new', 'open', 'quit', 'dismiss'] as const satisfies HomeAction[]) {
+  const button = element<HTMLButtonElement>(id);
+  button.onclick = async () => {
+    // Signing in takes as long as the user needs in the browser.
+    if (id === 'signin') button.disabled = true;
+    try {
+      await call(welcome.action(id));
+    } catch (error) {
+      status.textContent = (error as Error).message;
+    }
+    element<HTMLButtonElement>('signin').disabled = false;
+  };
+}
+iconButton(element<HTMLButtonElement>('dismiss'), 'close', 'Back to canvas');
+welcome.status((sentence) => (status.textContent = sentence));
+showLocalBoards();
+
+async function showLocalBoards(): Promise<void> {
+  const boards = (await call(welcome.localBoards('list')).catch(() => [])) as LocalBoard[];
+  if (!boards.length) return;
+  const heading = document.querySelector('h1');
+  if (heading) heading.textContent = 'My boards';
+  element('local-board-cards').append(...boards.map(card));
+  element('local-home-boards').hidden = false;
+  document.body.classList.add('has-local-boards');
+}
+
+function card({ id, name, updatedAt }: LocalBoard): HTMLButtonElement {
+  const saved = `Local · ${new Date(updatedAt).toLocaleDateString()}`;
+  const button = make('button', { type: 'button' }, make('strong', { title: name }, name), make('small', {}, saved));
+  button.onclick = async () => {
+    button.disabled = true;
+    try {
+      await call(welcome.localBoards('open', id));
+    } catch (error) {
+      Object.assign(element('local-boards-hint'), { textContent: (error as Error).message, role: 'alert' });
+    }
+    button.disabled = false;
+  };
+  return button;
+}
