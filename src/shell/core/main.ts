@@ -4,9 +4,11 @@ import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
+import { setup as setUpWidgets } from '../../media/core/widgets.ts';
 import { startChromium } from '../../platform/chromium.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerPage } from './answers.ts';
+import { answerBoardRequests } from './board-requests.ts';
 import { profileFolder } from './profile.ts';
 
 const profile = profileFolder();
@@ -28,8 +30,12 @@ const host = await startChromium({
   rehearsal: process.env['QUILLFEN_REHEARSAL'] === '1',
 });
 await setUpTheme(host, profile);
+answerBoardRequests(host, profile);
+const widgets = setUpWidgets(host, profile);
+answer(boardBridge.widgets, widgets.answer);
 
 const win = await host.open(canvas);
+widgets.attach(win);
 answer(boardBridge.pin, async () => {
   await win.setOnTop(!win.isOnTop());
   return win.isOnTop();
@@ -40,7 +46,6 @@ answer(boardBridge.window, async (command) => {
   if (command === 'close') win.close();
 });
 answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
-answer(boardBridge.dirty, () => {});
 
 win.on('closed', () => host.quit());
 for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
