@@ -1,8 +1,8 @@
 // Sizes while a corner of one object is dragged. The opposite corner stays where it is, also when the object is
 // turned. Every step starts from the object as it was at the press.
 
+import type { Corner } from '../model/corners.ts';
 import { textSize } from '../model/drawings.ts';
-import type { Corner } from '../model/group-frame.ts';
 import { centerOf, turned } from '../model/rotation.ts';
 import type { Annotation, Item, Point, Rect } from '../model/scene.ts';
 import { snapped } from '../model/snapping.ts';

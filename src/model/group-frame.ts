@@ -1,11 +1,11 @@
 // Setting a group's border by hand. What is in the group never moves, and always stays inside.
 
+import type { Corner } from './corners.ts';
 import { bounds, groupBounds, naturalBounds } from './layout.ts';
 import type { Rect, Scene } from './scene.ts';
 import { type Records, sceneIndex } from './scene-index.ts';
 import { within } from './within.ts';
 
-export type Corner = 'nw' | 'ne' | 'sw' | 'se';
 /** The frame as it was when its corner was pressed. */
 export type FrameStart = { readonly id: string; readonly rect: Readonly<Rect>; readonly items: readonly never[] };
 

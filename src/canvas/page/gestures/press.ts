@@ -1,10 +1,9 @@
 // What lies under a press, read from the page once. All gestures decide by this.
 
+import type { Corner } from '../../../model/corners.ts';
 import type { Point } from '../../../model/scene.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
 import { editable, isUi } from '../view/targets.ts';
-
-export type Corner = 'nw' | 'ne' | 'sw' | 'se';
 
 export type Press = {
   readonly event: PointerEvent;

@@ -1,6 +1,7 @@
 // The frame of one selected drawing: corners that resize it, and outside each a place to turn it. It lies above the
 // board and follows the drawing, also on an item that is turned.
 
+import { corners } from '../../../model/corners.ts';
 import type { Annotation } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { make } from '../../../page/elements.ts';
@@ -12,7 +13,6 @@ import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectedAnnotations, selectedDrawings, selectionChanged } from '../board/selection.ts';
 import { drawingHidden, itemLocked, parentOf, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
-import { corners } from './handles.ts';
 
 /** However flat a drawing is, its corners must be told apart. In world units. */
 const least = 12;
@@ -57,7 +57,7 @@ function only(): Annotation | undefined {
   return drawing && !drawingHidden(drawing) ? drawing : undefined;
 }
 
-function handle(className: string, corner: string): HTMLElement {
+function handle(className: string, corner: Corner): HTMLElement {
   const element = make('div', { className });
   element.dataset['corner'] = corner;
   return element;

@@ -1,6 +1,7 @@
 // The handles of one selected item: corners that resize, and beside each a place to turn it. They lie in a
 // frame of their own above the board, so thousands of items don't carry eight elements each.
 
+import { type Corner, corners } from '../../../model/corners.ts';
 import { centerOf, turned } from '../../../model/rotation.ts';
 import type { Item, Point } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
@@ -10,9 +11,6 @@ import { boardLeaves } from '../board/scene.ts';
 import { groupSelection, selectedAnnotations, selectedItems, selectionChanged } from '../board/selection.ts';
 import { assetFocus, isHidden, itemLocked, reviewId, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
-
-export const corners = ['se', 'sw', 'ne', 'nw'] as const;
-export type Corner = (typeof corners)[number];
 
 let frame: HTMLElement;
 /** The one item that has handles now. */
