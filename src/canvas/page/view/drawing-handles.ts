@@ -1,7 +1,7 @@
 // The frame of one selected drawing: corners that resize it, and outside each a place to turn it. It lies above the
 // board and follows the drawing, also on an item that is turned.
 
-import { corners } from '../../../model/corners.ts';
+import { type Corner, corners } from '../../../model/corners.ts';
 import type { Annotation } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { make } from '../../../page/elements.ts';
