@@ -3,7 +3,7 @@
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { WidgetAction } from '../media/widget-requests.ts';
 import type { Scene } from '../model/scene.ts';
-import type { Autosaved, ImportResult, PasteResult, SaveChoice, Saved, SaveOptions } from './board-files.ts';
+import type { Autosaved, Command, ImportResult, PasteResult, SaveChoice, Saved, SaveOptions } from './board-files.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
 export type WindowCommand = 'minimize' | 'maximize' | 'close';
@@ -29,12 +29,15 @@ export const boardBridge = {
   /** Toggles keep-on-top and answers the new state. */
   pin: request<[], boolean>('pin'),
   window: send<[command: WindowCommand]>('window'),
+  /** The core moves the window with the pointer from "start" to "stop". */
+  dragWindow: send<[action: 'start' | 'move' | 'stop']>('window-drag'),
   /** The stored appearance, or none yet; given one, stores it and answers when every window shows it. */
   theme: plain<[value?: Appearance], Appearance | true | null>('app-theme'),
   memory: plain<[], Memory>('app-memory'),
   /** Typed by `askWidgets` in src/media/page. */
   widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
   filePath: filePath(),
+  onCommand: event<Command>('command'),
   onActivity: event<boolean>('activity'),
 };
 

@@ -1,4 +1,5 @@
-// The core process: starts everything in its order and owns the one canvas window.
+// The core process. It starts every service in a fixed order, and then the one window of the board; whoever needs
+// something that starts later is given the way to ask for it.
 
 import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -6,48 +7,67 @@ import { fileURLToPath } from 'node:url';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
 import { setup as setUpWidgets } from '../../media/core/widgets.ts';
 import { startChromium } from '../../platform/chromium.ts';
+import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
-import { profileFolder } from './profile.ts';
+import { canvasWindow } from './canvas-window.ts';
+import { messageBoxes } from './message-box.ts';
+import { makeProfile, profileFolder, removeUploadedImports } from './profile.ts';
 
+const env = process.env;
 const profile = profileFolder();
-const canvas = {
-  page: 'board',
-  title: 'Quillfen',
-  size: { w: 1360, h: 900 },
-  least: { w: 720, h: 560 },
-  background: windowBackground(),
-  frame: false,
-  bridge: { name: 'board', members: boardBridge },
-};
-const host = await startChromium({
-  app: resolve(dirname(fileURLToPath(import.meta.url)), '..'),
-  folder: join(profile, 'browser'),
-  first: canvas,
-  answer: answerPage,
-  headless: process.env['QUILLFEN_HEADLESS'] === '1',
-  rehearsal: process.env['QUILLFEN_REHEARSAL'] === '1',
-});
-await setUpTheme(host, profile);
-answerBoardRequests(host, profile);
-const widgets = setUpWidgets(host, profile);
-answer(boardBridge.widgets, widgets.answer);
 
-const win = await host.open(canvas);
-widgets.attach(win);
-answer(boardBridge.pin, async () => {
-  await win.setOnTop(!win.isOnTop());
-  return win.isOnTop();
-});
-answer(boardBridge.window, async (command) => {
-  if (command === 'minimize') await win.minimize();
-  if (command === 'maximize') await win.maximize();
-  if (command === 'close') win.close();
-});
-answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
+/** Test profiles may run side by side, but for those of test users. */
+const isSingle = env['QUILLFEN_TEST_USER_VIEW'] === '1' || !env['PELLITON_TEST_PROFILE'];
 
-win.on('closed', () => host.quit());
-for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
-await host.ended;
+async function start(): Promise<void> {
+  makeProfile(profile);
+  if (isSingle && !takeLock(join(profile, 'instance.lock'))) {
+    console.log('Quillfen is already running; its window comes to the front.');
+    return tellRunning(profile);
+  }
+
+  const board = {
+    page: 'board',
+    title: 'Quillfen',
+    size: { w: 1360, h: 900 },
+    least: { w: 720, h: 560 },
+    background: windowBackground(),
+    frame: false,
+    bridge: { name: 'board', members: boardBridge },
+  };
+  const host = await startChromium({
+    app: resolve(dirname(fileURLToPath(import.meta.url)), '..'),
+    profile,
+    first: board,
+    answer: answerPage,
+    headless: env['QUILLFEN_HEADLESS'] === '1',
+    rehearsal: env['QUILLFEN_REHEARSAL'] === '1',
+  });
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
+
+  const showDialog = messageBoxes(host);
+  const canvas = canvasWindow(host, board, showDialog);
+
+  const widgets = setUpWidgets(host, profile);
+  answer(boardBridge.widgets, widgets.answer);
+  await removeUploadedImports(join(profile, 'media-cache'));
+  answerBoardRequests(host, profile);
+  answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
+  await setUpTheme(host, profile);
+
+  const window = await canvas.create();
+  widgets.attach(window);
+  if (isSingle) await hearStarts(profile, () => window.show());
+  window.on('closed', () => host.quit());
+  await host.ended;
+}
+
+try {
+  await start();
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}
 process.exit();

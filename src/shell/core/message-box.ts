@@ -5,7 +5,12 @@ import type { Host, HostWindow } from '../../platform/host.ts';
 import { dialogBridge, type Question } from '../dialog-bridge.ts';
 import { answerWindow } from './answers.ts';
 
-export type ShowDialog = (parent: HostWindow | undefined, question: Partial<Question>) => Promise<{ response: number }>;
+/** `signal` takes the question back, which counts as a cancel. */
+export type ShowDialog = (
+  parent: HostWindow | undefined,
+  question: Partial<Question>,
+  signal?: AbortSignal,
+) => Promise<{ response: number }>;
 
 type Pending = { question: Question; complete(response: number): void };
 
@@ -19,7 +24,7 @@ export function messageBoxes(host: Pick<Host, 'open'>): ShowDialog {
     if (box && Number.isInteger(button) && button >= 0 && button < box.question.buttons.length) box.complete(button);
   });
 
-  return async (parent, asked) => {
+  return async (parent, asked, signal) => {
     const question = complete(asked);
     const window = await host
       .open({
@@ -39,7 +44,10 @@ export function messageBoxes(host: Pick<Host, 'open'>): ShowDialog {
     if (!window) return { response: question.cancelId };
     const response = await new Promise<number>((resolve) => {
       pending.set(window, { question, complete: resolve });
-      for (const news of ['closed', 'crashed'] as const) window.on(news, () => resolve(question.cancelId));
+      const cancel = () => resolve(question.cancelId);
+      for (const news of ['closed', 'crashed'] as const) window.on(news, cancel);
+      if (signal?.aborted) cancel();
+      signal?.addEventListener('abort', cancel);
     });
     pending.delete(window);
     await window.destroy();

@@ -1,5 +1,7 @@
 // The profile folder: everything that belongs to one user of this computer.
 
+import { accessSync, constants, mkdirSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
@@ -12,4 +14,30 @@ function applicationData(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, home
   if (platform === 'win32') return env['APPDATA'] || join(home, 'AppData', 'Roaming');
   if (platform === 'darwin') return join(home, 'Library', 'Application Support');
   return env['XDG_CONFIG_HOME'] || join(home, '.config');
+}
+
+export function makeProfile(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true });
+    accessSync(folder, constants.W_OK);
+  } catch (cause) {
+    throw new Error(`Quillfen can't write to its folder ${folder}. Check who owns it and whether the disk is full.`, {
+      cause,
+    });
+  }
+}
+
+const uploadedMark = /^([0-9a-f-]+\.(?:mp4|mov|m4v|png|jpe?g|gif|webp|pdf|webm|avif|bmp|mkv|ogv))\.uploaded$/i;
+
+/** An import into a table is kept until its board has it; the mark beside the file says that it has. */
+export async function removeUploadedImports(mediaCache: string): Promise<void> {
+  const folder = join(mediaCache, 'project-imports');
+  for (const mark of await readdir(folder).catch(() => [])) {
+    const [, file] = uploadedMark.exec(mark) ?? [];
+    if (!file) continue;
+    // A file that can't be removed keeps its mark, and goes at the next start.
+    await rm(join(folder, file), { force: true })
+      .then(() => rm(join(folder, mark)))
+      .catch(() => {});
+  }
 }

@@ -6,6 +6,7 @@ import { validateScene } from '../../model/scene-validation.ts';
 import type { EarlierSaves } from './archive-versions.ts';
 import { type AssetRecord, assetRecords, registerAsset } from './assets.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
+import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openArchive } from './open-archive.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
@@ -32,8 +33,10 @@ export const jobs = {
   },
   async open(source: string, cacheDir: string): Promise<{ scene: BoardText; assets: AssetRecord[] }> {
     const scene = await openArchive(source, cacheDir, registerAsset);
+    await clearUnfinished(source);
     return { scene: writeBoard(scene), assets: [...assetRecords()] };
   },
+  clearLeftovers,
   preserveStartup,
   preserveRecovery,
 };

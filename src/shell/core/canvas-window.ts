@@ -1,0 +1,112 @@
+// The one window of the board. Whatever would take the board off it, the close button included, asks here first.
+
+import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
+import { boardBridge } from '../board-bridge.ts';
+import type { Command } from '../board-files.ts';
+import { answer } from './answers.ts';
+import type { ShowDialog } from './message-box.ts';
+import { openBoard } from './open-board.ts';
+import { setupWindowDrag } from './window-drag.ts';
+import { writesDone } from './write-queue.ts';
+
+export type Canvas = {
+  /** Fails before the window is there: services keep this function, and use it when they are asked for something. */
+  window(): HostWindow;
+  /** Tells the page what to do. */
+  sendCommand(command: Command): void;
+  /** Answers true when the board on the canvas may go: it is saved, or the user gives its changes up. */
+  confirmDiscard(): Promise<boolean>;
+  /** Lets the window close without a question, or no longer. */
+  allowClose(allow: boolean): void;
+  create(): Promise<HostWindow>;
+};
+
+export function canvasWindow(host: Host, options: WindowOptions, showDialog: ShowDialog): Canvas {
+  let current: HostWindow | undefined;
+  let mayClose = false;
+  const window = (): HostWindow => {
+    if (!current) throw new Error('The board is not open yet.');
+    return current;
+  };
+
+  /** The page saves what it can. True only if everything is safe; a page that can't answer has saved nothing. */
+  async function saveAll(): Promise<boolean> {
+    const script = `typeof prepareCanvasUpdate === 'function' ? prepareCanvasUpdate() : true`;
+    const board = openBoard();
+    const saved = (await window().evaluate(script)) === true;
+    // Set now: what the user does while the queue runs is unsaved again.
+    if (saved) board.dirty = false;
+    await writesDone();
+    return saved && !board.dirty;
+  }
+
+  async function confirmDiscard(): Promise<boolean> {
+    if (!openBoard().dirty) return true;
+    if (await saveAll().catch(() => false)) return true;
+    if (!openBoard().dirty) return true;
+    const { response } = await showDialog(host.focused() ?? current, {
+      title: 'Unsaved scene',
+      message: 'Discard the unsaved changes to this scene?',
+      detail: 'You can cancel and save your scene first.',
+      buttons: ['Keep editing', 'Discard changes'],
+    });
+    return response === 1;
+  }
+
+  async function create(): Promise<HostWindow> {
+    const board = await host.open(options);
+    current = board;
+    board.beforeClose = async () => {
+      mayClose ||= await confirmDiscard();
+      return mayClose;
+    };
+    board.on('focus', () => board.tell('activity', true));
+    for (const news of ['blur', 'hide', 'minimize'] as const) board.on(news, () => board.tell('activity', false));
+    watchOver(board, showDialog);
+    answer(boardBridge.pin, async () => {
+      await board.setOnTop(!board.isOnTop());
+      return board.isOnTop();
+    });
+    answer(boardBridge.window, async (command) => {
+      if (command === 'minimize') await board.minimize();
+      if (command === 'maximize') await board.maximize();
+      if (command === 'close') board.close();
+    });
+    answer(boardBridge.dragWindow, setupWindowDrag(board));
+    return board;
+  }
+
+  return {
+    window,
+    sendCommand: (command) => current?.tell('command', command),
+    confirmDiscard,
+    allowClose: (allow) => (mayClose = allow),
+    create,
+  };
+}
+
+/** A page that hangs or crashes can't be closed or saved by the user; somebody has to offer it. */
+function watchOver(board: HostWindow, showDialog: ShowDialog): void {
+  board.on('hung', async () => {
+    const answering = new AbortController();
+    const stop = board.on('answering', () => answering.abort());
+    const question = {
+      title: 'The board is not responding',
+      message: 'You can wait, or close it.',
+      detail: 'Closing loses the changes since the last save.',
+      buttons: ['Wait', 'Close'],
+    };
+    const { response } = await showDialog(board, question, answering.signal);
+    stop();
+    if (response === 1) await board.destroy();
+  });
+
+  board.on('crashed', async () => {
+    await board.reload();
+    await showDialog(board, {
+      title: 'The board stopped working',
+      message: 'Its window was opened again.',
+      detail: 'Your work up to the last autosave is kept: choose "Recover an unsaved board…" in the File menu.',
+    });
+  });
+}

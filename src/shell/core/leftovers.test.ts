@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict';
+import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, test } from 'vitest';
+import { clearLeftovers, clearUnfinished } from './leftovers.ts';
+
+let folder = '';
+beforeEach(async () => void (folder = await mkdtemp(join(tmpdir(), 'quillfen-'))));
+afterEach(() => rm(folder, { recursive: true }));
+
+async function write(...files: string[]): Promise<void> {
+  for (const file of files) {
+    await mkdir(dirname(join(folder, file)), { recursive: true });
+    await writeFile(join(folder, file), '');
+  }
+}
+const files = async () => {
+  const all = await readdir(folder, { recursive: true, withFileTypes: true });
+  return all.flatMap((file) => (file.isFile() ? join(file.parentPath, file.name).slice(folder.length + 1) : [])).sort();
+};
+const id = (digit: number) => '00000000-0000-0000-0000-000000000000'.replaceAll('0', `${digit}`);
+
+test('a new run clears what the last ones left, and keeps what is still needed', async () => {
+  const kept = [
+    'My boards/a.pelliton',
+    'media-cache/live-cache/a.png',
+    `media-cache/${id(2)}/a.png`,
+    'recovery.pelliton',
+  ];
+  const journal = 'team-board-cache/live-cache/x/board.live-pending.json';
+  await write(...kept, journal);
+  await writeFile(join(folder, journal), JSON.stringify({ path: join(folder, 'media-cache', id(2), 'a.png') }));
+  await write('spare.pelliton', `recovery.pelliton.${id(1)}.tmp`, `My boards/a.pelliton.json.${id(1)}.tmp`);
+  await write(`media-cache/${id(1)}/a.png`, `media-cache/clipboard-${id(1)}.png`, `media-cache/snip-${id(1)}.png`);
+  await clearLeftovers(folder);
+  assert.deepEqual(await files(), [...kept, journal].sort());
+});
+
+test('beside a board only saves that died are cleared', async () => {
+  await write('a.pelliton', `a.pelliton.${id(1)}.tmp`, `a.pelliton.${id(2)}.tmp`, `b.pelliton.${id(1)}.tmp`);
+  for (const file of ['a', 'b']) await utimes(join(folder, `${file}.pelliton.${id(1)}.tmp`), 1, 1);
+  await clearUnfinished(join(folder, 'a.pelliton'));
+  assert.deepEqual(await files(), ['a.pelliton', `a.pelliton.${id(2)}.tmp`, `b.pelliton.${id(1)}.tmp`]);
+});
