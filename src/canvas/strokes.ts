@@ -138,6 +138,15 @@ export function isOnText(drawing: Annotation, point: Readonly<Point>, room: numb
 export const isOnShownPage = (drawing: Annotation, parent?: Item): boolean =>
   !drawing.page || !parent || drawing.page === (parent.page ?? 1);
 
+/** Does the area of the board touch the drawing? Asked of every drawing at each move: most are settled by their box. */
+export function isIn(area: Readonly<Rect>, drawing: Annotation, parent?: Item): boolean {
+  const geometry = drawingGeometry(drawing, parent);
+  const isUpright = !parent && !drawing.rotation;
+  const { x, y, w, h } = isUpright ? geometry.box : seenBounds(drawing, parent);
+  const half = isUpright ? halfLine(drawing, geometry) : 0;
+  return x - half <= area.x + area.w && x + w + half >= area.x && y - half <= area.y + area.h && y + h + half >= area.y;
+}
+
 /** The drawings that an area of the board touches. */
 export const drawingsIn = (
   drawings: readonly Annotation[],
@@ -147,6 +156,5 @@ export const drawingsIn = (
   drawings.filter((drawing) => {
     const parent = drawing.parent ? parentOf(drawing) : undefined;
     if (!drawing.points.length || (drawing.parent && !parent) || !isOnShownPage(drawing, parent)) return false;
-    const { x, y, w, h } = seenBounds(drawing, parent);
-    return x <= area.x + area.w && x + w >= area.x && y <= area.y + area.h && y + h >= area.y;
+    return isIn(area, drawing, parent);
   });

@@ -42,8 +42,22 @@ export function toolOpacity(of: Tool = tool): number {
 
 export function setToolOpacity(percent: number): void {
   opacities.set(tool, percent);
+  store(opacityKey, JSON.stringify(Object.fromEntries(opacities)));
+}
+
+const attachmentKey = 'drawing-attachment';
+
+/** New drawings belong to the image under them. Otherwise they lie on the board. */
+export let attachesDrawings = localStorage.getItem(attachmentKey) === 'image';
+
+export function attachDrawings(attaches: boolean): void {
+  attachesDrawings = attaches;
+  store(attachmentKey, attaches ? 'image' : 'board');
+}
+
+function store(key: string, value: string): void {
   try {
-    localStorage.setItem(opacityKey, JSON.stringify(Object.fromEntries(opacities)));
+    localStorage.setItem(key, value);
   } catch {
     // A full or blocked storage only means that the choice is forgotten at the next start.
   }

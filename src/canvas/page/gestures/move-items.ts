@@ -1,7 +1,9 @@
 // Dragging the selection: items, the groups around them and the drawings that belong to those.
 
 import type { Shared } from '../../../model/changes.ts';
+import { shifted } from '../../../model/drawings.ts';
 import { groupAnnotations, members } from '../../../model/layout.ts';
+import { turned } from '../../../model/rotation.ts';
 import type { Annotation, Group, Item, Point } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { snapDelta } from '../../../model/snapping.ts';
@@ -9,7 +11,7 @@ import { commit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
 import { movableSelection, movingGroups, selectedAnnotations, selectionGroups } from '../board/selection.ts';
-import { itemLocked } from '../board/shown.ts';
+import { itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { type Gesture, markDraggedAssets, type Pointer } from './gesture.ts';
 import type { Press } from './press.ts';
@@ -17,13 +19,15 @@ import type { Press } from './press.ts';
 /** Screen pixels that a press may waver before it becomes a drag. */
 export const slack = 4;
 
-type Ends = {
+type Options = {
+  /** A drawing was taken: it follows the hand without snapping, and drawings on items come along. */
+  byDrawing?: boolean;
   /** The pointer never left: a click. */
   click?(): void;
 };
 
-export function moveSelection(press: Press, before: Shared, { click }: Ends = {}): Gesture {
-  const from = withSceneIndex(scene, origins);
+export function moveSelection(press: Press, before: Shared, { byDrawing = false, click }: Options = {}): Gesture {
+  const from = withSceneIndex(scene, () => origins(byDrawing));
   let moved = false;
 
   const move = ({ at, screen }: Pointer): void => {
@@ -33,7 +37,8 @@ export function moveSelection(press: Press, before: Shared, { click }: Ends = {}
       markDraggedAssets();
     }
     const anchor = from.items[0] ?? press.at;
-    const by = snapDelta(anchor, at.x - press.at.x, at.y - press.at.y, prefs.snap, prefs.spacing);
+    const snaps = prefs.snap && !byDrawing;
+    const by = snapDelta(anchor, at.x - press.at.x, at.y - press.at.y, snaps, prefs.spacing);
     shift(from, by);
   };
 
@@ -51,16 +56,16 @@ export function moveSelection(press: Press, before: Shared, { click }: Ends = {}
 type Origins = {
   items: (Point & { record: Item })[];
   groups: (Point & { record: Group })[];
-  drawings: { record: Annotation; points: readonly Readonly<Point>[] }[];
+  drawings: { record: Annotation; points: readonly Readonly<Point>[]; parent: Item | undefined }[];
 };
 
-function origins(): Origins {
+function origins(byDrawing: boolean): Origins {
   const moving = new Set(movableSelection());
   const drawings = new Set(
     [
       ...selectionGroups().flatMap((group) => groupAnnotations(scene, group.id)),
-      ...scene.annotations.filter((drawing) => selectedAnnotations.has(drawing.id) && !drawing.parent),
-    ].filter((drawing) => !itemLocked(drawing)),
+      ...scene.annotations.filter((drawing) => selectedAnnotations.has(drawing.id) && (byDrawing || !drawing.parent)),
+    ].filter((drawing) => !itemLocked(drawing) && !moving.has(parentOf(drawing)!)),
   );
   const groups = new Map(scene.groups.map((group) => [group.id, group]));
   // A group whose members are all held back stays with them.
@@ -73,7 +78,7 @@ function origins(): Origins {
     groups: movingGroups()
       .filter(({ id }) => follows(id))
       .map(({ id, x, y }) => ({ record: groups.get(id)!, x, y })),
-    drawings: [...drawings].map((record) => ({ record, points: record.points })),
+    drawings: [...drawings].map((record) => ({ record, points: record.points, parent: parentOf(record) })),
   };
 }
 
@@ -82,7 +87,10 @@ function shift({ items, groups, drawings }: Origins, by: Point): void {
     record.x = x + by.x;
     record.y = y + by.y;
   }
-  for (const { record, points } of drawings) record.points = points.map(({ x, y }) => ({ x: x + by.x, y: y + by.y }));
+  for (const { record, points, parent } of drawings) {
+    const { x, y } = parent ? turned(by, { x: 0, y: 0 }, -(parent.rotation ?? 0)) : by;
+    record.points = shifted(points, x / (parent?.w ?? 1), y / (parent?.h ?? 1));
+  }
   touched.tell({
     items: items.map(({ record }) => record),
     groups: groups.map(({ record }) => record),

@@ -3,12 +3,17 @@
 import { answers } from '../../../page/announcement.ts';
 import { canEdit } from '../board/access.ts';
 import { type Tool, tool } from '../board/tool.ts';
+import { draw } from './draw.ts';
+import { erase } from './erase.ts';
 import type { Start } from './gesture.ts';
 import { marquee } from './marquee.ts';
+import { resizeDrawing, rotateDrawing } from './move-drawings.ts';
+import { drawChecklist, drawNote, drawText, drawWidget, writeInText } from './outline-boxes.ts';
 import { pan } from './pan.ts';
 import { resizeItem } from './resize.ts';
 import { rotateItem } from './rotate.ts';
 import { selectItem } from './select.ts';
+import { selectDrawing } from './select-drawing.ts';
 import { transformSelection } from './transform-selection.ts';
 
 /** A way of working, such as review, that takes presses, keys and the wheel before the board does. */
@@ -35,11 +40,27 @@ const always: readonly Start[] = [
 ];
 
 /** What lies under the press, whatever the tool. */
-const objects: readonly Start[] = [transformSelection, resizeItem, rotateItem];
+const objects: readonly Start[] = [
+  transformSelection,
+  resizeItem,
+  resizeDrawing,
+  rotateItem,
+  rotateDrawing,
+  writeInText,
+];
 
 /** What the tool in hand does, in order. */
 const tools: Partial<Record<Tool, readonly Start[]>> = {
-  select: [selectItem, marquee],
+  select: [selectDrawing, selectItem, marquee],
+  note: [drawNote],
+  checklist: [drawChecklist],
+  pen: [draw],
+  highlighter: [draw],
+  arrow: [draw],
+  box: [draw],
+  text: [drawText],
+  eraser: [erase],
+  widget: [drawWidget],
 };
 
 export const begin: Start = (press) => {

@@ -6,7 +6,7 @@ import { annotationOpacity } from '../../../media/resource-policy.ts';
 import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { drawingGeometry, seenBounds } from '../../strokes.ts';
+import { drawingGeometry, isIn } from '../../strokes.ts';
 import { camera, cameraMoved, toWorld, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
@@ -115,7 +115,7 @@ export function renderAnnotationsIndexed(moving = false): void {
 
   const visit = (drawing: Annotation): void => {
     const parent = parentOf(drawing);
-    if (!drawing.points.length || !isNear(drawing, parent, area) || drawingHidden(drawing)) return;
+    if (!drawing.points.length || !isIn(area, drawing, parent) || drawingHidden(drawing)) return;
     const strength = strengthNow(drawing, parent);
     const layer = strength && layerOf(parent);
     if (!layer) return;
@@ -202,12 +202,4 @@ function layerOf(parent: Item | undefined): Element | undefined {
   if (layer.parentNode !== item) item.append(layer);
   write(layer, { viewBox: `0 0 ${parent.w} ${parent.h}` });
   return layer;
-}
-
-/** Does it reach into the area, with room for its line, the tip of an arrow and a turn? */
-function isNear(drawing: Annotation, parent: Item | undefined, area: Rect): boolean {
-  const { box, width } = drawingGeometry(drawing, parent);
-  const { x, y, w, h } = parent || drawing.rotation ? seenBounds(drawing, parent) : box;
-  const room = width * 6 + 12;
-  return x - room <= area.x + area.w && x + w + room >= area.x && y - room <= area.y + area.h && y + h + room >= area.y;
 }

@@ -11,7 +11,7 @@ export type Playhead = { readonly time: number; readonly paused: boolean };
 /** The review also shows drawings near their time, faintly. The first answer counts. */
 export const strength = answers<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
 
-const playerOf = (id: string): HTMLVideoElement | null | undefined => nodes.get(id)?.querySelector('video');
+export const playerOf = (id: string): HTMLVideoElement | null | undefined => nodes.get(id)?.querySelector('video');
 
 /** Where a video stands, or last stood before it was put away to save memory. */
 export function playhead({ id, playback }: Item): Playhead {

@@ -1,0 +1,119 @@
+// Drawing with the pen, the highlighter, the arrow and the shapes. What is drawn joins the board at the release.
+
+import { drawingSeconds, drawingStretch } from '../../../media/time.ts';
+import { attachmentPoint } from '../../../model/drawings.ts';
+import { requireRoom } from '../../../model/room.ts';
+import { type Annotation, type AnnotationType, type Item, limits, type Point } from '../../../model/scene.ts';
+import { within } from '../../../model/within.ts';
+import { answers } from '../../../page/announcement.ts';
+import { uid } from '../../../page/ids.ts';
+import { camera, worldPoint } from '../board/camera.ts';
+import { beginEdit, commit } from '../board/edits.ts';
+import { scene } from '../board/scene.ts';
+import { reviewId } from '../board/shown.ts';
+import { attachesDrawings, shapeFill, shapeKind, tool, toolOpacity } from '../board/tool.ts';
+import { touched } from '../board/touched.ts';
+import { renderAnnotations } from '../view/drawings.ts';
+import { hitItem } from '../view/targets.ts';
+import { playerOf, playhead } from '../view/timed-drawings.ts';
+import type { Gesture, Start } from './gesture.ts';
+import { slack } from './move-items.ts';
+
+/** How long drawings on a video show, and its frame rate: the review's settings. */
+export const drawingTimes = answers<() => { readonly seconds: number; readonly fps: number }>();
+
+const setting = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
+
+/** In screen pixels: the same brush draws finer when the board is seen from nearer. */
+export const brushSize = (): number => setting('thickness').valueAsNumber;
+
+/** A new drawing with the tool's settings and no points yet, on the item under review or the image under `at`. */
+export function createAnnotation(type: AnnotationType, at: Point): Annotation {
+  const parent = canvasAt(at);
+  return {
+    id: uid(),
+    type,
+    color: setting('color').value,
+    width: within.strokeWidth(brushSize() / camera().z),
+    points: [],
+    parent: parent?.id ?? null,
+    baseWidth: parent?.w ?? null,
+    opacity: toolOpacity() / 100,
+    page: null,
+    ...(parent?.type === 'video' && timeOn(parent)),
+  };
+}
+
+function canvasAt(at: Point): Item | undefined {
+  if (reviewId) return scene.items.find(({ id, type }) => id === reviewId && (type === 'video' || type === 'image'));
+  const item = attachesDrawings ? hitItem(at) : undefined;
+  return item?.type === 'image' ? item : undefined;
+}
+
+/** The video stops at the frame that is drawn on. At its very end there is none: it steps back to the last. */
+function timeOn(video: Item): Pick<Annotation, 'videoStart' | 'videoEnd'> {
+  const player = playerOf(video.id);
+  player?.pause();
+  const [settings] = [...drawingTimes].map((answer) => answer());
+  const { seconds, fps } = settings ?? { seconds: drawingSeconds(1, 'frames'), fps: 24 };
+  const { time } = playhead(video);
+  const stretch = drawingStretch(time, player?.duration ?? Number.NaN, seconds, fps);
+  if (player && time >= stretch.videoEnd) player.currentTime = stretch.videoStart;
+  return stretch;
+}
+
+/** How a board point is kept by drawings on that item, or on the board itself. */
+export function pointFor({ parent }: Annotation): (at: Point) => Point {
+  const item = parent ? scene.items.find(({ id }) => id === parent) : undefined;
+  return item ? (at) => attachmentPoint(item, at) : (at) => at;
+}
+
+export const draw: Start = (press) => {
+  const type = tool as AnnotationType;
+  const before = beginEdit();
+  requireRoom(scene, { annotations: 1 });
+  const drawing = createAnnotation(type, press.at);
+  if (type === 'box') Object.assign(drawing, { shape: shapeKind, ...(shapeFill && { fill: shapeFill }) });
+  const local = pointFor(drawing);
+  const first = local(press.at);
+  drawing.points = [first];
+  renderAnnotations(drawing);
+  const isStroke = type === 'pen' || type === 'highlighter';
+
+  const follow: Gesture['move'] = isStroke
+    ? strokeAfter(press.at, local, drawing)
+    : ({ at, screen }) => {
+        const isDrag = Math.hypot(screen.x - press.screen.x, screen.y - press.screen.y) >= slack;
+        if (isDrag || drawing.points.length > 1) drawing.points = [first, local(at)];
+      };
+  return {
+    type: 'draw',
+    move(to) {
+      follow(to);
+      touched.tell({ drawings: [drawing] });
+    },
+    end(at) {
+      renderAnnotations();
+      if (!at || (!isStroke && drawing.points.length < 2)) return;
+      scene.annotations.push(drawing);
+      commit(before);
+    },
+    drop: renderAnnotations,
+  };
+};
+
+/** Adds where the pointer has been since the last frame, and no points that the eye can't tell apart. */
+function strokeAfter(start: Point, local: (at: Point) => Point, drawing: Annotation): Gesture['move'] {
+  let last = start;
+  return ({ event }) => {
+    const events = event.getCoalescedEvents();
+    const points: Point[] = [];
+    for (const each of events.length ? events : [event]) {
+      const at = worldPoint(each);
+      if (Math.hypot(at.x - last.x, at.y - last.y) * camera().z <= 0.75) continue;
+      points.push(local(at));
+      last = at;
+    }
+    drawing.points = [...drawing.points, ...points].slice(0, limits.points);
+  };
+}
