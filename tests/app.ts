@@ -20,6 +20,8 @@ export type AppOptions = {
   /** An X display such as ":107"; without one, nothing is seen. */
   display?: string;
   env?: Record<string, string>;
+  /** Whether the test reads what the core prints. */
+  stdio?: 'inherit' | 'pipe';
 };
 
 export class App {
@@ -98,11 +100,11 @@ export class App {
   }
 }
 
-export async function startApp({ profile, display, env }: AppOptions = {}): Promise<App> {
+export async function startApp({ profile, display, env, stdio = 'inherit' }: AppOptions = {}): Promise<App> {
   const build = await builtApp();
   const folder = profile ?? mkdtempSync(join(tmpdir(), 'quillfen-'));
   const core = spawn(process.execPath, [join(build, 'core/main.js')], {
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    stdio: ['ignore', stdio, stdio, 'ipc'],
     env: {
       ...process.env,
       PELLITON_TEST_PROFILE: folder,

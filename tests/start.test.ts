@@ -1,15 +1,112 @@
-// The application as a whole: how it starts, what a page may do, and how it ends.
+// The application as a whole: how it starts, what asks before it closes, and what happens when things go wrong.
 
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type App, startApp } from './app.ts';
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { type App, type AppOptions, startApp, until } from './app.ts';
+import { builtApp } from './build.ts';
 
-let app: App;
-beforeAll(async () => {
-  app = await startApp();
+const running: App[] = [];
+const start = async (options?: AppOptions): Promise<App> => {
+  const app = await startApp(options);
+  running.push(app);
+  return app;
+};
+afterEach(async () => {
+  await Promise.all(running.splice(0).map((app) => app.stop()));
 });
-afterAll(() => app.stop());
 
-test('the board window opens with its bridge', async () => {
-  expect(await app.page.title()).toContain('Quillfen');
-  expect(await app.page.evaluate(() => board.memory())).toMatchObject({ total: expect.any(Number) });
+/** A core that is not expected to open a window: what it says, and its exit code. */
+async function startedInVain(env: Record<string, string>): Promise<{ said: string; code: number | null }> {
+  const core = spawn(process.execPath, [join(await builtApp(), 'core/main.js')], {
+    env: { ...process.env, QUILLFEN_HEADLESS: '1', ...env },
+  });
+  let said = '';
+  for (const stream of [core.stdout, core.stderr]) stream.on('data', (text) => (said += text));
+  return new Promise((resolve) => core.once('close', (code) => resolve({ said, code })));
+}
+
+test('the board opens themed, with its bridge, and is gone when its window is closed', async () => {
+  const { page, ended } = await start();
+  expect(page.url()).toBe('http://board.localhost/board/');
+  expect(await page.evaluate(() => document.documentElement.dataset['colorMode'])).toBe('light');
+  expect(await page.evaluate(() => board.memory())).toEqual({ bytes: expect.any(Number), total: expect.any(Number) });
+  await page.evaluate(() => board.window('close'));
+  expect(await ended).toBe(0);
+});
+
+test('a second start of the same profile only brings the window forward', async () => {
+  const env = { QUILLFEN_TEST_USER_VIEW: '1' };
+  const { profile } = await start({ env });
+  const second = await startedInVain({ ...env, PELLITON_TEST_PROFILE: profile });
+  expect(second).toEqual({ said: expect.stringContaining('already running'), code: 0 });
+});
+
+test('two starts of one test profile run side by side', async () => {
+  const { profile, page } = await start();
+  const second = await start({ profile });
+  expect(await second.page.evaluate(() => document.title)).toBe(await page.evaluate(() => document.title));
+});
+
+test('closing an unsaved board asks once, and "Keep editing" keeps it', async () => {
+  const app = await start();
+  await app.page.evaluate(() => {
+    Object.assign(window, { prepareCanvasUpdate: async () => false });
+    board.dirty(true);
+    for (let i = 0; i < 3; i++) board.window('close');
+  });
+  const box = await app.window('dialog');
+  await box.getByRole('button', { name: 'Keep editing' }).press('Escape');
+  await until(() => box.isClosed());
+  expect(app.pages()).toEqual([app.page]);
+
+  await app.page.evaluate(() => board.window('close'));
+  const again = await app.window('dialog');
+  await again.getByRole('button', { name: 'Discard changes' }).click();
+  expect(await app.ended).toBe(0);
+});
+
+test('a board that can still be saved closes without a question', async () => {
+  const { page, ended } = await start();
+  await page.evaluate(() => {
+    Object.assign(window, { prepareCanvasUpdate: async () => true });
+    board.dirty(true);
+    board.window('close');
+  });
+  expect(await ended).toBe(0);
+});
+
+test('damaged settings count as none', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  writeFileSync(join(profile, 'appearance.json'), '{"surface":');
+  writeFileSync(join(profile, 'instance.json'), '');
+  const { page } = await start({ profile });
+  expect(await page.evaluate(() => document.documentElement.dataset['colorMode'])).toBe('light');
+});
+
+const aFile = join(mkdtempSync(join(tmpdir(), 'quillfen-')), 'file');
+writeFileSync(aFile, '');
+test.each([
+  ['a profile that can not be written', { PELLITON_TEST_PROFILE: join(aFile, 'profile') }, "Quillfen can't write to"],
+  ['no browser', { PATH: '/nowhere' }, 'Install one of them'],
+  ['a browser that ends at once', { QUILLFEN_BROWSER: '/bin/false' }, '/bin/false'],
+])('%s ends in one sentence', async (_, env, sentence) => {
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const { said, code } = await startedInVain({ PELLITON_TEST_PROFILE: profile, ...env });
+  expect(said.trim().split('\n')).toEqual([expect.stringContaining(sentence)]);
+  expect(code).toBe(1);
+});
+
+test('a browser that dies takes the application with it, and says so', async () => {
+  const { core, ended } = await start({ stdio: 'pipe' });
+  let said = '';
+  core.stderr?.on('data', (text) => (said += text));
+  const browsers = execFileSync('pgrep', ['-P', String(core.pid)], { encoding: 'utf8' })
+    .trim()
+    .split('\n');
+  process.kill(Number(browsers[0]), 'SIGKILL');
+  expect(await ended).toBe(1);
+  expect(said).toContain('Start Quillfen again');
 });

@@ -1,10 +1,12 @@
 // Finds the installed browser and starts it: one for each profile, without any window of its own but the first.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, existsSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Devtools } from './devtools.ts';
+import { takeLock } from './instance.ts';
 
 const names = [
   'chromium',
@@ -58,6 +60,31 @@ export function findBrowser(platform = process.platform, env = process.env): str
   );
 }
 
+/**
+ * A folder for this browser alone, since a second one on the same folder would only open its window in the first.
+ * Instances that share a profile each get one, and a browser whose core was killed ends within two seconds.
+ */
+export async function browserFolder(profile: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const folder = join(profile, number === 1 ? 'browser' : `browser-${number}`);
+    mkdirSync(folder, { recursive: true });
+    if (!takeLock(join(folder, 'core.lock'))) continue;
+    const end = Date.now() + 5000;
+    while (isInUse(folder) && Date.now() < end) await wait(50);
+    return folder;
+  }
+}
+
+/** The browser's own mark: a link to the computer's name and the process. */
+function isInUse(folder: string): boolean {
+  try {
+    process.kill(Number(readlinkSync(join(folder, 'SingletonLock')).replace(/^.*-/, '')), 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export type BrowserStart = {
   folder: string;
   port: number;
@@ -70,8 +97,9 @@ export type Browser = { devtools: Devtools; process: ChildProcess; ended: Promis
 
 export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
+  const path = findBrowser();
   const browser = spawn(
-    findBrowser(),
+    path,
     [
       '--remote-debugging-pipe',
       `--user-data-dir=${folder}`,
@@ -105,6 +133,6 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
     browser.once('exit', () => resolve());
     browser.once('error', () => resolve());
   });
-  ended.then(() => devtools.end('The browser has ended.'));
+  ended.then(() => devtools.end(`${path}, which shows Quillfen's windows, has ended.`));
   return { devtools, process: browser, ended };
 }

@@ -1,9 +1,9 @@
 // The window host on an installed Chromium.
 
-import { mkdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import openInSystem from 'open';
-import { type Browser, startBrowser } from './browser.ts';
+import { type Browser, browserFolder, startBrowser } from './browser.ts';
 import type { Answerer, Clipboard, Dialogs, Host, Screen, Secrets, WindowOptions } from './host.ts';
 import { addressOf, Pages } from './pages.ts';
 import { rehearse, reportPort } from './rehearsal.ts';
@@ -14,8 +14,8 @@ import { X11 } from './x11.ts';
 export type ChromiumOptions = {
   /** The folder that the build writes: its pages and the script for them. */
   app: string;
-  /** Where the browser keeps what belongs to this user: local storage and caches. */
-  folder: string;
+  /** The profile folder. The browser keeps local storage and caches in a folder of its own in it. */
+  profile: string;
   /** The first window. The browser starts with it, and `open` hands it over when everything else is ready. */
   first: WindowOptions;
   answer: Answerer;
@@ -24,14 +24,19 @@ export type ChromiumOptions = {
   rehearsal?: boolean;
 };
 
-export async function startChromium(options: ChromiumOptions): Promise<Host & { readonly ended: Promise<void> }> {
-  const { app, folder, first, headless = false, rehearsal = false } = options;
+export type Chromium = Host & {
+  /** Resolves when the browser has ended: true if that was wanted, false if it died. */
+  readonly ended: Promise<boolean>;
+};
+
+export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
+  const { app, profile, first, headless = false, rehearsal = false } = options;
   let pages: Pages;
   const server = await startServer(join(app, 'pages'), {
     enter: (token, host) => pages.enter(token, host),
     documentReady: () => pages.firstReady.promise,
   });
-  mkdirSync(folder, { recursive: true });
+  const folder = await browserFolder(profile);
   // Watching for windows before the browser can open one.
   const x11 = headless ? undefined : await X11.connect();
   const surfaces: Surfaces = new Surfaces(x11, headless, () => browser.process.pid);
@@ -55,11 +60,17 @@ export async function startChromium(options: ChromiumOptions): Promise<Host & { 
   await pages.start();
   const rehearsed = rehearsal ? rehearse() : undefined;
   if (rehearsed) void reportPort(folder);
-  void browser.ended.then(() => server.close());
+  let quitting = false;
+  const ended = browser.ended.then(() => {
+    const wanted = quitting || !pages.windows.size;
+    pages.end();
+    server.close();
+    return wanted;
+  });
 
   const unavailable = (what: string) => () => Promise.reject(new Error(`${what} is not available yet.`));
   return {
-    ended: browser.ended,
+    ended,
     open: (window) => (window === first ? pages.openFirst(first, surface) : pages.open(window)),
     windows: () => [...pages.windows.values()],
     focused: () => [...pages.windows.values()].find((window) => window.isFocused()),
@@ -68,6 +79,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Host & { 
     openLink: async (address) => openLink(address),
     memory: async () => process.memoryUsage().rss,
     async quit() {
+      quitting = true;
       await browser.devtools.send('Browser.close').catch(() => {});
       await browser.ended;
     },

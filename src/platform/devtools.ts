@@ -39,7 +39,6 @@ export class Devtools {
     // A write to a dead browser fails here; the end of the input tells the callers.
     output.on('error', () => {});
     input.on('error', () => {});
-    input.on('close', () => this.end('The browser has ended.'));
     let parts: Buffer[] = [];
     input.on('data', (chunk: Buffer) => {
       let end = chunk.indexOf(0);

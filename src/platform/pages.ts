@@ -49,6 +49,8 @@ export class Pages {
     this.#options = options;
     const { devtools } = options;
     this.#frames = new Frames(devtools, options.script);
+    // Nobody may be waiting for it when the browser ends.
+    this.#first.promise.catch(() => {});
     let first = true;
     devtools.on('Target.attachedToTarget', (attached, parent) => {
       const { type } = attached.targetInfo;
@@ -96,6 +98,12 @@ export class Pages {
     const opened = this.#opening.then(() => this.#open(options));
     this.#opening = opened.catch(() => {});
     return opened;
+  }
+
+  /** The browser is gone, and every window with it. */
+  end(): void {
+    this.#first.reject(new Error('The browser ended before it showed a window.'));
+    for (const session of [...this.windows.keys()]) this.#gone(session);
   }
 
   enter(token: string, host: string): PageLink | undefined {
@@ -203,7 +211,7 @@ export class Pages {
         return window.heard(args[0] as PageState);
       case hostChannel.pointer:
         return window.pointAt(args as [number, number]);
-      case hostChannel.resize:
+      case hostChannel.pull:
         return window.pull(...(args as [string?, number?, number?]));
       case hostChannel.link:
         return this.#options.openLink(String(args[0]));

@@ -1,4 +1,5 @@
-// The edges by which a window without a frame is resized: thin strips above the page, which the core follows.
+// The edges by which a window without a frame is resized: thin strips above the page. And the parts by which it is
+// moved: whatever carries the attribute data-moves-window. The core follows the pointer.
 
 import { hostChannel } from './setup.ts';
 import type { BridgeSocket } from './socket.ts';
@@ -13,11 +14,17 @@ const edges: Record<string, string> = {
   sw: 'bottom:0;left:0;width:8px;height:8px',
   se: 'bottom:0;right:0;width:8px;height:8px',
 };
+const controls = 'button, a, input, select, textarea, summary, [role=button], [contenteditable]';
 
 export function addEdges(socket: BridgeSocket): void {
   const host = document.createElement('div');
   const strips = host.attachShadow({ mode: 'closed' });
-  for (const [edge, place] of Object.entries(edges)) strips.append(strip(edge, place, socket));
+  for (const [edge, place] of Object.entries(edges)) {
+    const strip = document.createElement('div');
+    strip.style.cssText = `position:fixed;z-index:2147483647;touch-action:none;cursor:${edge}-resize;${place}`;
+    strip.addEventListener('pointerdown', (press) => follow(strip, press, edge, socket));
+    strips.append(strip);
+  }
   const place = () => {
     host.hidden = outerWidth >= screen.availWidth && outerHeight >= screen.availHeight;
   };
@@ -26,28 +33,32 @@ export function addEdges(socket: BridgeSocket): void {
   document.documentElement.append(host);
 }
 
-function strip(edge: string, place: string, socket: BridgeSocket): HTMLElement {
-  const element = document.createElement('div');
-  element.style.cssText = `position:fixed;z-index:2147483647;touch-action:none;cursor:${edge}-resize;${place}`;
-  let pulling = false;
-  const pull = (event: PointerEvent) => {
-    if (pulling) socket.tell(hostChannel.resize, [edge, event.screenX, event.screenY]);
-  };
-  const stop = (event: PointerEvent) => {
-    pull(event);
-    pulling = false;
-    socket.tell(hostChannel.resize, []);
-  };
-  element.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0) return;
-    event.preventDefault();
-    event.stopPropagation();
-    element.setPointerCapture(event.pointerId);
-    pulling = true;
-    pull(event);
+export function addHandles(socket: BridgeSocket): void {
+  addEventListener('pointerdown', (press) => {
+    const { target } = press;
+    if (!(target instanceof Element) || !target.closest('[data-moves-window]') || target.closest(controls)) return;
+    follow(document.documentElement, press, 'move', socket);
   });
-  element.addEventListener('pointermove', pull);
-  element.addEventListener('pointerup', stop);
-  element.addEventListener('pointercancel', stop);
-  return element;
+}
+
+function follow(element: Element, press: PointerEvent, edge: string, socket: BridgeSocket): void {
+  if (press.button !== 0) return;
+  press.preventDefault();
+  press.stopPropagation();
+  element.setPointerCapture(press.pointerId);
+  const ended = new AbortController();
+  const { signal } = ended;
+  const pull = (event: Event) => {
+    const { screenX, screenY } = event as PointerEvent;
+    socket.tell(hostChannel.pull, [edge, screenX, screenY]);
+  };
+  const stop = (event: Event) => {
+    ended.abort();
+    if (event.type === 'pointerup') pull(event);
+    socket.tell(hostChannel.pull, []);
+  };
+  pull(press);
+  element.addEventListener('pointermove', pull, { signal });
+  for (const type of ['pointerup', 'pointercancel', 'lostpointercapture'])
+    element.addEventListener(type, stop, { signal });
 }

@@ -1,7 +1,7 @@
 // The script that the core puts into every page and frame before any script of the page: theme, bridge object
 // and guards. `SETUP` is written in front of it for each page; frames get the key guard alone.
 
-import { addEdges } from './edges.ts';
+import { addEdges, addHandles } from './edges.ts';
 import { guardNavigation, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject } from './object.ts';
@@ -24,6 +24,7 @@ if (SETUP && window === window.top && location.host === SETUP.host) {
       enumerable: true,
     });
   guardNavigation(socket);
+  addHandles(socket);
   reportState(socket);
   addEventListener('load', () =>
     setTimeout(() => {

@@ -28,8 +28,8 @@ export const hostChannel = {
   state: 'host:state',
   /** Page to core: where the pointer is, before a message that may depend on it. */
   pointer: 'host:pointer',
-  /** Page to core: an edge of the window and the pointer that pulls it, or nothing at the end. */
-  resize: 'host:resize',
+  /** Page to core: an edge of the window, or "move", and the pointer that pulls it; nothing at the end. */
+  pull: 'host:pull',
   /** Page to core: an address that the page wanted to open or go to. */
   link: 'host:link',
   /** Page to core: paths of the files in its list. */

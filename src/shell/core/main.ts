@@ -14,6 +14,7 @@ import { answerBoardRequests } from './board-requests.ts';
 import { canvasWindow } from './canvas-window.ts';
 import { messageBoxes } from './message-box.ts';
 import { makeProfile, profileFolder, removeUploadedImports } from './profile.ts';
+import { writesDone } from './write-queue.ts';
 
 const env = process.env;
 const profile = profileFolder();
@@ -61,7 +62,12 @@ async function start(): Promise<void> {
   widgets.attach(window);
   if (isSingle) await hearStarts(profile, () => window.show());
   window.on('closed', () => host.quit());
-  await host.ended;
+  const wanted = await host.ended;
+  await writesDone();
+  if (!wanted)
+    throw new Error(
+      'The browser that shows the windows has stopped. Start Quillfen again; your last autosave is kept.',
+    );
 }
 
 try {
