@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { Widget } from '../../model/scene.ts';
-import type { Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
+import type { FrameNavigation, Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
 import { documentFor, policy, validate } from '../widget.ts';
 import type { FrameRect, WidgetAction, WidgetRequests } from '../widget-requests.ts';
 import { widgetLibrary } from './widget-library.ts';
@@ -102,5 +102,9 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
     },
   };
 }
+
+/** A widget's page may load in a new frame of the board, and then go nowhere: neither itself nor what is in it. */
+export const mayLoadWidget = ({ address, shown, around }: FrameNavigation): boolean =>
+  address.startsWith('vqwidget://preview/') && ![shown, ...around].some((page) => page.startsWith('vqwidget:'));
 
 const fields = (data: unknown): Record<string, unknown> => Object(data);
