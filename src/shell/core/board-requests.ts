@@ -9,17 +9,21 @@ import { answer, answerWindow } from './answers.ts';
 import { exportAsset } from './assets-export.ts';
 import type { BoardText } from './board-text.ts';
 import { importFiles } from './import-files.ts';
+import { inBackground } from './in-background.ts';
 import { boardLibrary } from './local-boards.ts';
 import { pelmedia } from './media.ts';
 import { heardDirty } from './open-board.ts';
 import { copyAssetFile, copyImage, readPaste } from './paste.ts';
 import { boardSaver } from './saving.ts';
 import { setupSnipping } from './snip.ts';
+import { queueWrite } from './write-queue.ts';
 
 export function answerBoardRequests(host: Host, profile: string): void {
   const { dialogs, clipboard, serve } = host;
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
+  // Before any autosave, which has to wait for it; the window need not.
+  void queueWrite(() => inBackground('preserveStartup', profile)).catch(() => undefined);
   serve('pelmedia', pelmedia);
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, () => readPaste(clipboard, cacheDir));
