@@ -2,7 +2,7 @@
 // All changes go through `moveCamera`. Beside a table the board has a narrower pane, for which the camera
 // in use is derived from the scene's.
 
-import type { Camera, Point } from '../../../model/scene.ts';
+import type { Camera, Point, Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { paneCamera, zoomedAbout } from '../../zooming.ts';
 import { markChanged } from './edits.ts';
@@ -52,6 +52,12 @@ export const localPoint = (at: Pointer): Point => ({ x: at.clientX - viewport.x,
 export const toWorld = (screen: Point): Point => {
   const { x, y, z } = camera();
   return { x: (screen.x - x) / z, y: (screen.y - y) / z };
+};
+
+/** A box on the board, in the viewport's pixels. */
+export const onScreen = (box: Readonly<Rect>): Rect => {
+  const { x, y, z } = camera();
+  return { x: box.x * z + x, y: box.y * z + y, w: box.w * z, h: box.h * z };
 };
 
 export const worldPoint = (at: Pointer): Point => toWorld(localPoint(at));

@@ -1,8 +1,11 @@
-// What lies above what: raising what is taken in hand.
+// What lies above what, and what is held in place.
 
 import { layerAncestors, moveLayer, normalizeLayers } from '../../../model/layers.ts';
 import type { Item, Point } from '../../../model/scene.ts';
+import { stepSelection } from '../../reordering.ts';
+import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
+import { selected, selectedItems } from '../board/selection.ts';
 import { isHidden, itemLocked } from '../board/shown.ts';
 import { stack } from '../view/items.ts';
 import { seeThrough } from '../view/targets.ts';
@@ -27,4 +30,19 @@ export function raise(item: Item, at: Point): void {
     normalizeLayers(scene);
   }
   stack();
+}
+
+/** Moves the selected items one step towards the top, or towards the bottom. */
+export function reorder(front: boolean): void {
+  if (selected.size) edit(() => stepSelection(scene, selected, front ? 1 : -1));
+}
+
+/** Locks the selected items, or unlocks them if all are locked. */
+export function lockSelected(): void {
+  if (!selected.size) return;
+  edit(() => {
+    const items = selectedItems();
+    const locked = !items.every((item) => item.locked);
+    for (const item of items) item.locked = locked;
+  });
 }

@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import { reviewPlaces, tagPlace } from './badges.ts';
+
+const view = { w: 1000, h: 800 };
+
+test('the review buttons stay near their picture and in view', () => {
+  const cases = [
+    // picture, "Review", "Shared"
+    ['in the corner', [100, 100, 400, 300], [406, 105], [324, 105]],
+    ['above a small one', [100, 100, 100, 100], [100, 62], [18, 62]],
+    ['below a small one at the top', [100, 40, 100, 100], [100, 146], [18, 146]],
+    ['at the left edge', [-300, 100, 320, 300], [8, 105], [102, 105]],
+    ['at the right edge', [900, 790, 400, 300], [906, 760], [824, 760]],
+  ] as const;
+  for (const [name, [x, y, w, h], review, shared] of cases) {
+    const places = reviewPlaces({ x, y, w, h }, view);
+    assert.deepEqual([places.review, places.shared].map(Object.values), [review, shared], name);
+  }
+});
+
+test('tags stay in view while their object is', () => {
+  assert.deepEqual(tagPlace({ x: -50, y: 790, w: 100, h: 100 }, view), { x: 0, y: 776 });
+  assert.deepEqual(tagPlace({ x: 980, y: 10, w: 100, h: 100 }, view), { x: 840, y: 10 });
+  assert.equal(tagPlace({ x: -150, y: 10, w: 100, h: 100 }, view), undefined);
+});

@@ -1,0 +1,74 @@
+// The clipboard and the screen: what is pasted or snipped comes onto the board, and media are copied from it.
+
+import { call, run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import { requireEdit } from '../board/access.ts';
+import { thisBoard } from '../board/scene.ts';
+import { selected, selectedItems } from '../board/selection.ts';
+import { addTextNote } from '../kinds/new-note.ts';
+import { leaveAssetFocus } from '../view/focus.ts';
+import { editable } from '../view/targets.ts';
+import { addImported } from './import.ts';
+import { oneAtATime } from './one-at-a-time.ts';
+
+export const pasteReferences = oneAtATime(async () => {
+  requireEdit();
+  const isHere = thisBoard();
+  const pasted = await call(board.paste());
+  if (!pasted) return;
+  if (pasted.empty) {
+    toast('Copy an image, text, or reference files, then paste onto the canvas.');
+    return;
+  }
+  if (!isHere()) throw new Error('Board changed during import.');
+  leaveAssetFocus();
+  if (pasted.text?.trim() && !pasted.assets.length) {
+    addTextNote(pasted.text);
+    toast('Text pasted as a note.');
+  } else await addImported(pasted, undefined, isHere);
+});
+
+export const snipReference = oneAtATime(async () => {
+  requireEdit();
+  const isHere = thisBoard();
+  const button = document.getElementById('snip') as HTMLButtonElement;
+  button.disabled = true;
+  button.ariaBusy = 'true';
+  try {
+    const snip = await call(board.snip());
+    if (!snip) {
+      toast('Snip cancelled.');
+      return;
+    }
+    leaveAssetFocus();
+    await addImported(snip, undefined, isHere);
+    toast('Screen snip added to the board.');
+  } finally {
+    button.disabled = false;
+    button.ariaBusy = null;
+  }
+});
+
+/** Copies the first selected medium as the file that it is. */
+export async function copyOriginalFile(): Promise<void> {
+  const item = selectedItems().find(({ assetId }) => assetId);
+  if (!item) throw new Error('Select a media asset.');
+  await call(board.copyAssetFile(item.assetId!));
+}
+
+/** The system's own copying and pasting, wherever no text is meant. */
+export function installClipboard(): void {
+  const isText = ({ target }: Event): boolean => editable(target) || !!document.querySelector('dialog[open]');
+  addEventListener('paste', (event) => {
+    if (isText(event)) return;
+    event.preventDefault();
+    void run(pasteReferences)();
+  });
+  addEventListener('copy', (event) => {
+    const [item] = selected.size === 1 ? selectedItems() : [];
+    if (isText(event) || !item?.assetId) return;
+    event.preventDefault();
+    const { assetId, type } = item;
+    void run(() => call(type === 'image' ? board.copyImage(assetId) : board.copyAssetFile(assetId)))();
+  });
+}

@@ -1,0 +1,143 @@
+// Media that come onto the board: files that were chosen, dropped or pasted, and snips.
+
+import { requireRoom } from '../../../model/room.ts';
+import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
+import { answers } from '../../../page/announcement.ts';
+import { uid } from '../../../page/ids.ts';
+import { loadable } from '../../../page/loadable.ts';
+import { call } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { ImportResult } from '../../../shell/board-files.ts';
+import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
+import { requireEdit } from '../board/access.ts';
+import { centerPoint } from '../board/camera.ts';
+import { edit } from '../board/edits.ts';
+import { prefs } from '../board/preferences.ts';
+import { assets, scene, thisBoard } from '../board/scene.ts';
+import { setSelection, updateSelection } from '../board/selection.ts';
+import { fitBoard } from '../view/focus.ts';
+
+/** Kinds of items that have a reader of their own (PDFs) answer how large a file is by itself. */
+export const readers = answers<(asset: Asset) => Promise<Size> | undefined>();
+
+/** Puts files onto the board, or those that the user then chooses. */
+export async function importReferences(paths?: string[], at?: Point): Promise<void> {
+  requireEdit();
+  const isHere = thisBoard();
+  const result = await call(board.importFiles(paths));
+  if (result) await addImported(result, at, isHere);
+}
+
+/**
+ * Places media around a point or the middle of the view, selected and as one step, or right of all there is.
+ * `isHere` tells whether the board is still open for which they were asked.
+ */
+export async function addImported(
+  { assets: arrived, errors }: ImportResult,
+  at?: Readonly<Point>,
+  isHere = thisBoard(),
+  ungrouped = false,
+): Promise<void> {
+  requireRoom(scene, { items: arrived.length });
+  const problems = [...errors];
+  const sizes = await inLanes(arrived, async (asset) => {
+    assets.set(asset.id, asset);
+    return dimensions(asset).catch((error: Error) => void problems.push(error.message));
+  });
+  if (!isHere()) throw new Error('Board changed during import.');
+  const items = arrived.flatMap((asset, i) => (sizes[i] ? [itemOf(asset, displaySize(sizes[i]))] : []));
+  if (items.length) add(items, (ungrouped && besideEverything(scene)) || at || centerPoint());
+  if (problems.length) toast(problems.join('\n'), true);
+}
+
+function add(items: Item[], center: Readonly<Point>): void {
+  const isFirst = !scene.items.length;
+  edit(() => {
+    requireRoom(scene, { items: items.length });
+    for (const [i, place] of placesAbout(center, items, prefs).entries()) Object.assign(items[i]!, place);
+    scene.items.push(...items);
+  });
+  setSelection(items.map(({ id }) => id));
+  updateSelection();
+  if (isFirst && items.length > 1) fitBoard();
+  toast(items.length === 1 ? '1 reference added' : `${items.length} references added`);
+}
+
+const itemOf = ({ id, name, type }: Asset, size: Size): Item => ({
+  id: uid(),
+  assetId: id,
+  name,
+  type,
+  ...size,
+  ...(type === 'pdf' && { page: 1 }),
+  locked: false,
+  ...(type === 'video' && { playback: { paused: true, muted: true, loop: false, time: 0, volume: 1 } }),
+  x: 0,
+  y: 0,
+});
+
+/** As many at a time as the browser loads from one host: more would spend their time waiting, and run out of it. */
+const lanes = 6;
+
+async function inLanes<T, R>(list: readonly T[], work: (entry: T) => Promise<R>): Promise<R[]> {
+  const results: R[] = [];
+  const waiting = list.entries();
+  const lane = async (): Promise<void> => {
+    for (const [i, entry] of waiting) results[i] = await work(entry);
+  };
+  await Promise.all(Array.from({ length: lanes }, lane));
+  return results;
+}
+
+/** How large a medium is by itself. */
+export async function dimensions(asset: Asset): Promise<Size> {
+  if (asset.type === 'file') return { w: 320, h: 160 };
+  if (asset.type === 'audio') return { w: 420, h: 110 };
+  for (const reader of readers) {
+    const size = reader(asset);
+    if (size) return inTime(size, asset);
+  }
+  if (asset.type === 'image') {
+    const image = new Image();
+    await loaded(image, 'load', asset);
+    return sized(image.naturalWidth, image.naturalHeight);
+  }
+  const video = document.createElement('video');
+  video.preload = 'metadata';
+  try {
+    await loaded(video, 'loadedmetadata', asset);
+    return sized(video.videoWidth, video.videoHeight);
+  } finally {
+    // Else its decoder would stay open.
+    video.removeAttribute('src');
+    video.load();
+  }
+}
+
+const sized = (w: number, h: number): Size => ({ w: w || 480, h: h || 300 });
+
+const loaded = (media: HTMLImageElement | HTMLVideoElement, news: string, asset: Asset): Promise<unknown> =>
+  inTime(
+    new Promise((resolve, reject) => {
+      media.addEventListener(news, resolve);
+      media.addEventListener('error', () =>
+        reject(new Error(`Could not read ${asset.name}. Try a common image format, H.264 MP4, or WebM.`)),
+      );
+      media.src = loadable(asset.url);
+    }),
+    asset,
+  );
+
+const patience = 20_000;
+
+async function inTime<T>(reading: Promise<T>, { name }: Asset): Promise<T> {
+  let timer = 0;
+  const late = new Promise<never>((_, reject) => {
+    timer = window.setTimeout(() => reject(new Error(`Timed out reading ${name}.`)), patience);
+  });
+  try {
+    return await Promise.race([reading, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,102 @@
+// Links to one object of a team board: copied from the selection, and opened from a chat.
+
+import { announcement, answers } from '../../../page/announcement.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import { scene } from '../board/scene.ts';
+import {
+  groupSelection,
+  selectAnnotations,
+  selectedDrawings,
+  selectedItems,
+  setSelection,
+  updateSelection,
+} from '../board/selection.ts';
+import { assetFocus } from '../board/shown.ts';
+import { fitAsset, fitBoard } from '../view/focus.ts';
+
+/** Whoever keeps boards online adds this; without, there is none to link to. */
+export type TeamBoards = {
+  /** The id of the open board, if it is one of a team. */
+  open(): string | undefined;
+  /** Where the service shows a board. */
+  address(boardId: string): string;
+  /** Opens another board; false when the user changed their mind. */
+  visit(boardId: string): Promise<boolean>;
+};
+export const teamBoards = answers<TeamBoards>();
+
+/** The user is to see an object of the board: panels that cover it close. */
+export const boardWanted = announcement();
+
+const openBoard = (): string | undefined => {
+  const [boards] = teamBoards;
+  return boards?.open();
+};
+
+export async function copyObjectLink(): Promise<void> {
+  const [boards] = teamBoards;
+  const boardId = openBoard();
+  const object = linked();
+  if (!boards || !boardId || !object) throw new Error('Select an object on a cloud board first.');
+  const link = new URL(boards.address(boardId));
+  link.searchParams.set('object', object.id);
+  link.searchParams.set('kind', object.kind);
+  await navigator.clipboard.writeText(link.href);
+  toast('Object link copied. Paste it in chat.');
+}
+
+/** One object stands for the selection: a group before a drawing before an item. */
+function linked(): { id: string; kind: string } | undefined {
+  const [group] = groupSelection;
+  if (group) return { id: group, kind: 'group' };
+  const drawing = selectedDrawings()[0]?.id;
+  if (drawing) return { id: drawing, kind: 'annotation' };
+  const item = selectedItems()[0]?.id;
+  return item ? { id: item, kind: 'item' } : undefined;
+}
+
+const isId = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{1,100}$/.test(id);
+
+export function installObjectLinks(): void {
+  addEventListener('chat-board-object', ({ detail }) => {
+    const { boardId, id, kind } = Object(detail) as Record<string, unknown>;
+    if (isId(boardId) && isId(id)) void run(openObject)(boardId, id, kind);
+  });
+}
+
+async function openObject(boardId: string, id: string, kind: unknown): Promise<void> {
+  if (openBoard() !== boardId) {
+    const [boards] = teamBoards;
+    if (!(await boards?.visit(boardId))) throw new Error('Board opening cancelled.');
+    await new Promise<void>((done) => nextFrame({ draw: done }));
+    if (openBoard() !== boardId) return;
+  }
+  boardWanted.tell();
+  const among = (records: readonly { id: string }[], missing: string): void => {
+    if (!records.some((record) => record.id === id)) throw new Error(missing);
+  };
+  if (kind === 'group') {
+    among(scene.groups, 'Group unavailable.');
+    setSelection([], [id]);
+    fitBoard();
+  } else if (kind === 'annotation') {
+    among(scene.annotations, 'Text or drawing unavailable.');
+    setSelection([]);
+    selectAnnotations([id], id);
+    fitBoard();
+  } else {
+    among(scene.items, 'Asset unavailable.');
+    setSelection([id]);
+    // On the one that is shown alone already, it would go back to the board.
+    if (assetFocus?.id !== id) fitAsset(scene.items.find((item) => item.id === id));
+  }
+  updateSelection();
+}
+
+declare global {
+  interface WindowEventMap {
+    'chat-board-object': CustomEvent<unknown>;
+  }
+}

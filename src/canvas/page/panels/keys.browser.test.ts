@@ -1,0 +1,92 @@
+// What one can do with the keys and menus: each command one undo step, and a board that can always be saved.
+
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+
+declare const boardHistory: typeof import('../board/history.ts');
+declare const boardTool: typeof import('../board/tool.ts');
+declare const selection: typeof import('../board/selection.ts');
+declare const shortcuts: typeof import('../../../chrome/page/shortcuts.ts');
+
+let board: BoardPage;
+beforeAll(async () => {
+  board = await openBoard({
+    boardTool: '../src/canvas/page/board/tool.ts',
+    selection: '../src/canvas/page/board/selection.ts',
+    shortcuts: '../src/chrome/page/shortcuts.ts',
+  });
+});
+beforeEach(() => {
+  board.faults.length = 0;
+});
+
+/** Selects by ids: 'a b' are items, '#g' a group, '~s' a drawing. */
+const select = async (line: string): Promise<void> => {
+  const ids = (kind: string) => line.split(' ').flatMap((id) => (id.startsWith(kind) ? id.slice(kind.length) : []));
+  await board.page.evaluate(
+    ([items, groups, drawings]) => {
+      selection.setSelection(items!, groups);
+      selection.selectAnnotations(drawings!);
+      selection.updateSelection();
+    },
+    [line.split(' ').filter((id) => /^\w/.test(id)), ids('#'), ids('~')],
+  );
+};
+
+const press = async (keys: string): Promise<void> => {
+  for (const key of keys.split(' ')) await board.page.keyboard.press(key);
+  await board.frame();
+};
+const tool = () => board.page.evaluate(() => boardTool.tool);
+
+// name, board, selected, keys, board afterwards; copies have new ids, which read as "new"
+const cases = [
+  ['Delete removes the selection', 'a300,300 b500,300', 'a', 'Delete', 'b500,300'],
+  ['Backspace too, with drawings', 'a300,300 ~s400,400', 'a ~s', 'Backspace', ''],
+  ['what is locked stays', '!a300,300 b500,300', 'a b', 'Delete', '!a300,300'],
+  ['a group goes with all in it', 'a300,300@g b9 ~s400,400@g #g', '#g', 'Delete', 'b9'],
+  [
+    'a group with something locked stays whole',
+    '!a300,300@g b500,300@g #g',
+    '#g',
+    'Delete',
+    '!a300,300@g b500,300@g #g',
+  ],
+  ['Ctrl+D copies the selection', 'a300,300 b500,300', 'a', 'Control+d', 'a300,300 b500,300 new340,340'],
+  ['] moves one step up', 'a300,300 b500,300 c700,300', 'a', ']', 'b500,300 a300,300 c700,300'],
+  ['[ moves one step down', 'a300,300 b500,300 c700,300', 'c', '[', 'a300,300 c700,300 b500,300'],
+  ['L locks', 'a300,300 !b500,300', 'a b', 'l', '!a300,300 !b500,300'],
+  ['and unlocks what is locked', '!a300,300 !b500,300', 'a b', 'l', 'a300,300 b500,300'],
+  ['Ctrl+A selects everything', 'a300,300 ~s400,400', '', 'Control+a Delete', ''],
+] as const;
+for (const [name, before, selected, keys, after] of cases)
+  test(name, async () => {
+    await board.show(before);
+    await select(selected);
+    await press(keys);
+    expect((await board.text()).replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, 'new')).toBe(after);
+    if (after !== before) await press('Control+z');
+    expect(await board.text()).toBe(before);
+    expect(board.faults).toEqual([]);
+  });
+
+test('a key that the user has given to another action runs that one, and the old one no longer', async () => {
+  await board.show('a300,300');
+  await board.page.evaluate(() => shortcuts.setShortcut('brush', 'Ctrl+K'));
+  await press('b');
+  expect(await tool()).toBe('select');
+  await press('Control+k');
+  expect(await tool()).toBe('pen');
+  await press('Escape');
+  expect(await tool()).toBe('select');
+  await board.page.evaluate(() => shortcuts.restoreShortcuts());
+});
+
+test('brackets change the brush while there is one in hand', async () => {
+  await board.show('a300,300 b500,300');
+  await select('a');
+  await press('b ] ] [');
+  expect(await board.page.locator('#thickness-value').textContent()).toBe('4');
+  expect(await board.text()).toBe('a300,300 b500,300');
+  await press('Escape');
+});

@@ -1,0 +1,131 @@
+// The board's keys. What has a chord in the user's own table presses the button of that name; a few more keys are
+// fixed. Fields, notes and dialogs keep their keys.
+
+import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts';
+import { type ActionId, chord } from '../../../chrome/shortcut-table.ts';
+import { run } from '../../../page/results.ts';
+import { scene } from '../board/scene.ts';
+import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { assetFocus } from '../board/shown.ts';
+import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
+import { reorder } from '../commands/stacking.ts';
+import { finishInteraction } from '../gestures/gesture.ts';
+import { modes } from '../gestures/order.ts';
+import { leaveAssetFocus } from '../view/focus.ts';
+import { nodes } from '../view/items.ts';
+import { editable } from '../view/targets.ts';
+import { viewportElement } from '../view/world.ts';
+import { press } from './buttons.ts';
+import { closeSelectionMenu } from './selection-menu.ts';
+
+const tools: Partial<Record<ActionId, Tool>> = {
+  select: 'select',
+  brush: 'pen',
+  arrow: 'arrow',
+  box: 'box',
+  text: 'text',
+  eraser: 'eraser',
+};
+
+const fixed: Readonly<Record<string, () => void>> = {
+  'Ctrl+Y': () => press('redo'),
+  'Ctrl+A': selectAll,
+  'Ctrl+0': () => press('fit'),
+  Backspace: () => press('delete'),
+  '[': () => step(-1),
+  ']': () => step(1),
+  ArrowLeft: () => turnPage('Previous page'),
+  ArrowRight: () => turnPage('Next page'),
+  Escape: backToBoard,
+};
+
+/** Held down, all others would go on and off, or copy without end. */
+const repeating = /^(undo|redo|zoom-in|zoom-out|\[|\]|Arrow.*)$/;
+
+export function installKeys(): void {
+  document.addEventListener('keydown', boardKeydown);
+  addEventListener('keyup', ({ code }) => {
+    if (code === 'Space') hold(false);
+  });
+  addEventListener('blur', () => hold(false));
+  // A tool chosen with the mouse must not keep the keys: Space would press its button again.
+  addEventListener('click', ({ target, detail }) => {
+    const button = target instanceof Element && target.closest(':is(#toolbox, #titlebar) button');
+    if (detail && button && button === document.activeElement) viewportElement().focus({ preventScroll: true });
+  });
+}
+
+export function boardKeydown(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing) return;
+  for (const mode of modes) if (mode.key?.(event)) return;
+  if (document.querySelector('dialog[open]') || isForField(event)) return;
+  const { target, key } = event;
+  const onBoard = target === document.body || target === viewportElement();
+  // With the focus on a control, Space presses it and Tab moves on.
+  if (!onBoard && (key === ' ' || key === 'Tab')) return;
+
+  const id = shortcutAction(event);
+  const name = id ?? chord(event);
+  const action = id ? actionOf(id) : defaultChord(event) ? undefined : key === ' ' ? () => hold(true) : fixed[name];
+  if (!action) return;
+  event.preventDefault();
+  if (event.repeat && !repeating.test(name)) return;
+  if (key !== ' ') finishInteraction();
+  void run(action)();
+}
+
+const actionOf = (id: ActionId): (() => void) => {
+  const chosen = tools[id];
+  return chosen ? () => setTool(chosen) : () => press(id);
+};
+
+function isForField({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  if (target instanceof HTMLSelectElement) return !ctrlKey && !metaKey;
+  if (target instanceof HTMLInputElement && target.type === 'range') return /^(Arrow|Home|End|Page| )/.test(key);
+  return editable(target);
+}
+
+function hold(down: boolean): void {
+  holdSpace(down);
+  document.body.classList.toggle('space-down', down);
+}
+
+function selectAll(): void {
+  setSelection(
+    scene.items.map(({ id }) => id),
+    scene.groups.map(({ id }) => id),
+  );
+  selectAnnotations(scene.annotations.map(({ id }) => id));
+  updateSelection();
+}
+
+/** A thicker or thinner brush; without one in hand, the selection moves up or down. */
+function step(by: 1 | -1): void {
+  if (!['pen', 'highlighter', 'arrow', 'box'].includes(tool)) {
+    reorder(by > 0);
+    return;
+  }
+  const thickness = document.getElementById('thickness') as HTMLInputElement;
+  if (by > 0) thickness.stepUp();
+  else thickness.stepDown();
+  thickness.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+function turnPage(title: string): void {
+  nodes
+    .get(assetFocus?.id ?? '')
+    ?.querySelector<HTMLElement>(`.pdf-controls [title="${title}"]`)
+    ?.click();
+}
+
+function backToBoard(): void {
+  closeSelectionMenu();
+  viewportElement().focus({ preventScroll: true });
+  if (assetFocus) {
+    leaveAssetFocus();
+    return;
+  }
+  setSelection([]);
+  setTool('select');
+  updateSelection();
+}

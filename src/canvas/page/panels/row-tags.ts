@@ -1,0 +1,81 @@
+// Labels over objects of the board that rows of a table are linked to.
+
+import { groupBounds } from '../../../model/layout.ts';
+import { turnedBounds } from '../../../model/rotation.ts';
+import type { Rect } from '../../../model/scene.ts';
+import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { tagPlace } from '../../badges.ts';
+import { seenBounds } from '../../strokes.ts';
+import { cameraMoved, onScreen, viewport } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLeaves, scene } from '../board/scene.ts';
+import { drawingHidden, isHidden, parentOf, reviewId, shownChanged } from '../board/shown.ts';
+import { touched } from '../board/touched.ts';
+
+type Linked = { readonly kind: 'item' | 'group' | 'annotation'; readonly id: string };
+
+export type LinkedRow = {
+  readonly links: readonly Linked[];
+  /** What the row has in the table's first column. */
+  readonly label: string;
+  readonly color?: string;
+};
+
+/** A box of tags for each linked object. */
+let boxes: readonly { readonly object: Linked; readonly element: HTMLElement }[] = [];
+
+/** Shows the rows of the open board's table, in their order; none when it has no table any more. */
+export function showRowTags(rows: readonly LinkedRow[]): void {
+  for (const { element } of boxes) element.remove();
+  const byObject = new Map<string, { object: Linked; element: HTMLElement }>();
+  for (const { links, label, color } of rows)
+    for (const object of links) {
+      const key = `${object.kind} ${object.id}`;
+      const box = byObject.get(key) ?? { object, element: make('div', { className: 'row-tags', hidden: true }) };
+      byObject.set(key, box);
+      const tag = make('span', { dir: 'auto' }, label || 'Untitled');
+      if (color) tag.style.setProperty('--tint', color);
+      box.element.append(tag);
+    }
+  boxes = [...byObject.values()];
+  document.getElementById('viewport')!.append(...boxes.map(({ element }) => element));
+  scheduleProjectTags();
+}
+
+const work = { draw: () => withSceneIndex(scene, place) };
+
+export function scheduleProjectTags(): void {
+  if (boxes.length) nextFrame(work);
+}
+
+export function installRowTags(): void {
+  for (const news of [cameraMoved, shownChanged]) news.hear(scheduleProjectTags);
+  boardChanged.hear(scheduleProjectTags);
+  touched.hear(scheduleProjectTags);
+  boardLeaves.hear(() => showRowTags([]));
+}
+
+function place(): void {
+  for (const { object, element } of boxes) {
+    const bounds = reviewId ? undefined : boundsOf(object);
+    const at = bounds && tagPlace(onScreen(bounds), viewport);
+    element.hidden = !at;
+    if (at) element.style.translate = `${at.x}px ${at.y}px`;
+  }
+}
+
+function boundsOf({ kind, id }: Linked): Rect | undefined {
+  const { itemById, groupById } = sceneIndex(scene);
+  if (kind === 'group') {
+    const group = groupById.get(id);
+    return group && groupBounds(scene, group);
+  }
+  if (kind === 'item') {
+    const item = itemById.get(id);
+    return item && !isHidden(item) ? turnedBounds(item, item.rotation) : undefined;
+  }
+  const drawing = scene.annotations.find((record) => record.id === id);
+  return drawing && !drawingHidden(drawing) ? seenBounds(drawing, parentOf(drawing)) : undefined;
+}

@@ -1,0 +1,177 @@
+// The menu of the selected items and groups. Its rows are the page's own command buttons: this module says which of
+// them the selection has, and how they read.
+
+import { ancestors, members } from '../../../model/layout.ts';
+import type { Group, Item } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
+import { answers } from '../../../page/announcement.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { canEdit } from '../board/access.ts';
+import { viewport } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLeaves, scene } from '../board/scene.ts';
+import { groupSelection, selected, selectedItems, selectionChanged, selectionGroups } from '../board/selection.ts';
+import { reviewId, shownChanged } from '../board/shown.ts';
+import { copyOriginalFile } from '../commands/clipboard.ts';
+import { copyObjectLink } from '../commands/object-link.ts';
+import { fitFrames, organizeSelected } from '../commands/organize.ts';
+import { generatePalette } from '../commands/palette-card.ts';
+import { fitAsset } from '../view/focus.ts';
+import { nodes } from '../view/items.ts';
+import { viewportElement } from '../view/world.ts';
+import { command, isCommand } from './buttons.ts';
+
+export type Chosen = {
+  readonly items: readonly Item[];
+  /** The outermost ones. */
+  readonly groups: readonly Group[];
+  /** The one group that all items belong to, if nothing else is selected. */
+  readonly whole: Group | undefined;
+};
+
+export type MenuEntry = {
+  /** Of the button in the menu, or of the field. */
+  readonly id: string;
+  fits?(chosen: Chosen): boolean;
+  label?(chosen: Chosen): string;
+};
+
+/** Features add the entries for which the selection alone doesn't decide. */
+export const menuEntries = answers<MenuEntry>();
+
+const hasGroup = ({ groups }: Chosen): boolean => groups.length > 0;
+const isMember = ({ items, groups }: Chosen): boolean => !groups.length && items.some(({ groupId }) => groupId);
+
+const entries: readonly MenuEntry[] = [
+  { id: 'share-review' },
+  { id: 'copy-object-link' },
+  { id: 'generate-palette', fits: ({ items }) => items.some(({ type }) => type === 'image') },
+  {
+    id: 'fit-asset',
+    fits: ({ items }) => items.length === 1 && items[0]!.type !== 'note',
+    label: ({ items }) => (items[0]?.type === 'video' ? 'Open review' : 'Fit to window'),
+  },
+  {
+    id: 'lock',
+    label: ({ items }) => (items.length && items.every(({ locked }) => locked) ? 'Unlock' : 'Lock'),
+  },
+  { id: 'duplicate' },
+  { id: 'delete' },
+  {
+    id: 'fold-group',
+    fits: hasGroup,
+    label: ({ groups }) => (groups.every(({ collapsed }) => collapsed) ? 'Expand' : 'Collapse'),
+  },
+  { id: 'rename-group', fits: ({ groups }) => groups.length === 1 },
+  { id: 'ungroup', fits: hasGroup },
+  { id: 'select-containing-group', fits: isMember },
+  { id: 'remove-from-group', fits: isMember },
+  { id: 'context-new-layer' },
+  { id: 'context-mention' },
+  { id: 'copy-original' },
+  { id: 'resize-to-fit', fits: hasGroup },
+  { id: 'organize-layout', fits: hasGroup },
+  { id: 'organize-by-type', fits: hasGroup },
+];
+
+let isOpen = false;
+const menu = (): HTMLElement => byId('inspector');
+
+/** Opens the menu at a point of the window, if an item or a group is selected. */
+export function openSelectionMenu(x: number, y: number): void {
+  if (!selected.size && !groupSelection.size) return;
+  isOpen = true;
+  draw();
+  const { offsetWidth: w, offsetHeight: h, style } = menu();
+  style.left = `${Math.max(8, Math.min(x - viewport.x, viewport.w - w - 8))}px`;
+  style.top = `${Math.max(8, Math.min(y - viewport.y, viewport.h - h - 8))}px`;
+  menu().scrollTop = 0;
+  menu().focus({ preventScroll: true });
+}
+
+export function closeSelectionMenu(): void {
+  isOpen = false;
+  draw();
+}
+
+export function installSelectionMenu(): void {
+  command('copy-object-link', () => copyObjectLink().then(closeSelectionMenu));
+  command('copy-original', () => copyOriginalFile().then(closeSelectionMenu));
+  closing('generate-palette', generatePalette);
+  closing('fit-asset', () => fitAsset(selectedItems()[0]));
+  closing('resize-to-fit', fitFrames);
+  closing('organize-layout', () => organizeSelected());
+  closing('organize-by-type', () => organizeSelected(true));
+
+  const work = { draw };
+  const soon = (): void => {
+    if (isOpen) nextFrame(work);
+  };
+  selectionChanged.hear(soon);
+  shownChanged.hear(soon);
+  boardChanged.hear(soon);
+  boardLeaves.hear(closeSelectionMenu);
+  addEventListener('blur', closeSelectionMenu);
+  addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      // Choosing a colour belongs to the menu's own field.
+      const isOurs = target instanceof Element && target.closest('#inspector, .color-picker');
+      if (isOpen && !isOurs) closeSelectionMenu();
+    },
+    true,
+  );
+  addEventListener('keydown', keydown, true);
+}
+
+function closing(id: string, action: () => unknown): void {
+  command(id, () => {
+    closeSelectionMenu();
+    return action();
+  });
+}
+
+/** Before the board's keys: Escape would also clear the selection. */
+function keydown(event: KeyboardEvent): void {
+  if (document.querySelector('dialog[open]')) return;
+  const asksForMenu = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+  if (event.key === 'Escape' && isOpen && !document.querySelector('.color-picker')) closeSelectionMenu();
+  else if (asksForMenu && selected.size && !reviewId) {
+    const box = nodes.get(selectedItems()[0]!.id)!.getBoundingClientRect();
+    openSelectionMenu(box.right, box.top);
+    menu().querySelector<HTMLElement>('button:not([hidden])')?.focus();
+  } else return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+function draw(): void {
+  const items = selectedItems();
+  const groups = selectionGroups();
+  const shown = isOpen && items.length + groups.length > 0 && !reviewId;
+  if (!shown && menu().contains(document.activeElement)) viewportElement().focus({ preventScroll: true });
+  menu().hidden = !shown;
+  if (!shown) return;
+
+  withSceneIndex(scene, () => {
+    const [group] = groups;
+    const whole = groups.length === 1 && members(scene, group!.id).length === items.length ? group : undefined;
+    const chosen = { items, groups, whole };
+    const [item] = items.length === 1 ? items : [];
+    const around = ancestors(scene, whole ? whole.parentId : item?.groupId).map(({ name }) => name);
+    byId('selection-count').textContent = String(items.length);
+    byId('selection-name').textContent = whole?.name ?? item?.name ?? `${items.length} references`;
+    byId('selection-path').textContent = around.reverse().join(' / ');
+    byId('selection-path').hidden = !around.length;
+
+    for (const { id, fits, label } of [...entries, ...menuEntries]) {
+      const entry = byId(id);
+      entry.hidden = !((!(entry instanceof HTMLButtonElement) || isCommand(id)) && (fits?.(chosen) ?? true));
+      const text = label?.(chosen);
+      if (text && entry.textContent !== text) entry.textContent = text;
+    }
+  });
+  byId<HTMLButtonElement>('generate-palette').disabled = !canEdit();
+}
+
+const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
