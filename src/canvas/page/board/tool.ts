@@ -48,7 +48,7 @@ export function setToolOpacity(percent: number): void {
 const attachmentKey = 'drawing-attachment';
 
 /** New drawings belong to the image under them. Otherwise they lie on the board. */
-export let attachesDrawings = localStorage.getItem(attachmentKey) === 'image';
+export let attachesDrawings = stored(attachmentKey) === 'image';
 
 export function attachDrawings(attaches: boolean): void {
   attachesDrawings = attaches;
@@ -63,9 +63,17 @@ function store(key: string, value: string): void {
   }
 }
 
+function stored(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
 function readOpacities(): Map<string, unknown> {
   try {
-    return new Map(Object.entries(JSON.parse(localStorage.getItem(opacityKey) ?? '{}') ?? {}));
+    return new Map(Object.entries(JSON.parse(stored(opacityKey) ?? '{}') ?? {}));
   } catch {
     return new Map();
   }

@@ -25,7 +25,14 @@ export const drawingTimes = answers<() => { readonly seconds: number; readonly f
 const setting = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 
 /** In screen pixels: the same brush draws finer when the board is seen from nearer. */
-export const brushSize = (): number => setting('thickness').valueAsNumber;
+const brushSize = (): number => setting('thickness').valueAsNumber;
+
+/** The drawing that is being made. */
+let drawn: Annotation | undefined;
+
+/** How wide the pen or the highlighter draws on the screen. A stroke under way keeps its width on the board. */
+export const brushWidth = (): number =>
+  (drawn ? drawn.width * camera().z : brushSize()) * (tool === 'highlighter' ? 5 : 1);
 
 /** A new drawing with the tool's settings and no points yet, on the item under review or the image under `at`. */
 export function createAnnotation(type: AnnotationType, at: Point): Annotation {
@@ -77,7 +84,12 @@ export const draw: Start = (press) => {
   const local = pointFor(drawing);
   const first = local(press.at);
   drawing.points = [first];
+  drawn = drawing;
   renderAnnotations(drawing);
+  const putDown = (): void => {
+    drawn = undefined;
+    renderAnnotations();
+  };
   const isStroke = type === 'pen' || type === 'highlighter';
 
   const follow: Gesture['move'] = isStroke
@@ -93,12 +105,12 @@ export const draw: Start = (press) => {
       touched.tell({ drawings: [drawing] });
     },
     end(at) {
-      renderAnnotations();
+      putDown();
       if (!at || (!isStroke && drawing.points.length < 2)) return;
       scene.annotations.push(drawing);
       commit(before);
     },
-    drop: renderAnnotations,
+    drop: putDown,
   };
 };
 

@@ -1,6 +1,15 @@
-// The tool rail's tools, and how thick and how opaque the one in use draws.
+// The tool rail's tools, how thick and how opaque the one in use draws, and where drawings belong.
 
-import { setTool, setToolOpacity, type Tool, tool, toolChanged, toolOpacity } from '../board/tool.ts';
+import {
+  attachDrawings,
+  attachesDrawings,
+  setTool,
+  setToolOpacity,
+  type Tool,
+  tool,
+  toolChanged,
+  toolOpacity,
+} from '../board/tool.ts';
 
 /** Tools that leave nothing see-through behind. */
 const opaque: readonly Tool[] = ['select', 'eraser', 'note'];
@@ -17,6 +26,10 @@ export function installToolbox(): void {
     setToolOpacity(opacity.valueAsNumber);
   });
 
+  const attachment = document.getElementById('drawing-attachment') as HTMLInputElement;
+  attachment.checked = attachesDrawings;
+  attachment.addEventListener('change', () => attachDrawings(attachment.checked));
+
   const paint = (): void => {
     document.body.dataset['tool'] = tool;
     document.body.classList.toggle('drawing', tool !== 'select');
@@ -31,6 +44,13 @@ export function installToolbox(): void {
   };
   toolChanged.hear(paint);
   paint();
+}
+
+/** For the keys that make the brush larger or smaller. */
+export function changeBrushSize(by: number): void {
+  const [size] = slider('thickness');
+  size.valueAsNumber += by;
+  size.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 const slider = (id: string): [HTMLInputElement, HTMLOutputElement] => [

@@ -1,0 +1,123 @@
+// Which shape the box tool draws, and the colours of its line and inside. With boxes selected it also changes those.
+
+import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
+import type { Shared } from '../../../model/changes.ts';
+import type { Annotation, Shape } from '../../../model/scene.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { busyWith } from '../board/busy.ts';
+import { beginEdit, commit } from '../board/edits.ts';
+import { boardLeaves } from '../board/scene.ts';
+import { selectedDrawings } from '../board/selection.ts';
+import { itemLocked } from '../board/shown.ts';
+import { setShape, setTool, shapeFill, shapeKind, tool, toolChanged } from '../board/tool.ts';
+import { touched } from '../board/touched.ts';
+
+const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
+
+export function installShapePicker(): void {
+  const picker = byId('shape-picker');
+  const toolButton = document.querySelector<HTMLElement>('#toolbox [data-tool=box]')!;
+  const [stroke, fill, none] = [
+    byId<HTMLInputElement>('shape-stroke'),
+    byId<HTMLInputElement>('shape-fill'),
+    byId('shape-fill-none'),
+  ];
+
+  const showFill = (color: string | undefined): void => {
+    setShape(shapeKind, color);
+    if (color) fill.value = color;
+    none.classList.toggle('active', !color);
+    none.ariaPressed = String(!color);
+  };
+  const kinds = [...picker.querySelectorAll<HTMLElement>('[data-shape]')];
+  const showKind = (): void => {
+    for (const button of kinds) {
+      const isCurrent = button.dataset['shape'] === shapeKind;
+      button.classList.toggle('active', isCurrent);
+      button.ariaPressed = String(isCurrent);
+    }
+  };
+  const open = (): void => {
+    showKind();
+    const [box] = selectedBoxes();
+    stroke.value = box?.color ?? byId<HTMLInputElement>('color').value;
+    showFill(box ? box.fill : shapeFill);
+    picker.hidden = false;
+    const { top } = toolButton.getBoundingClientRect();
+    const { right } = toolButton.closest('#toolbox')!.getBoundingClientRect();
+    const { offsetWidth, offsetHeight } = picker;
+    picker.style.left = `${Math.min(innerWidth - offsetWidth - 8, right + 8)}px`;
+    picker.style.top = `${Math.max(8, Math.min(innerHeight - offsetHeight - 8, top))}px`;
+  };
+
+  // The tool itself is set by the rail.
+  toolButton.addEventListener('click', () => (picker.hidden ? open() : (picker.hidden = true)));
+  addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      if (!(target instanceof Element && target.closest('#shape-picker, [data-tool=box], .color-picker')))
+        picker.hidden = true;
+    },
+    true,
+  );
+  toolChanged.hear(() => {
+    if (tool !== 'box') picker.hidden = true;
+  });
+  for (const button of kinds) {
+    const kind = button.dataset['shape'] as Shape;
+    button.addEventListener('click', () => {
+      setShape(kind, shapeFill);
+      setTool('box');
+      showKind();
+      iconButton(toolButton, kind, button.title);
+      toolButton.dataset['shortcutTitle'] = button.title;
+      decorateShortcut(toolButton, 'box');
+    });
+  }
+
+  stroke.addEventListener('input', () => {
+    byId<HTMLInputElement>('color').value = stroke.value;
+    tryShapeStyle('color', stroke.value);
+  });
+  fill.addEventListener('input', () => {
+    showFill(fill.value);
+    tryShapeStyle('fill', fill.value);
+  });
+  for (const input of [stroke, fill]) input.addEventListener('change', keepShapeStyle);
+  none.addEventListener('click', () => {
+    showFill(undefined);
+    updateShapeStyle('fill', null);
+  });
+  boardLeaves.hear(() => {
+    before = undefined;
+  });
+  busyWith.add(() => !!before);
+}
+
+const selectedBoxes = (): Annotation[] => selectedDrawings().filter(({ type }) => type === 'box');
+
+/** The board before a colour that is still being chosen. */
+let before: Shared | undefined;
+
+/** Gives every selected box the colour, or takes it away, as one step. */
+export function updateShapeStyle(key: 'color' | 'fill', value: string | null): void {
+  tryShapeStyle(key, value);
+  keepShapeStyle();
+}
+
+function tryShapeStyle(key: 'color' | 'fill', value: string | null): void {
+  const boxes = selectedBoxes().filter((box) => !itemLocked(box));
+  if (!boxes.length) return;
+  before ??= beginEdit();
+  for (const box of boxes) {
+    if (value) box[key] = value;
+    else delete box[key];
+  }
+  touched.tell({ drawings: boxes });
+}
+
+function keepShapeStyle(): void {
+  const started = before;
+  before = undefined;
+  if (started) commit(started);
+}
