@@ -46,13 +46,6 @@ export function installToolbox(): void {
   paint();
 }
 
-/** For the keys that make the brush larger or smaller. */
-export function changeBrushSize(by: number): void {
-  const [size] = slider('thickness');
-  size.valueAsNumber += by;
-  size.dispatchEvent(new Event('input', { bubbles: true }));
-}
-
 const slider = (id: string): [HTMLInputElement, HTMLOutputElement] => [
   document.getElementById(id) as HTMLInputElement,
   document.getElementById(`${id}-value`) as HTMLOutputElement,
