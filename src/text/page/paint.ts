@@ -74,8 +74,16 @@ function styles({ look, url }: Piece, record: StyledText): [string, string][] {
 const lines = ({ underline, strike }: StyledText): string =>
   [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ') || 'none';
 
-/** The lines of the element itself. None when parts differ: a part can't take off a line of the whole. */
-export const textLines = (record: StyledText): string => (linesByPiece(record) ? 'none' : lines(record));
+/** Gives an element the looks of the text as a whole, but for its colour. */
+export function styleText({ style }: HTMLElement, record: StyledText, fontSize: number): void {
+  style.fontSize = `${fontSize}px`;
+  style.fontFamily = fontStack(record.fontFamily);
+  style.fontWeight = record.bold ? '700' : '400';
+  style.fontStyle = record.italic ? 'italic' : 'normal';
+  style.textAlign = record.textAlign ?? 'left';
+  // A part can't take off a line of the whole: when parts differ, each draws its own.
+  style.textDecorationLine = linesByPiece(record) ? 'none' : lines(record);
+}
 
 const isEditable = (node: HTMLElement): boolean => node.contentEditable === 'true';
 

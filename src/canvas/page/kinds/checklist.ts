@@ -16,6 +16,7 @@ import { itemLocked, shownChanged } from '../board/shown.ts';
 import { setTool, tool } from '../board/tool.ts';
 import { unsettled } from '../text/typing.ts';
 import { type Face, type Kind, nodes } from '../view/items.ts';
+import { scrollIfLong } from '../view/scrolling.ts';
 import { checklistFormat, closeChecklistFormat } from './checklist-bar.ts';
 
 export const checklist: Kind = {
@@ -66,7 +67,7 @@ export function openChecklist(item: Item): void {
 }
 
 export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistUse): Face {
-  const container = make('div', { className: 'checklist-note', role: 'group', ariaLabel: 'Checklist' });
+  const container = make('div', { className: 'checklist-note may-scroll', role: 'group', ariaLabel: 'Checklist' });
   element.prepend(container);
   const rows = new Map<string, Row>();
   let isBuilt = false;
@@ -128,6 +129,7 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
       if (container.children[at] !== row.element) container.insertBefore(row.element, container.children[at] ?? null);
       row.draw(entry, at + 1, editable);
     }
+    scrollIfLong(container);
   }
 
   function makeRow(id: string): Row {

@@ -4,8 +4,7 @@ import type { Shared } from '../../../model/changes.ts';
 import { readableInk } from '../../../model/colors.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
-import { fontStack } from '../../../text/fonts.ts';
-import { paintRich, textLines } from '../../../text/page/paint.ts';
+import { paintRich, styleText } from '../../../text/page/paint.ts';
 import { placeCaret } from '../../../text/page/selection.ts';
 import { fontSize, noteColor } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
@@ -14,6 +13,7 @@ import { itemLocked } from '../board/shown.ts';
 import { showTextFormat } from '../text/format-bar.ts';
 import { type End, startTyping, typing } from '../text/typing.ts';
 import { type Face, type Kind, nodes } from '../view/items.ts';
+import { scrollIfLong } from '../view/scrolling.ts';
 
 /** The text element of a plain note. */
 export type NoteText = HTMLElement & {
@@ -35,13 +35,14 @@ export const noteName = (text: string): string => text.split('\n', 1)[0]!.slice(
 const oldPlaceholder = 'Click to edit this note.';
 
 function makeNote(item: Item, element: HTMLElement): Face {
-  const text = make('div', { className: 'note', spellcheck: false }) as HTMLElement as NoteText;
+  const text = make('div', { className: 'note may-scroll', spellcheck: false }) as HTMLElement as NoteText;
   text.dataset['placeholder'] = 'Click to edit';
   const isEdited = (): boolean => typing?.editor === (text as HTMLElement);
 
   let shown: Pick<Item, 'text' | 'textRuns'> | undefined;
   const draw = (): void => {
     paintNote(item);
+    scrollIfLong(text);
     if (isEdited() || (shown && shown.text === item.text && shown.textRuns === item.textRuns)) return;
     shown = { text: item.text, textRuns: item.textRuns };
     // A copy, since looking at a board must not change it.
@@ -80,15 +81,10 @@ function makeNote(item: Item, element: HTMLElement): Face {
 
 /** The card, and the looks of the text as a whole. */
 export function paintNote(item: Item): void {
-  const style = noteText(item.id)?.style;
-  if (!style) return;
+  const text = noteText(item.id);
+  if (!text) return;
   const color = item.noteColor ?? noteColor;
-  style.backgroundColor = color;
-  style.color = readableInk(color);
-  style.fontSize = `${fontSize(item)}px`;
-  style.fontWeight = item.bold ? '700' : '400';
-  style.fontStyle = item.italic ? 'italic' : 'normal';
-  style.textDecorationLine = textLines(item);
-  style.textAlign = item.textAlign ?? 'left';
-  style.fontFamily = fontStack(item.fontFamily);
+  text.style.backgroundColor = color;
+  text.style.color = readableInk(color);
+  styleText(text, item, fontSize(item));
 }

@@ -2,11 +2,11 @@
 
 import type { Shared } from '../../../model/changes.ts';
 import { drawnBox, drawnScale, placeOnBoard, textSize } from '../../../model/drawings.ts';
-import { type Annotation, limits } from '../../../model/scene.ts';
+import { requireRoom } from '../../../model/room.ts';
+import type { Annotation } from '../../../model/scene.ts';
 import { within } from '../../../model/within.ts';
 import { make } from '../../../page/elements.ts';
-import { fontStack } from '../../../text/fonts.ts';
-import { textLines } from '../../../text/page/paint.ts';
+import { styleText } from '../../../text/page/paint.ts';
 import { placeCaret } from '../../../text/page/selection.ts';
 import { isOnText } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
@@ -29,7 +29,7 @@ export function editCanvasText(record: Annotation, isNew = false): void {
     typing.editor.focus({ preventScroll: true });
     return;
   }
-  if (isNew && scene.annotations.length >= limits.annotations) throw new Error('This scene is too large to open.');
+  if (isNew) requireRoom(scene, { annotations: 1 });
 
   const element = make('div', { className: 'inline-text-editor', ariaLabel: 'Canvas text' });
   const restyle = (): void => {
@@ -91,15 +91,9 @@ function putBack(record: Annotation, { annotations }: Shared): boolean {
 /** Gives the editor the looks of the text as a whole; parts have their own. */
 export function styleTextEditor(editor: HTMLElement, record: Annotation): void {
   const scale = drawnScale(record, parentOf(record));
-  const { style } = editor;
-  style.fontSize = `${textSize(record, scale).fontSize}px`;
-  style.setProperty('--text-scale', String(scale));
-  style.color = record.color ?? textColor;
-  style.fontWeight = record.bold ? '700' : '400';
-  style.fontStyle = record.italic ? 'italic' : 'normal';
-  style.fontFamily = fontStack(record.fontFamily);
-  style.textAlign = record.textAlign ?? 'left';
-  style.textDecorationLine = textLines(record);
+  styleText(editor, record, textSize(record, scale).fontSize);
+  editor.style.setProperty('--text-scale', String(scale));
+  editor.style.color = record.color ?? textColor;
 }
 
 function place(frame: HTMLElement, record: Annotation): void {
@@ -139,7 +133,7 @@ const corners = ['se', 'sw', 'ne', 'nw'];
 /** Pressing one ends the typing; the press then goes on to the board, which resizes the text by that corner. */
 function handle(corner: string, record: Annotation): HTMLElement {
   const element = make('div', { className: 'text-handle resize-handle', title: 'Resize text' });
-  Object.assign(element.dataset, { drawing: record.id, corner });
+  Object.assign(element.dataset, { annotation: record.id, corner });
   element.addEventListener('pointerdown', () => {
     finishTyping();
     if (scene.annotations.includes(record)) selectText(record);
@@ -151,7 +145,7 @@ const hidden = new CSSStyleSheet();
 
 /** Hides a text while it is being edited, however often it is drawn meanwhile. Answers the way to show it again. */
 function hideDrawing({ id }: Annotation): () => void {
-  hidden.replaceSync(`#world [data-drawing="${CSS.escape(id)}"]:not(.text-handle) { visibility: hidden }`);
+  hidden.replaceSync(`#world [data-annotation="${CSS.escape(id)}"]:not(.text-handle) { visibility: hidden }`);
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, hidden];
   return () => {
     document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== hidden);
@@ -166,7 +160,7 @@ export function nearbyText(pointer: { clientX: number; clientY: number }): Annot
     (drawing) =>
       drawing.type === 'text' &&
       isOnText(drawing, at, room, parentOf(drawing)) &&
-      document.querySelector(`#world [data-drawing="${CSS.escape(drawing.id)}"]`),
+      document.querySelector(`#world [data-annotation="${CSS.escape(drawing.id)}"]`),
   );
 }
 

@@ -1,0 +1,29 @@
+// Texts on the board scroll when they are longer than their box. Only those: thousands of elements that may scroll
+// make every frame of a moving board several times as long.
+
+import { nextFrame } from '../../../page/frames.ts';
+
+const waiting = new Set<HTMLElement>();
+let results: (readonly [HTMLElement, boolean])[] = [];
+
+const work = {
+  measure() {
+    results = [...waiting].map((element) => [element, element.scrollHeight > element.clientHeight + 1]);
+    waiting.clear();
+  },
+  draw() {
+    for (const [element, isLong] of results) element.classList.toggle('scrolls', isLong);
+    results = [];
+  },
+};
+
+/** To be called when the text, its looks or its box have changed. The element gets the class "scrolls", or loses it. */
+export function scrollIfLong(element: HTMLElement): void {
+  waiting.add(element);
+  nextFrame(work);
+}
+
+// Before its font has arrived a text has another height.
+document.fonts?.addEventListener('loadingdone', () => {
+  for (const element of document.querySelectorAll<HTMLElement>('#world .may-scroll')) scrollIfLong(element);
+});
