@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { Layer, Scene } from '../model/scene.ts';
 import { board, drawing, group, item } from '../model/small-scene.ts';
-import { drawingHidden, isHidden, itemLocked, layerSuppressed } from './visibility.ts';
+import { drawingHidden, groupHidden, isHidden, itemLocked, layerSuppressed } from './visibility.ts';
 
 const layer = (id: string, fields: Partial<Layer> = {}): Layer => ({ id, name: id, ...fields });
 
@@ -48,6 +48,27 @@ test('an item is hidden by what lies around it and by what is shown alone', () =
     const [a] = all.items;
     const found = layerSuppressed(all, a!, solo) ? 'suppressed' : isHidden(all, a!, solo) ? 'hidden' : 'shown';
     assert.equal(found, expected, JSON.stringify([change, solo]));
+  }
+});
+
+test('a group is hidden with those around it, with all its members, and by what is shown alone', () => {
+  const off = { visible: false };
+  const cases = [
+    [{}, {}, ''],
+    [{ g: off }, {}, 'gh'],
+    [{ h: off }, {}, 'gh'],
+    [{ g: { collapsed: true } }, {}, 'h'],
+    [{ k: off }, {}, 'gh'],
+    [{}, { soloGroup: 'h' }, 'e'],
+    [{}, { soloGroup: 'e' }, 'gh'],
+    [{}, { soloLayer: 'k' }, 'e'],
+    [{}, { soloLayer: 'x' }, 'egh'],
+  ] as const;
+  for (const [change, solo, expected] of cases) {
+    const all = scene(change);
+    all.groups.unshift(group('e', { keepEmpty: true }));
+    const hidden = all.groups.filter((each) => groupHidden(all, each, solo)).map(({ id }) => id);
+    assert.equal(hidden.join(''), expected, JSON.stringify([change, solo]));
   }
 });
 

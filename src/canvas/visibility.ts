@@ -2,8 +2,8 @@
 // Groups that are merely folded hide their members too; `layerSuppressed` leaves those out.
 
 import { layerAncestors } from '../model/layers.ts';
-import { ancestors } from '../model/layout.ts';
-import type { Annotation, Item } from '../model/scene.ts';
+import { ancestors, hiddenGroup, members } from '../model/layout.ts';
+import type { Annotation, Group, Item } from '../model/scene.ts';
 import { type Records, sceneIndex } from '../model/scene-index.ts';
 import { isOnShownPage } from './strokes.ts';
 
@@ -36,6 +36,17 @@ export function layerSuppressed(scene: Records, item: Item, { soloLayer, soloGro
 
 export function isHidden(scene: Records, item: Item, solo: Solo): boolean {
   return layerSuppressed(scene, item, solo) || ancestors(scene, item.groupId).some((group) => group.collapsed);
+}
+
+/** A group's frame or card stays away with the groups around it, and when none of its members may be seen. */
+export function groupHidden(scene: Records, group: Group, solo: Solo): boolean {
+  const groups = ancestors(scene, group.id);
+  if (hiddenGroup(scene, group) || groups.some((around) => around.visible === false)) return true;
+  const { soloGroup, soloLayer } = solo;
+  const alone = soloGroup ? ancestors(scene, soloGroup) : [];
+  if (soloGroup && !alone.includes(group) && !groups.includes(alone[0]!)) return true;
+  const inside = members(scene, group.id);
+  return inside.length ? inside.every((item) => layerSuppressed(scene, item, solo)) : !!soloLayer;
 }
 
 /** What hides a drawing besides the item that it is attached to: its own groups, another page of a PDF, solo. */

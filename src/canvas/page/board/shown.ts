@@ -1,10 +1,11 @@
 // What is shown, locked or hidden at this moment: the rules of src/canvas/visibility.ts, applied to the open
 // board and to what this window alone decides (solo, focus, review).
 
-import type { Annotation, Camera, Item } from '../../../model/scene.ts';
+import type { Annotation, Camera, Group, Item } from '../../../model/scene.ts';
 import { sceneIndex } from '../../../model/scene-index.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
 import * as rules from '../../visibility.ts';
+import { boardChanged } from './edits.ts';
 import { boardLeaves, scene } from './scene.ts';
 
 /** The layer or the group shown alone. */
@@ -46,6 +47,10 @@ export function isHidden(item: Item | undefined): boolean {
   return rules.isHidden(scene, item, { soloLayer, soloGroup });
 }
 
+/** Is the group's frame or card not to be seen? */
+export const isGroupHidden = (group: Group): boolean =>
+  !!assetFocus || rules.groupHidden(scene, group, { soloLayer, soloGroup });
+
 /** The item that a drawing is attached to. */
 export const parentOf = ({ parent }: Annotation): Item | undefined =>
   parent ? sceneIndex(scene).itemById.get(parent) : undefined;
@@ -58,6 +63,13 @@ export function drawingHidden(drawing: Annotation): boolean {
   return rules.drawingHidden(scene, drawing, parent, { soloLayer, soloGroup });
 }
 
+// Nothing would be left to see once what is shown alone is gone.
+boardChanged.hear(({ after }) => {
+  const still = (id: string | undefined, records: readonly { id: string }[]): string | undefined =>
+    id && records.some((record) => record.id === id) ? id : undefined;
+  const [layer, group] = [still(soloLayer, after.layers), still(soloGroup, after.groups)];
+  if (layer !== soloLayer || group !== soloGroup) setSolo({ layer, group });
+});
 boardLeaves.hear(() => {
   soloLayer = soloGroup = assetFocus = reviewId = undefined;
 });

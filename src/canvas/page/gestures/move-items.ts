@@ -2,7 +2,7 @@
 
 import type { Shared } from '../../../model/changes.ts';
 import { shifted } from '../../../model/drawings.ts';
-import { groupAnnotations, members } from '../../../model/layout.ts';
+import { ancestors, groupAnnotations, members } from '../../../model/layout.ts';
 import { turned } from '../../../model/rotation.ts';
 import type { Annotation, Group, Item, Point } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
@@ -10,10 +10,18 @@ import { snapDelta } from '../../../model/snapping.ts';
 import { commit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
-import { movableSelection, movingGroups, selectedAnnotations, selectionGroups } from '../board/selection.ts';
+import {
+  groupSelection,
+  movableSelection,
+  movingGroups,
+  selectedAnnotations,
+  selectionGroups,
+  updateSelection,
+} from '../board/selection.ts';
 import { itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { type Gesture, markDraggedAssets, type Pointer } from './gesture.ts';
+import { beginGroupDrag, clearGroupDrop, type GroupDrag, land, updateGroupDrop } from './group-drop.ts';
 import type { Press } from './press.ts';
 
 /** Screen pixels that a press may waver before it becomes a drag. */
@@ -28,28 +36,37 @@ type Options = {
 
 export function moveSelection(press: Press, before: Shared, { byDrawing = false, click }: Options = {}): Gesture {
   const from = withSceneIndex(scene, () => origins(byDrawing));
-  let moved = false;
+  /** There is one as soon as anything has moved. */
+  let drag: GroupDrag | undefined;
 
   const move = ({ at, screen }: Pointer): void => {
-    if (!moved) {
+    if (!drag) {
       if (Math.hypot(screen.x - press.screen.x, screen.y - press.screen.y) < slack) return;
-      moved = true;
+      drag = beginGroupDrag(idsOf(from.items), idsOf(from.drawings), from.roots);
       markDraggedAssets();
     }
     const anchor = from.items[0] ?? press.at;
     const snaps = prefs.snap && !byDrawing;
     const by = snapDelta(anchor, at.x - press.at.x, at.y - press.at.y, snaps, prefs.spacing);
     shift(from, by);
+    updateGroupDrop(drag, at, by);
   };
 
   return {
     type: 'move',
-    dragged: () => (moved ? [...from.items, ...from.drawings].map(({ record }) => record.id) : []),
+    dragged: () => (drag ? [...drag.items, ...drag.drawings] : []),
     move,
-    end() {
-      if (moved) commit(before);
-      else click?.();
+    end(at) {
+      if (!drag && at && click) {
+        click();
+        return;
+      }
+      clearGroupDrop();
+      if (drag && at) land(drag);
+      commit(before);
+      updateSelection();
     },
+    drop: clearGroupDrop,
   };
 }
 
@@ -57,7 +74,11 @@ type Origins = {
   items: (Point & { record: Item })[];
   groups: (Point & { record: Group })[];
   drawings: { record: Annotation; points: readonly Readonly<Point>[]; parent: Item | undefined }[];
+  /** The ids of the outermost of the groups. */
+  roots: string[];
 };
+
+const idsOf = (moving: readonly { record: { id: string } }[]): string[] => moving.map(({ record }) => record.id);
 
 function origins(byDrawing: boolean): Origins {
   const moving = new Set(movableSelection());
@@ -69,15 +90,15 @@ function origins(byDrawing: boolean): Origins {
   );
   const groups = new Map(scene.groups.map((group) => [group.id, group]));
   // A group whose members are all held back stays with them.
-  const follows = (id: string): boolean => {
+  const follows = ({ id }: { id: string }): boolean => {
     const inside = members(scene, id);
-    return !inside.length || inside.some((item) => moving.has(item));
+    return inside.length ? inside.some((item) => moving.has(item)) : !ancestors(scene, id).some(({ locked }) => locked);
   };
+  const following = movingGroups().filter(follows);
   return {
     items: [...moving].map((record) => ({ record, x: record.x, y: record.y })),
-    groups: movingGroups()
-      .filter(({ id }) => follows(id))
-      .map(({ id, x, y }) => ({ record: groups.get(id)!, x, y })),
+    groups: following.map(({ id, x, y }) => ({ record: groups.get(id)!, x, y })),
+    roots: following.flatMap(({ id }) => (groupSelection.has(id) ? id : [])),
     drawings: [...drawings].map((record) => ({ record, points: record.points, parent: parentOf(record) })),
   };
 }

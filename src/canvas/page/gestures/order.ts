@@ -6,6 +6,7 @@ import { type Tool, tool } from '../board/tool.ts';
 import { draw } from './draw.ts';
 import { erase } from './erase.ts';
 import type { Start } from './gesture.ts';
+import { resizeGroup } from './group-border.ts';
 import { marquee } from './marquee.ts';
 import { resizeDrawing, rotateDrawing } from './move-drawings.ts';
 import { drawChecklist, drawNote, drawText, drawWidget, writeInText } from './outline-boxes.ts';
@@ -14,6 +15,7 @@ import { resizeItem } from './resize.ts';
 import { rotateItem } from './rotate.ts';
 import { selectItem } from './select.ts';
 import { selectDrawing } from './select-drawing.ts';
+import { selectGroup } from './select-group.ts';
 import { transformSelection } from './transform-selection.ts';
 
 /** A way of working, such as review, that takes presses, keys and the wheel before the board does. */
@@ -42,6 +44,7 @@ const always: readonly Start[] = [
 /** What lies under the press, whatever the tool. */
 const objects: readonly Start[] = [
   transformSelection,
+  resizeGroup,
   resizeItem,
   resizeDrawing,
   rotateItem,
@@ -51,7 +54,7 @@ const objects: readonly Start[] = [
 
 /** What the tool in hand does, in order. */
 const tools: Partial<Record<Tool, readonly Start[]>> = {
-  select: [selectDrawing, selectItem, marquee],
+  select: [selectGroup, selectDrawing, selectItem, marquee],
   note: [drawNote],
   checklist: [drawChecklist],
   pen: [draw],

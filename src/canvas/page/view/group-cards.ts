@@ -1,0 +1,58 @@
+// What a folded group shows of itself: its first three members, one tile each.
+
+import { videoThumbnail } from '../../../media/page/posters.ts';
+import type { Item } from '../../../model/scene.ts';
+import { answers } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
+import { loadable } from '../../../page/loadable.ts';
+import { assets, thisBoard } from '../board/scene.ts';
+
+/** Told of each picture in a tile, for whoever keeps animated ones in check. */
+export const tilePictures = answers<(picture: HTMLImageElement, item: Item) => void>();
+
+const drawn = new WeakMap<HTMLElement, string>();
+
+/** Makes the tiles anew if they would show something else. */
+export function drawTiles(place: HTMLElement, items: readonly Item[]): void {
+  const shows = JSON.stringify(items.map(({ id, name, assetId, thumbnail }) => [id, name, assetId, thumbnail]));
+  if (drawn.get(place) === shows) return;
+  drawn.set(place, shows);
+  place.replaceChildren(...items.map(tile));
+}
+
+function tile(item: Item): HTMLElement {
+  const element = make('div', { className: 'group-tile', title: item.name });
+  const address = assets.get(item.assetId ?? '')?.url;
+  if (item.type === 'image' && address) {
+    element.append(picture(item, address));
+  } else if (item.type === 'video') {
+    element.textContent = '▶';
+    void posterOf(item).then((poster) => poster && element.replaceChildren(picture(item, poster)));
+  } else {
+    element.textContent = item.type === 'pdf' ? 'PDF' : '✎';
+  }
+  return element;
+}
+
+function picture(item: Item, address: string): HTMLImageElement {
+  const image = make('img', { alt: '', draggable: false, loading: 'lazy', decoding: 'async', src: loadable(address) });
+  for (const follow of tilePictures) follow(image, item);
+  return image;
+}
+
+const posterOf = async ({ thumbnail, assetId }: Item): Promise<string | undefined> =>
+  thumbnail ?? videoThumbnail(assets.get(assetId ?? '')?.url);
+
+/** Stills for the videos that have none yet, one after the other. */
+export async function capturePosters(
+  items: readonly Item[],
+  keep: (item: Item, poster: string) => void,
+): Promise<void> {
+  const isHere = thisBoard();
+  for (const item of items) {
+    if (item.type !== 'video' || item.thumbnail) continue;
+    const poster = await posterOf(item);
+    if (!isHere()) return;
+    if (poster && !item.thumbnail) keep(item, poster);
+  }
+}

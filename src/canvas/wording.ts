@@ -1,0 +1,4 @@
+// Wordings that several parts of the board share.
+
+/** "1 asset", "4 assets". */
+export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`;
