@@ -3,7 +3,18 @@
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { WidgetAction } from '../media/widget-requests.ts';
 import type { Scene } from '../model/scene.ts';
-import type { Autosaved, Command, ImportResult, PasteResult, SaveChoice, Saved, SaveOptions } from './board-files.ts';
+import type {
+  Autosaved,
+  BoardLoad,
+  Command,
+  ImportResult,
+  PasteResult,
+  RecentBoard,
+  Recovery,
+  SaveChoice,
+  Saved,
+  SaveOptions,
+} from './board-files.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
 export type WindowCommand = 'minimize' | 'maximize' | 'close';
@@ -15,6 +26,18 @@ export const boardBridge = {
   save: bulk<Scene, [as?: boolean, choice?: SaveChoice], Saved | null>('save'),
   autosave: bulk<Scene, [progressId?: string], Autosaved>('autosave'),
   saveBoardOptions: request<[], SaveOptions>('save-board-options'),
+  /** Fails with the sentence that a save would fail with. */
+  validateScene: bulk<Scene, [], true>('validate-scene'),
+  /** These answer nothing, null or false, when the user keeps the board that is open. */
+  open: request<[], BoardLoad | null>('open'),
+  newScene: request<[], boolean>('new'),
+  recover: request<[], BoardLoad | null>('recover'),
+  /** Copies of boards that something else took the place of, newest first. */
+  recoveries: request<[], Recovery[]>('recover-list'),
+  openRecovery: request<[id: string], BoardLoad | false>('recover-open'),
+  recentBoards: request<[], RecentBoard[]>('recent-boards'),
+  /** Shows the Home window. */
+  cloudHome: request<[mode?: 'create'], void>('cloud-home'),
   /** Told on every change of it, and after each board that the page has loaded. */
   dirty: send<[unsaved: boolean]>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */

@@ -6,6 +6,9 @@ import type { Asset, Scene } from '../model/scene.ts';
 /** A board of the library "My boards" on this computer. */
 export type LocalBoard = { id: string; name: string /** Milliseconds. */; updatedAt: number; storage: 'local' };
 
+/** A board of the account's workspace. */
+export type RecentBoard = { id: string; name: string };
+
 /** A recovery copy. `id` is its file name; pages never see where it lies. */
 export type Recovery = { id: string; name: string /** Milliseconds. */; modified: number };
 

@@ -1,4 +1,4 @@
-// What the canvas asks of the core about boards and their media.
+// What the canvas and Home ask of the core about boards and their media.
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,34 +8,56 @@ import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
 import { exportAsset } from './assets-export.ts';
 import type { BoardText } from './board-text.ts';
+import type { Canvas } from './canvas-window.ts';
+import { setUpHome } from './home.ts';
 import { importFiles } from './import-files.ts';
 import { inBackground } from './in-background.ts';
 import { boardLibrary } from './local-boards.ts';
 import { pelmedia } from './media.ts';
+import type { ShowDialog } from './message-box.ts';
 import { heardDirty } from './open-board.ts';
+import { boardOpener } from './opening.ts';
 import { copyAssetFile, copyImage, readPaste } from './paste.ts';
+import { recentBoards } from './recent-boards.ts';
+import { listRecoveries } from './recovery-startup.ts';
 import { boardSaver } from './saving.ts';
 import { setupSnipping } from './snip.ts';
-import { queueWrite } from './write-queue.ts';
 
-export function answerBoardRequests(host: Host, profile: string): void {
-  const { dialogs, clipboard, serve } = host;
+export function answerBoardRequests(host: Host, profile: string, canvas: Canvas, showDialog: ShowDialog): void {
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
-  // Before any autosave, which has to wait for it; the window need not.
-  void queueWrite(() => inBackground('preserveStartup', profile)).catch(() => undefined);
-  serve('pelmedia', pelmedia);
+  answerMediaRequests(host, cacheDir);
+
+  const { dialogs } = host;
+  const library = boardLibrary(join(profile, 'My boards'));
+  answer(boardBridge.dirty, heardDirty);
+
+  const saver = boardSaver({ profile, dialogs, library, api });
+  answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
+  answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
+  answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
+  answer(boardBridge.validateScene, async (scene) => {
+    await inBackground('check', (await scene) as BoardText);
+    return true;
+  });
+
+  const opener = boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog });
+  answer(boardBridge.open, opener.open);
+  answer(boardBridge.newScene, opener.newScene);
+  answer(boardBridge.recover, opener.recover);
+  answer(boardBridge.recoveries, () => listRecoveries(profile));
+  answer(boardBridge.openRecovery, opener.openRecovery);
+  answer(boardBridge.recentBoards, () => recentBoards(api));
+  answer(boardBridge.cloudHome, setUpHome({ host, canvas, library, openLocal: opener.openLocal }));
+}
+
+function answerMediaRequests(host: Host, cacheDir: string): void {
+  const { dialogs, clipboard } = host;
+  host.serve('pelmedia', pelmedia);
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, () => readPaste(clipboard, cacheDir));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
   answer(boardBridge.copyImage, (id) => copyImage(clipboard, id));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));
-
-  const library = boardLibrary(join(profile, 'My boards'));
-  const saver = boardSaver({ profile, dialogs, library, api });
-  answer(boardBridge.dirty, heardDirty);
-  answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
-  answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
-  answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
 }

@@ -2,22 +2,22 @@
 // the boards on this device.
 
 import type { Host, HostWindow } from '../../platform/host.ts';
-import type { BoardLoad, Command } from '../board-files.ts';
+import type { BoardLoad } from '../board-files.ts';
 import { homeBridge } from '../home-bridge.ts';
 import { answerWindow } from './answers.ts';
+import type { Canvas } from './canvas-window.ts';
 import type { BoardLibrary } from './local-boards.ts';
 
 export type HomeOptions = {
   host: Pick<Host, 'open'>;
-  canvas(): HostWindow;
+  canvas: Pick<Canvas, 'window' | 'sendCommand'>;
   library: BoardLibrary;
   /** Answers false when the user keeps the board that is open. */
   openLocal(id: string): Promise<BoardLoad | false>;
-  tellCanvas(command: Command): void;
 };
 
 /** Answers the function that shows Home: there is one at most. */
-export function setUpHome({ host, canvas, library, openLocal, tellCanvas }: HomeOptions): () => Promise<void> {
+export function setUpHome({ host, canvas, library, openLocal }: HomeOptions): () => Promise<void> {
   let home: Promise<HostWindow> | undefined;
 
   answerWindow(homeBridge.action, async (window, action) => {
@@ -28,11 +28,11 @@ export function setUpHome({ host, canvas, library, openLocal, tellCanvas }: Home
       case 'new':
       case 'open':
         await window.destroy();
-        return tellCanvas(action);
+        return canvas.sendCommand(action);
       case 'dismiss':
         return window.destroy();
       case 'quit':
-        return canvas().close();
+        return canvas.window().close();
       default:
         throw new Error('Unknown welcome action.');
     }
@@ -43,13 +43,13 @@ export function setUpHome({ host, canvas, library, openLocal, tellCanvas }: Home
     if (action !== 'open') throw new Error('Choose a local board.');
     const board = await openLocal(String(id));
     if (!board) return false;
-    tellCanvas({ type: 'cloud-board', value: board });
+    canvas.sendCommand({ type: 'cloud-board', value: board });
     await window.destroy();
     return true;
   });
 
   async function open(): Promise<HostWindow> {
-    const parent = canvas();
+    const parent = canvas.window();
     const { w, h } = await parent.bounds();
     const window = await host.open({
       page: 'home',

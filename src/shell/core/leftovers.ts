@@ -4,20 +4,23 @@
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
-/** Run it before the first board opens, and only when no other run uses the profile. */
-export async function clearLeftovers(profile: string): Promise<void> {
+/**
+ * Clears what is older than `start`, in milliseconds. Only for the run that has the profile to itself, and before its
+ * first board opens.
+ */
+export async function clearLeftovers(profile: string, start: number): Promise<void> {
   await rm(join(profile, 'spare.pelliton'), { force: true });
   for (const folder of [profile, join(profile, 'My boards')])
     for (const name of await readdir(folder).catch(() => []))
       if (name.endsWith('.tmp')) await rm(join(folder, name), { force: true });
-  await clearMedia(profile);
+  await clearMedia(profile, start);
 }
 
 const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
 const unpacked = new RegExp(`^(${uuid}|(clipboard|snip)-${uuid}\\.\\w+)$`);
 
 /** Edits of team boards that wait for their upload may still need a file from here: their journals name it. */
-async function clearMedia(profile: string): Promise<void> {
+async function clearMedia(profile: string, start: number): Promise<void> {
   const folder = join(profile, 'media-cache');
   const names = (await readdir(folder).catch(() => [])).filter((name) => unpacked.test(name));
   if (!names.length) return;
@@ -25,8 +28,11 @@ async function clearMedia(profile: string): Promise<void> {
   const files = await readdir(boards, { recursive: true }).catch(() => []);
   const journals = files.filter((name) => name.endsWith('.json'));
   const texts = await Promise.all(journals.map((name) => readFile(join(boards, name), 'utf8').catch(() => '')));
-  for (const name of names)
-    if (!texts.some((text) => text.includes(name))) await rm(join(folder, name), { recursive: true, force: true });
+  for (const name of names) {
+    const path = join(folder, name);
+    const { mtimeMs } = await stat(path);
+    if (mtimeMs < start && !texts.some((text) => text.includes(name))) await rm(path, { recursive: true, force: true });
+  }
 }
 
 /** What a killed save left beside the board's file. One that lives has written to its own within the last minute. */

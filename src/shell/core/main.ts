@@ -12,9 +12,10 @@ import { boardBridge } from '../board-bridge.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
 import { canvasWindow } from './canvas-window.ts';
+import { inBackground } from './in-background.ts';
 import { messageBoxes } from './message-box.ts';
 import { makeProfile, profileFolder, removeUploadedImports } from './profile.ts';
-import { writesDone } from './write-queue.ts';
+import { queueWrite, writesDone } from './write-queue.ts';
 
 const env = process.env;
 const profile = profileFolder();
@@ -54,9 +55,12 @@ async function start(): Promise<void> {
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
   await removeUploadedImports(join(profile, 'media-cache'));
-  answerBoardRequests(host, profile);
+  answerBoardRequests(host, profile, canvas, showDialog);
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
+  // No autosave comes before these; the window need not wait for them.
+  if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
+  void queueWrite(() => inBackground('preserveStartup', profile)).catch(() => {});
 
   const window = await canvas.create();
   widgets.attach(window);

@@ -6,9 +6,11 @@ import type { Dialogs } from '../../platform/host.ts';
 import { jsonText } from '../../platform/json-text.ts';
 import type { BoardLoad } from '../board-files.ts';
 import { adoptAsset, publicAssets } from './assets.ts';
+import type { Canvas } from './canvas-window.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
+import type { ShowDialog } from './message-box.ts';
 import { openBoard, switchBoard } from './open-board.ts';
 import { autosaveFile, recoveryPath } from './recovery-startup.ts';
 import { queueWrite } from './write-queue.ts';
@@ -18,14 +20,13 @@ export type OpeningOptions = {
   cacheDir: string;
   dialogs: Dialogs;
   library: BoardLibrary;
-  /** Answers true when the board on the canvas may go. */
-  confirmDiscard(): Promise<boolean>;
-  showDialog(question: Question): Promise<{ response: number }>;
+  canvas: Pick<Canvas, 'window' | 'confirmDiscard'>;
+  showDialog: ShowDialog;
 };
-type Question = { title: string; message: string; buttons: string[]; defaultId: number; cancelId: number };
 
 export function boardOpener(options: OpeningOptions) {
-  const { profile, cacheDir, dialogs, library, confirmDiscard, showDialog } = options;
+  const { profile, cacheDir, dialogs, library, canvas, showDialog } = options;
+  const { confirmDiscard } = canvas;
 
   /** An untitled board has no file but the autosave, which the next board will overwrite. */
   async function preserveUntitled(): Promise<void> {
@@ -87,7 +88,7 @@ export function boardOpener(options: OpeningOptions) {
   async function recover(): Promise<BoardLoad | null> {
     const autosave = autosaveFile(profile);
     if (!(await fileVersion(autosave))) return null;
-    const { response } = await showDialog({
+    const { response } = await showDialog(canvas.window(), {
       title: 'Recover your board',
       message: 'Restore the most recent autosaved board?',
       buttons: ['Restore board', 'Start empty'],

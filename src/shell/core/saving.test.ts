@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { api } from '../../cloud/core/api.ts';
+import type { HostWindow } from '../../platform/host.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { boardLibrary } from './local-boards.ts';
 import { heardDirty, openBoard, switchBoard } from './open-board.ts';
@@ -35,7 +36,7 @@ beforeEach(async () => {
     cacheDir: join(profile, 'media-cache'),
     dialogs,
     library,
-    confirmDiscard: async () => mayDiscard,
+    canvas: { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard },
     showDialog: async () => ({ response: 0 }),
   });
   mayDiscard = true;
