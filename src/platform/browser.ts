@@ -7,6 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Devtools } from './devtools.ts';
 import { takeLock } from './instance.ts';
+import { forbidPredictions } from './predictions.ts';
 
 const names = [
   'chromium',
@@ -98,6 +99,7 @@ export type Browser = { devtools: Devtools; process: ChildProcess; ended: Promis
 export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
   const path = findBrowser();
+  forbidPredictions(folder);
   const browser = spawn(
     path,
     [

@@ -11,6 +11,9 @@ import { BridgeSocket } from './socket.ts';
 declare const SETUP: PageSetup | undefined;
 
 guardKeys();
+// Frames hold other people's pages, and no content policy keeps those from connecting to a peer.
+if (window !== window.top)
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
 if (SETUP && window === window.top && location.host === SETUP.host) {
   const socket = new BridgeSocket(SETUP);
   const paint = theme();
@@ -23,7 +26,7 @@ if (SETUP && window === window.top && location.host === SETUP.host) {
       value: bridgeObject(SETUP.bridge.members, socket),
       enumerable: true,
     });
-  guardNavigation(socket);
+  guardNavigation();
   addHandles(socket);
   reportState(socket);
   addEventListener('load', () =>

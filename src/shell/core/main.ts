@@ -5,7 +5,7 @@ import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
-import { setup as setUpWidgets } from '../../media/core/widgets.ts';
+import { mayLoadWidget, setup as setUpWidgets } from '../../media/core/widgets.ts';
 import { startChromium } from '../../platform/chromium.ts';
 import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
 import { boardBridge } from '../board-bridge.ts';
@@ -37,6 +37,7 @@ async function start(): Promise<void> {
     least: { w: 720, h: 560 },
     background: windowBackground(),
     frame: false,
+    mayShow: mayLoadWidget,
     bridge: { name: 'board', members: boardBridge },
   };
   const host = await startChromium({
