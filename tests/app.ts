@@ -32,6 +32,8 @@ export class App {
   readonly ended: Promise<number | null>;
   /** The file dialogs that were asked for, oldest first. */
   readonly asked: NonNullable<Rehearsed['asked']>[] = [];
+  /** The addresses that would have been opened in other programs. */
+  readonly links: string[] = [];
   readonly #browser: Browser;
   readonly #keep: boolean;
   #clipboard = new Map<string, Buffer>();
@@ -53,6 +55,7 @@ export class App {
     this.page = page;
     core.on('message', ({ rehearsed }: { rehearsed?: Rehearsed }) => {
       if (rehearsed?.asked) this.asked.push(rehearsed.asked);
+      if (rehearsed?.link) this.links.push(rehearsed.link);
       if (!rehearsed?.clipboard) return;
       this.#copiedFiles = rehearsed.clipboard.files;
       this.#clipboard = new Map(rehearsed.clipboard.formats.map(([type, data]) => [type, Buffer.from(data, 'base64')]));

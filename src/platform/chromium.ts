@@ -4,11 +4,18 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import openInSystem from 'open';
 import { type Browser, browserFolder, startBrowser } from './browser.ts';
-import type { Answerer, Clipboard, Dialogs, Host, Screen, Secrets, WindowOptions } from './host.ts';
+import { systemClipboard } from './clipboard.ts';
+import { fileDialogs } from './dialogs.ts';
+import { HiddenPage } from './hidden-page.ts';
+import type { Answerer, Host, HostWindow, WindowOptions } from './host.ts';
+import { usedMemory } from './memory.ts';
 import { addressOf, Pages } from './pages.ts';
 import { rehearse, reportPort } from './rehearsal.ts';
+import { systemScreen } from './screen.ts';
+import { userSecrets } from './secrets.ts';
 import { startServer } from './server.ts';
 import { Surfaces } from './surfaces.ts';
+import type { BrowserWindow } from './window.ts';
 import { X11 } from './x11.ts';
 
 export type ChromiumOptions = {
@@ -48,18 +55,16 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     headless,
     attachable: rehearsal,
   });
-  const openLink = (address: string) => void openInSystem(address).catch(() => {});
+  const { devtools } = browser;
   pages = new Pages({
-    devtools: browser.devtools,
+    devtools,
     script: readFileSync(join(app, 'platform/injected.js'), 'utf8'),
     secret: server.secret,
     surfaces,
     answer: options.answer,
-    openLink: () => {},
   });
   await pages.start();
-  const rehearsed = rehearsal ? rehearse() : undefined;
-  if (rehearsed) void reportPort(folder);
+
   let quitting = false;
   const ended = browser.ended.then(() => {
     const wanted = quitting || !pages.windows.size;
@@ -68,24 +73,36 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     return wanted;
   });
 
-  const unavailable = (what: string) => () => Promise.reject(new Error(`${what} is not available yet.`));
-  return {
+  const hidden = new HiddenPage(devtools);
+  const windows = () => [...pages.windows.values()];
+  const focused = () => windows().find((window) => window.isFocused());
+  const over = (parent: HostWindow | undefined) => {
+    const window = (parent ?? focused() ?? windows()[0]) as BrowserWindow | undefined;
+    return ({ pid }: { pid?: number | undefined }) =>
+      void window?.surface.then((surface) => surfaces.adopt(pid, surface));
+  };
+  const host: Chromium = {
     ended,
     open: (window) => (window === first ? pages.openFirst(first, surface) : pages.open(window)),
-    windows: () => [...pages.windows.values()],
-    focused: () => [...pages.windows.values()].find((window) => window.isFocused()),
+    windows,
+    focused,
     serve: server.serve,
     setTheme: (css, marks = {}) => pages.setTheme({ css, marks }),
-    openLink: async (address) => openLink(address),
-    memory: async () => process.memoryUsage().rss,
+    async openLink(address) {
+      await openInSystem(address);
+    },
+    memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;
-      await browser.devtools.send('Browser.close').catch(() => {});
-      await browser.ended;
+      await devtools.send('Browser.close').catch(() => {});
+      await ended;
     },
-    dialogs: rehearsed?.dialogs ?? ({ open: unavailable('x'), save: unavailable('x') } as Dialogs),
-    clipboard: rehearsed?.clipboard ?? ({} as Clipboard),
-    screen: {} as Screen,
-    secrets: {} as Secrets,
+    dialogs: fileDialogs(over),
+    clipboard: systemClipboard(hidden),
+    screen: systemScreen(hidden, x11, () => focused()?.pointer() ?? { x: 0, y: 0 }),
+    secrets: userSecrets(),
   };
+  if (!rehearsal) return host;
+  void reportPort(folder);
+  return { ...host, ...rehearse(profile) };
 }

@@ -2,6 +2,7 @@
 // runs, and what it may not do is refused here in any case.
 
 import { randomBytes } from 'node:crypto';
+import type { Size } from '../model/scene.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
 import type { Answerer, WindowOptions } from './host.ts';
@@ -20,7 +21,6 @@ export type PagesOptions = {
   secret: string;
   surfaces: Surfaces;
   answer: Answerer;
-  openLink(address: string): void;
 };
 
 export const hostOf = (page: string): string => (page === 'board' ? 'board.localhost' : 'shell.localhost');
@@ -139,8 +139,9 @@ export class Pages {
     const surface = surfaces.expect(options, await parent?.surface);
     const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
     const { w, h } = options.size;
-    const place = options.place ? `,left=${options.place.x},top=${options.place.y}` : '';
-    const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h}${place}'); 0`;
+    const { x, y } = options.place ?? (await this.#centre(options.size, parent));
+    const place = `left=${x},top=${y}`;
+    const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h},${place}'); 0`;
     try {
       devtools.send('Runtime.evaluate', { expression, userGesture: true }, opener.session).catch(reject);
       return await this.#setUp(await promise, options, surface);
@@ -148,6 +149,12 @@ export class Pages {
       clearTimeout(timer);
       this.#expected = undefined;
     }
+  }
+
+  /** Over its parent, or else over the board. */
+  async #centre({ w, h }: Size, parent = [...this.windows.values()][0]): Promise<{ x: number; y: number }> {
+    const over = (await parent?.bounds()) ?? { x: 0, y: 0, w, h };
+    return { x: Math.round(over.x + (over.w - w) / 2), y: Math.round(over.y + (over.h - h) / 2) };
   }
 
   /** A new page is ours if one of our opener frames opened it and the core had asked for one. */
@@ -213,8 +220,8 @@ export class Pages {
         return window.pointAt(args as [number, number]);
       case hostChannel.pull:
         return window.pull(...(args as [string?, number?, number?]));
-      case hostChannel.link:
-        return this.#options.openLink(String(args[0]));
+      case hostChannel.painted:
+        return window.painted();
       case hostChannel.paths:
         return this.#paths(window, Number(args[0]));
       case hostChannel.alive:

@@ -1,10 +1,11 @@
-// Stand-ins for what a test can't press: file dialogs and the clipboard. The program that started the application
-// sends the answers; nothing of the user's own clipboard is read or written.
+// Stand-ins for what a test can't press or must not touch: file dialogs, the clipboard, the user's keys and other
+// programs. The program that started the application sends the answers and hears what was asked.
 
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Clipboard, Dialogs, FileFilter } from './host.ts';
+import type { FileFilter, Host } from './host.ts';
+import { fileStore, userSecrets } from './secrets.ts';
 
 export type Rehearsal = {
   /** The answer to the next file dialog; null is Cancel. */
@@ -20,6 +21,8 @@ export type Rehearsed = {
   /** A file dialog that waits for its answer. */
   asked?: { kind: 'open' | 'save'; title: string; path?: string; several?: boolean; extensions: string[] };
   clipboard?: ClipboardCopy;
+  /** An address that the system would have opened. */
+  link?: string;
 };
 
 const report = (news: Rehearsed): void => void process.send?.({ rehearsed: news });
@@ -34,7 +37,7 @@ export async function reportPort(folder: string): Promise<void> {
   }
 }
 
-export function rehearse(): { dialogs: Dialogs; clipboard: Clipboard } {
+export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 'secrets' | 'openLink'> {
   const answers: (string[] | null)[] = [];
   const waiting: ((paths: string[] | null) => void)[] = [];
   let formats = new Map<string, Uint8Array>();
@@ -64,6 +67,8 @@ export function rehearse(): { dialogs: Dialogs; clipboard: Clipboard } {
       },
     });
   return {
+    secrets: userSecrets(fileStore(join(profile, 'key'))),
+    openLink: async (link) => report({ link }),
     dialogs: {
       open: ({ title, several, filters }) => {
         report({ asked: { kind: 'open', title, several: several ?? false, extensions: extensions(filters) } });

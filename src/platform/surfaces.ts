@@ -12,14 +12,18 @@ export class Surfaces {
   readonly x11: X11 | undefined;
   readonly headless: boolean;
   #expected: Expected | undefined;
+  /** File dialogs are programs of their own: the window that each belongs to, by process. */
+  readonly #guests = new Map<number, number>();
 
   constructor(x11: X11 | undefined, headless: boolean, browser: () => number | undefined) {
     this.x11 = x11;
     this.headless = headless;
-    x11?.watch(browser, (window) => {
-      const expected = this.#expected;
-      this.#expected = undefined;
+    x11?.watch((window, process) => {
+      const over = this.#guests.get(process);
+      if (over) void x11.putOver(window, over);
+      const expected = process === browser() ? this.#expected : undefined;
       if (!expected) return;
+      this.#expected = undefined;
       void x11.dress(window, expected.dress);
       expected.resolve(window);
     });
@@ -29,9 +33,14 @@ export class Surfaces {
   async expect(options: WindowOptions, parent?: number): Promise<number | undefined> {
     if (!this.x11) return undefined;
     const { promise, resolve } = withResolvers<number>();
-    const { frame, inTaskbar = true, onTop = false } = options;
-    this.#expected = { dress: { frame, inTaskbar, onTop, ...(parent && { parent }) }, resolve };
+    const { frame, hidden = false, inTaskbar = true, onTop = false } = options;
+    this.#expected = { dress: { frame, hidden, inTaskbar, onTop, ...(parent && { parent }) }, resolve };
     return promise;
+  }
+
+  /** What another program opens belongs over a window of ours. */
+  adopt(process: number | undefined, over: number | undefined): void {
+    if (process && over) this.#guests.set(process, over);
   }
 
   async setOnTop(surface: number | undefined, on: boolean): Promise<void> {

@@ -21,6 +21,9 @@ export type WindowParts = {
   token: string;
 };
 
+type Capture = NonNullable<Parameters<HostWindow['capture']>[0]>;
+type Box = [left: number, top: number, width: number, height: number];
+
 /** How often a page is asked whether it still answers, and how long it may stay silent. */
 const pulse = 5000;
 const patience = 15_000;
@@ -37,7 +40,7 @@ export class BrowserWindow implements HostWindow {
   #state: PageState = { focused: false, visible: false, width: 0, height: 0 };
   #pointer = { x: 0, y: 0 };
   #open = true;
-  #hidden = false;
+  #hidden: boolean;
   #onTop: boolean;
   #restoredBounds: Rect | undefined;
   #closing = false;
@@ -49,6 +52,7 @@ export class BrowserWindow implements HostWindow {
   constructor(parts: WindowParts) {
     this.#parts = parts;
     this.#onTop = parts.options.onTop ?? false;
+    this.#hidden = parts.options.hidden ?? false;
     const { promise, resolve } = withResolvers<void>();
     this.loaded = promise;
     this.on('loaded', () => {
@@ -94,6 +98,7 @@ export class BrowserWindow implements HostWindow {
     const surface = await this.surface;
     if (this.#hidden && x11 && surface) x11.show(surface);
     this.#hidden = false;
+    this.painted();
     if ((await this.bounds()).state === 'minimized') await this.restore();
     if (focus) await this.focus();
   }
@@ -200,9 +205,19 @@ export class BrowserWindow implements HostWindow {
     if (this.#open) this.link.tell(channel, news);
   }
 
-  async capture(): Promise<Uint8Array> {
-    const { data } = await this.#parts.devtools.send('Page.captureScreenshot', {}, this.session, 5000);
-    return Buffer.from(data, 'base64');
+  async capture({ area, width, type = 'png', quality }: Capture = {}): Promise<Uint8Array> {
+    // The whole window, cut afterwards: asking the browser for a part makes the window flicker.
+    const { devtools } = this.#parts;
+    const { data } = await devtools.send('Page.captureScreenshot', { optimizeForSpeed: true }, this.session, 5000);
+    const { default: sharp } = await import('sharp');
+    let picture = sharp(Buffer.from(data, 'base64'));
+    if (area) {
+      const scale = ((await picture.metadata()).width ?? 0) / this.#state.width || 1;
+      const [left, top, w, h] = [area.x, area.y, area.w, area.h].map((length) => Math.floor(length * scale)) as Box;
+      picture = picture.extract({ left, top, width: w, height: h });
+    }
+    if (width) picture = picture.resize({ width, withoutEnlargement: true });
+    return type === 'png' ? picture.png().toBuffer() : picture.jpeg({ ...(quality && { quality }) }).toBuffer();
   }
 
   on(news: WindowNews, listener: () => void): () => void {
@@ -227,6 +242,14 @@ export class BrowserWindow implements HostWindow {
     if (state.focused !== before.focused) this.announce(state.focused ? 'focus' : 'blur');
     if (!state.visible && before.visible) this.announce('minimize');
     if (state.width !== before.width || state.height !== before.height) this.announce('resize');
+  }
+
+  /** The page shows something, and so may its window. */
+  painted(): void {
+    if (this.#hidden) return;
+    void this.surface.then((surface) => {
+      if (surface) void this.#parts.surfaces.x11?.reveal(surface);
+    });
   }
 
   pointAt([x, y]: [number, number]): void {

@@ -20,6 +20,7 @@ declare module 'x11' {
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     ChangeWindowAttributes(window: number, values: { eventMask?: number }): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 16 | 32, data: Buffer): void;
+    DeleteProperty(window: number, name: number): void;
     GetProperty(
       remove: 0,
       window: number,

@@ -1,6 +1,7 @@
 // What the browser can't do for its windows on X11: no frame, on top, out of the taskbar, over a parent. It also
 // knows the pointer's place and what the screen shows.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { type Client, createClient, type Display, eventMask } from 'x11';
 
 type ClientIds = {
@@ -11,8 +12,8 @@ type ClientIds = {
   ): void;
 };
 
-/** What a window is before the window manager sees it for the first time. */
-export type Dress = { frame: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
+/** What a window is before anybody sees it. */
+export type Dress = { frame: boolean; hidden: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
 
 export class X11 {
   readonly #client: Client;
@@ -48,23 +49,52 @@ export class X11 {
   }
 
   /** Calls back for every top-level window that a program opens, before it shows. */
-  watch(process: () => number | undefined, opened: (window: number) => void): void {
+  watch(opened: (window: number, process: number) => void): void {
     this.#client.on('event', async (event) => {
-      if (event.name !== 'CreateNotify' || event.overrideRedirect || (event.width ?? 0) <= 10) return;
-      if ((await this.#owner(event.wid)) === process()) opened(event.wid);
+      if (event.name !== 'CreateNotify' || event.overrideRedirect) return;
+      // The browser has helpers on the desktop that nobody sees, all of this size.
+      if (event.width === 10 && event.height === 10) return;
+      const process = await this.#owner(event.wid);
+      if (process) opened(event.wid, process);
     });
     this.#client.ChangeWindowAttributes(this.root, { eventMask: eventMask.SubstructureNotify });
   }
 
-  /** Dresses a new window. The browser writes wishes of its own until it shows, and ours after each of them. */
-  async dress(window: number, dress: Dress): Promise<void> {
-    if (!dress.frame) {
+  /**
+   * Dresses a new window. It is transparent until `reveal`, so that nobody sees it without its page. The browser
+   * writes wishes of its own about the frame until it shows, and ours come after each of them.
+   */
+  async dress(window: number, { frame, hidden, inTaskbar, onTop, parent }: Dress): Promise<void> {
+    if (!frame) {
       this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
       await this.#removeFrame(window);
     }
-    if (dress.parent) await this.#set(window, 'WM_TRANSIENT_FOR', 'WINDOW', [dress.parent]);
-    if (dress.onTop) await this.above(window, true);
-    if (!dress.inTaskbar) await this.#state(window, true, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER');
+    await this.#set(window, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [0]);
+    if (parent) await this.putOver(window, parent);
+    await this.#managed(window);
+    if (hidden) this.hide(window);
+    if (onTop) await this.above(window, true);
+    if (!inTaskbar) await this.#state(window, true, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER');
+  }
+
+  async reveal(window: number): Promise<void> {
+    this.#client.DeleteProperty(window, await this.#atom('_NET_WM_WINDOW_OPACITY'));
+  }
+
+  /** A window over its parent, which gets no input meanwhile where the window manager knows how. */
+  async putOver(window: number, parent: number): Promise<void> {
+    await this.#set(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
+    await this.#managed(window);
+    await this.#set(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
+    await this.#state(window, true, '_NET_WM_STATE_MODAL');
+  }
+
+  /** Resolves when the window manager has taken the window, and listens to requests about it. */
+  async #managed(window: number): Promise<void> {
+    for (let tries = 0; tries < 300; tries++) {
+      if ((await this.#property(window, 'WM_STATE', 1)).length) return;
+      await wait(10);
+    }
   }
 
   above(window: number, on: boolean): Promise<void> {
@@ -91,15 +121,25 @@ export class X11 {
     this.#client.MapWindow(window);
   }
 
-  async transientFor(window: number, parent: number): Promise<void> {
-    await this.#set(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]);
-  }
-
   async pointer(): Promise<{ x: number; y: number }> {
     const { rootX, rootY } = await reply<{ rootX: number; rootY: number }>((done) =>
       this.#client.QueryPointer(this.root, done),
     );
     return { x: rootX, y: rootY };
+  }
+
+  /** A part of what the screens show, as red, green and blue bytes. */
+  async picture(x: number, y: number, width: number, height: number): Promise<Buffer> {
+    const { data } = await reply<{ data: Buffer }>((done) =>
+      this.#client.GetImage(2, this.root, x, y, width, height, 0xffffffff, done),
+    );
+    const colours = Buffer.allocUnsafe(width * height * 3);
+    for (let from = 0, to = 0; to < colours.length; from += 4, to += 3) {
+      colours[to] = data[from + 2]!;
+      colours[to + 1] = data[from + 1]!;
+      colours[to + 2] = data[from]!;
+    }
+    return colours;
   }
 
   close(): void {

@@ -1,5 +1,4 @@
-// A page of ours stays where it is, opens no window and can't be closed unasked. Every address that it tries to
-// reach is told to the core instead, which decides.
+// A page of ours stays where it is, opens no window and can't be closed unasked.
 
 import { hostChannel, type PageState } from './setup.ts';
 import type { BridgeSocket } from './socket.ts';
@@ -10,31 +9,22 @@ type NavigateEvent = Event & {
   downloadRequest: string | null;
 };
 
-export function guardNavigation(socket: BridgeSocket): void {
-  const link = (address: unknown) => socket.tell(hostChannel.link, [String(address)]);
+export function guardNavigation(): void {
   // The core hears of every wish to close and decides.
   addEventListener('beforeunload', (event) => event.preventDefault());
-  window.open = (address) => {
-    if (address) link(address);
-    return null;
-  };
+  window.open = () => null;
   window.print = () => {};
   (window as unknown as { navigation: EventTarget }).navigation.addEventListener('navigate', (event) => {
     const { destination, navigationType, downloadRequest } = event as NavigateEvent;
-    if (destination.sameDocument || navigationType === 'reload' || downloadRequest !== null || !event.cancelable)
-      return;
-    event.preventDefault();
-    link(destination.url);
+    if (destination.sameDocument || navigationType === 'reload' || downloadRequest !== null) return;
+    if (event.cancelable) event.preventDefault();
   });
   for (const type of ['click', 'auxclick'] as const)
     addEventListener(type, (event) => {
       const anchor = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
-      if (!(anchor instanceof HTMLAnchorElement) || event.defaultPrevented) return;
-      const inNewWindow =
-        anchor.target === '_blank' || event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-      if (!inNewWindow) return;
-      event.preventDefault();
-      link(anchor.href);
+      if (!(anchor instanceof HTMLAnchorElement)) return;
+      const { button, ctrlKey, metaKey, shiftKey } = event;
+      if (anchor.target === '_blank' || button === 1 || ctrlKey || metaKey || shiftKey) event.preventDefault();
     });
 }
 
@@ -57,4 +47,8 @@ export function reportState(socket: BridgeSocket): void {
   for (const type of ['focus', 'blur', 'resize']) addEventListener(type, report);
   document.addEventListener('visibilitychange', report);
   addEventListener('DOMContentLoaded', report);
+  new PerformanceObserver((_, paints) => {
+    paints.disconnect();
+    socket.tell(hostChannel.painted, []);
+  }).observe({ type: 'paint', buffered: true });
 }

@@ -30,8 +30,8 @@ export const hostChannel = {
   pointer: 'host:pointer',
   /** Page to core: an edge of the window, or "move", and the pointer that pulls it; nothing at the end. */
   pull: 'host:pull',
-  /** Page to core: an address that the page wanted to open or go to. */
-  link: 'host:link',
+  /** Page to core: it shows something. */
+  painted: 'host:painted',
   /** Page to core: paths of the files in its list. */
   paths: 'host:paths',
   /** Page to core: it is still there. */

@@ -1,0 +1,42 @@
+// The system's clipboard. The browser knows it on every system, but only a page can ask.
+
+import { copyFile, readCopiedFiles } from './copied-files.ts';
+import type { HiddenPage } from './hidden-page.ts';
+import type { Clipboard } from './host.ts';
+
+type Formats = Record<string, string>;
+
+const read = `async () => {
+  const base64 = (blob) => new Promise((resolve) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result.slice(reader.result.indexOf(',') + 1));
+    reader.readAsDataURL(blob);
+  });
+  const items = await navigator.clipboard.read();
+  return Promise.all(items.map(async (item) => Object.fromEntries(
+    await Promise.all(item.types.map(async (type) => [type, await base64(await item.getType(type))])))));
+}`;
+
+const write = `async (formats) => {
+  const bytes = (text) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+  const blobs = Object.entries(formats).map(([type, text]) => [type, new Blob([bytes(text)], { type })]);
+  await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
+}`;
+
+export function systemClipboard(page: HiddenPage): Clipboard {
+  return {
+    async read() {
+      const items = await page.run<[], Formats[]>(read);
+      return items.map(
+        (item) => new Map(Object.entries(item).map(([type, data]) => [type, Buffer.from(data, 'base64')])),
+      );
+    },
+    readText: () => page.run('() => navigator.clipboard.readText()'),
+    async write(formats) {
+      const texts = [...formats].map(([type, data]) => [type, Buffer.from(data).toString('base64')]);
+      await page.run<[Formats], void>(write, Object.fromEntries(texts));
+    },
+    readFiles: () => readCopiedFiles(),
+    writeFile: (path) => copyFile(path),
+  };
+}

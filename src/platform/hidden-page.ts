@@ -1,0 +1,47 @@
+// An empty page without a window, for what only a page can do: the clipboard and the list of screens. It is made
+// when it is first needed.
+
+import type { Devtools } from './devtools.ts';
+import { openerAddress } from './frames.ts';
+
+export class HiddenPage {
+  readonly #devtools: Devtools;
+  #session: Promise<string> | undefined;
+
+  constructor(devtools: Devtools) {
+    this.#devtools = devtools;
+  }
+
+  /** Calls a function in the page, with arguments and an answer that JSON can carry. */
+  async run<Args extends unknown[], Value>(work: string, ...args: Args): Promise<Value> {
+    const session = await this.#open();
+    const expression = `(${work})(${args.map((arg) => JSON.stringify(arg)).join(', ')})`;
+    const { result, exceptionDetails } = await this.#devtools.send(
+      'Runtime.evaluate',
+      { expression, awaitPromise: true, returnByValue: true, userGesture: true },
+      session,
+      10_000,
+    );
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  #open(): Promise<string> {
+    this.#session ??= this.#create();
+    this.#session.catch(() => (this.#session = undefined));
+    return this.#session;
+  }
+
+  async #create(): Promise<string> {
+    const { devtools } = { devtools: this.#devtools };
+    await devtools.send('Browser.grantPermissions', {
+      origin: new URL(openerAddress).origin,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'windowManagement'],
+    });
+    const { targetId } = await devtools.send('Target.createTarget', { url: openerAddress, hidden: true });
+    const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true });
+    // The clipboard answers only a page that has the focus.
+    await devtools.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
+    return sessionId;
+  }
+}
