@@ -6,100 +6,98 @@ import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 
-/** A program on this computer that notes who calls. */
-const callers: string[] = [];
-const tcp = createServer((socket) => {
-  socket.once('data', (data) => callers.push(String(data).split('\r\n')[0]!));
-  socket.on('error', () => {});
-  callers.push('connection');
-});
-const udp = createSocket('udp4', () => callers.push('datagram'));
-let port = 0;
 let app: App;
-
 beforeAll(async () => {
-  tcp.listen(0, '127.0.0.1');
-  await once(tcp, 'listening');
-  ({ port } = tcp.address() as AddressInfo);
-  udp.bind(port, '127.0.0.1');
   app = await startApp();
 });
-afterAll(async () => {
-  await app.stop();
-  tcp.close();
-  udp.close();
-});
+afterAll(() => app.stop());
 
-/** Runs a widget on the board's page, as the board does, in place of the last one. */
-const run = (html: string, js: string) =>
-  app.page.evaluate(
-    async (code) => {
-      const last = document.querySelector<HTMLElement>('iframe[sandbox]');
-      last?.remove();
-      await board.widgets('stop', last?.id);
-      const answer = await board.widgets('start', { version: 1, css: '', ...code });
+/** Runs widgets on the board's page, as the board does, in place of the last ones; answers once their scripts have started. */
+const run = (widgets: { html?: string; js?: string }[]) =>
+  app.page.evaluate(async (codes) => {
+    const { __quillfenSecret: secret } = window as unknown as { __quillfenSecret: string };
+    for (const last of document.querySelectorAll('iframe[sandbox]')) {
+      last.remove();
+      await board.widgets('stop', last.id);
+    }
+    for (const { html = '', js = '' } of codes) {
+      const code = { version: 1, html, css: '', js: `parent.postMessage('started', '*');\n${js}` };
+      const answer = await board.widgets('start', code);
       if (!answer.ok) throw new Error(answer.error);
       const { id } = answer.value as { id: string };
       const frame = document.createElement('iframe');
       frame.setAttribute('sandbox', 'allow-scripts');
       frame.id = id;
       frame.referrerPolicy = 'no-referrer';
-      frame.src = `http://vqwidget-${id}.localhost/${(window as unknown as { __quillfenSecret: string }).__quillfenSecret}/preview/${id}`;
+      frame.src = `http://vqwidget-${id}.localhost/${secret}/preview/${id}`;
+      const started = new Promise((resolve) =>
+        addEventListener('message', ({ source }) => source === frame.contentWindow && resolve(undefined)),
+      );
       document.body.append(frame);
+      await started;
+    }
+  }, widgets);
+
+/** A program on this computer at whose door nobody may knock. */
+async function listen(heard: () => void): Promise<{ port: number; close(): void }> {
+  const tcp = createServer((socket) => {
+    socket.on('error', () => {});
+    heard();
+  }).listen(0, '127.0.0.1');
+  await once(tcp, 'listening');
+  const { port } = tcp.address() as AddressInfo;
+  const udp = createSocket('udp4', heard).bind(port, '127.0.0.1');
+  return {
+    port,
+    close() {
+      tcp.close();
+      udp.close();
     },
-    { html, js },
-  );
+  };
+}
 
-// Each tries by itself, so that one that works can't be hidden by another that ends the widget.
-const target = () => `http://127.0.0.1:${port}`;
-const tries: Record<string, () => [html: string, js: string]> = {
-  'a request': () => ['', `fetch('${target()}/fetch', { mode: 'no-cors' })`],
-  'a beacon': () => ['', `navigator.sendBeacon('${target()}/beacon', 'x')`],
-  'a peer connection': () => [
-    '',
-    `const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
-     peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer));`,
-  ],
-  'a peer connection of a nested page': () => [
-    `<iframe srcdoc="<script>const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
-     peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer));</script>"></iframe>`,
-    '',
-  ],
-  'going elsewhere': () => ['', `location.href = '${target()}/navigation'`],
-  'a refresh': () => [`<meta http-equiv="refresh" content="0;url=${target()}/refresh">`, ''],
-  'a form': () => [
-    `<form action="${target()}/form"><button></button></form>`,
-    'document.querySelector("button").click()',
-  ],
-  'a link': () => [`<a href="${target()}/link" ping="${target()}/ping">x</a>`, 'document.querySelector("a").click()'],
-  'a connection ahead of time': () => [
-    `<link rel="preconnect" href="${target()}"><link rel="prefetch" href="${target()}/p">`,
-    '',
-  ],
-  'a page ahead of time': () => [
-    `<script type="speculationrules">{"prefetch":[{"source":"list","urls":["${target()}/speculation"]}]}</script>`,
-    '',
-  ],
-  'a style sheet': () => [
-    `<link rel="stylesheet" href="${target()}/style"><style>@import "${target()}/import";</style>`,
-    '',
-  ],
-};
-
-test.each(Object.entries(tries))('a widget can not reach out by %s', async (_, code) => {
-  callers.length = 0;
-  await run(...code());
-  await new Promise((resolve) => setTimeout(resolve, 700));
-  expect(callers).toEqual([]);
+test('a widget reaches nothing outside its page', async () => {
+  const peer = (
+    port: number,
+  ) => `const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
+    peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer));`;
+  const ways: Record<string, (address: string, port: number) => { html?: string; js?: string }> = {
+    request: (address) => ({ js: `navigator.sendBeacon('${address}', 'x'); fetch('${address}', { mode: 'no-cors' })` }),
+    peer: (_, port) => ({ js: peer(port) }),
+    'peer of a nested page': (_, port) => ({ html: `<iframe srcdoc="<script>${peer(port)}</script>"></iframe>` }),
+    navigation: (address) => ({ js: `location.href = '${address}'` }),
+    refresh: (address) => ({ html: `<meta http-equiv="refresh" content="0;url=${address}">` }),
+    form: (address) => ({
+      html: `<form action="${address}"><button></button></form>`,
+      js: 'document.querySelector("button").click()',
+    }),
+    link: (address) => ({
+      html: `<a href="${address}" ping="${address}">x</a>`,
+      js: 'document.querySelector("a").click()',
+    }),
+    preconnection: (address) => ({
+      html: `<link rel="preconnect" href="${address}"><link rel="prefetch" href="${address}">`,
+    }),
+    speculation: (address) => ({
+      html: `<script type="speculationrules">{"prefetch":[{"source":"list","urls":["${address}"]}]}</script>`,
+    }),
+    styles: (address) => ({ html: `<link rel="stylesheet" href="${address}"><style>@import "${address}";</style>` }),
+  };
+  const reached = new Set<string>();
+  const doors = await Promise.all(Object.keys(ways).map((way) => listen(() => reached.add(way))));
+  await run(Object.values(ways).map((way, i) => way(`http://127.0.0.1:${doors[i]!.port}/`, doors[i]!.port)));
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  for (const door of doors) door.close();
+  expect([...reached]).toEqual([]);
 });
 
 test('a widget that never ends leaves the board alone', async () => {
-  await run('', 'setTimeout(() => { for (;;); }, 50)');
+  await run([{ js: 'setTimeout(() => { for (;;); })' }]);
   await new Promise((resolve) => setTimeout(resolve, 200));
-  const frames = await app.page.evaluate(async () => {
+  const time = await app.page.evaluate(async () => {
     const start = performance.now();
     for (let i = 0; i < 10; i++) await new Promise(requestAnimationFrame);
     return performance.now() - start;
   });
-  expect(frames).toBeLessThan(1000);
+  expect(time).toBeLessThan(1000);
 });
