@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { shared } from '../model/changes.ts';
 import { scene, text } from '../model/notation.ts';
-import { mendTrees, nestGroups, nestingTarget } from './nesting.ts';
+import { mendTrees, moveToGroup, nestGroups, nestingTarget } from './nesting.ts';
 
 test('dragged groups go into the innermost group under the pointer that may take them', () => {
   const frame = (id: string, size: number) => ({ id, x: 0, y: 0, w: size, h: size });
@@ -35,6 +35,36 @@ test('groups are nested with all within them, as deep as a board allows', () => 
     const board = scene(before);
     assert.equal(nestGroups(board, ids, target), anyStayed);
     assert.equal(text(board), after);
+  }
+});
+
+test('what is dropped on a group in the palette goes into it, but for what is locked', () => {
+  const cases = [
+    ['a0 b0 #g', 'asset', 'a', 'g', 'a0@g b0 #g'],
+    ['a0@g b0@g #g', 'asset', 'a', null, 'a0 b0@g #g'],
+    ['!a0 #g', 'asset', 'a', 'g', '!a0 #g'],
+    ['a0@h !#g #h@g', 'asset', 'a', null, 'a0@h !#g #h@g'],
+    ['a0 !b0 c0 #g', 'layer', 'k', 'g', 'a0@g !b0 c0@g #g'],
+    ['#g #h', 'group', 'g', 'h', '#g@h #h'],
+    ['#g #h@g', 'group', 'h', null, '#g #h'],
+    ['!#g #h', 'group', 'g', 'h', '!#g #h'],
+    ['#g #h', 'group', 'x', 'h', '#g #h'],
+    ['#g #h@g', 'group', 'g', 'h', 'A group cannot contain itself or its children.'],
+    ['a0 !#g #h@g', 'asset', 'a', 'h', 'Unlock the destination group first.'],
+  ] as const;
+  for (const [before, kind, id, target, after] of cases) {
+    const board = scene(before);
+    board.layers = [
+      { id: 'k', name: 'k' },
+      { id: 'l', name: 'l', parentId: 'k' },
+    ];
+    for (const [i, item] of board.items.entries()) item.layerId = i ? 'l' : 'k';
+    const move = () => {
+      moveToGroup(board, { kind, id }, target);
+      return text(board);
+    };
+    if (after.endsWith('.')) assert.throws(move, { message: after });
+    else assert.equal(move(), after);
   }
 });
 

@@ -1,10 +1,11 @@
-// Groups within groups: dragging one into another or out of it, and trees that edits from two sides have left
-// broken.
+// Groups within groups: dragging one into another or out of it, on the board and in the palette's tree, and trees
+// that edits from two sides have left broken.
 
 import type { Shared } from '../model/changes.ts';
 import { innermost, type Region } from '../model/group-drop.ts';
 import { levels } from '../model/grouping.ts';
-import { ancestors } from '../model/layout.ts';
+import { layerBranch } from '../model/layers.ts';
+import { ancestors, descendantGroups } from '../model/layout.ts';
 import { type Group, limits, type Point, type Scene } from '../model/scene.ts';
 import { chain, type Records, sceneIndex, withSceneIndex } from '../model/scene-index.ts';
 
@@ -38,6 +39,33 @@ export function nestGroups(scene: Scene, ids: Iterable<string>, targetId: string
     else if ((group.parentId || null) !== targetId) group.parentId = targetId;
   }
   return anyStayed;
+}
+
+const isLocked = (scene: Records, id: string | null | undefined): boolean =>
+  ancestors(scene, id).some((group) => group.locked);
+
+/**
+ * Puts a group, an item, or all that lies on a layer into a group, or out of all groups. What is locked stays
+ * where it is.
+ */
+export function moveToGroup(
+  scene: Scene,
+  { kind, id }: { readonly kind: 'group' | 'asset' | 'layer'; readonly id: string },
+  targetId: string | null,
+): void {
+  if (isLocked(scene, targetId)) throw new Error('Unlock the destination group first.');
+  if (kind === 'group') {
+    const [group] = ancestors(scene, id);
+    if (!group || isLocked(scene, id)) return;
+    if (descendantGroups(scene, id).some((inner) => inner.id === targetId))
+      throw new Error('A group cannot contain itself or its children.');
+    if (nestGroups(scene, [id], targetId)) throw new Error('Groups support up to 32 nesting levels.');
+    return;
+  }
+  const layers = kind === 'layer' ? layerBranch(scene, id) : undefined;
+  const chosen = scene.items.filter((item) => (layers ? layers.has(item.layerId!) : item.id === id));
+  const free = withSceneIndex(scene, () => chosen.filter((item) => !item.locked && !isLocked(scene, item.groupId)));
+  for (const item of free) if ((item.groupId || null) !== targetId) item.groupId = targetId;
 }
 
 /**

@@ -44,8 +44,6 @@ export function installGroupBorders(): void {
       const group = by && resizable(id);
       if (!group) return;
       event.preventDefault();
-      // The same keys move what is selected.
-      event.stopPropagation();
       edit(() => resizeGroupFrame(scene, groupFrameSnapshot(scene, group.id)!, ...by, corner as Corner));
     }),
   );

@@ -10,6 +10,7 @@ import {
   type Region,
   releaseGroupExit,
 } from '../../../model/group-drop.ts';
+import { pruneGroups } from '../../../model/grouping.ts';
 import { ancestors, groupBounds } from '../../../model/layout.ts';
 import type { Point } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
@@ -116,7 +117,10 @@ export function clearGroupDrop(): void {
 export function land({ items, drawings, groups, target, exits, isReady }: GroupDrag): void {
   if (target === undefined) return;
   if (groups.length) {
+    // As with items: a frame that is left for the board stays, even when that empties it.
+    if (!target) for (const group of scene.groups) if (exits.includes(group.id)) group.keepEmpty = true;
     if (nestGroups(scene, groups, target)) toast('Groups support up to 32 nesting levels.', true);
+    pruneGroups(scene);
   } else if (target && isReady) {
     const { name } = scene.groups.find(({ id }) => id === target)!;
     if (dropIntoGroup(scene, target, items, drawings)) toast(`Added to ${name}`);

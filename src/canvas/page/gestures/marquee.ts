@@ -13,7 +13,7 @@ import {
   setSelection,
   updateSelection,
 } from '../board/selection.ts';
-import { assetFocus, isHidden, itemLocked, layerSuppressed } from '../board/shown.ts';
+import { assetFocus, isGroupHidden, isHidden, itemLocked, layerSuppressed } from '../board/shown.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { hideOutline, showOutline } from '../view/outline.ts';
 import type { Start } from './gesture.ts';
@@ -41,7 +41,7 @@ export const marquee: Start = (press) => {
         const items = [...marqueeSelection(scene, area, seed.items)].filter(
           (id) => !layerSuppressed(itemById.get(id)!),
         );
-        const groups = marqueeGroups(scene, area).filter((group) => group.visible !== false);
+        const groups = marqueeGroups(scene, area).filter((group) => !isGroupHidden(group));
         const drawings = drawingsIn(scene.annotations, area, (drawing) => itemById.get(drawing.parent ?? ''))
           .filter((drawing) => !itemLocked(drawing) && !(drawing.parent && isHidden(itemById.get(drawing.parent))))
           .map(({ id }) => id);

@@ -38,7 +38,6 @@ export function renameField(place: HTMLElement, name: string, { label, limit, co
   field.addEventListener('keydown', (event) => {
     if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
-    event.stopPropagation();
     if (event.key === 'Enter') save();
     else close();
     place.focus();

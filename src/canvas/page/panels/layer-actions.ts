@@ -1,0 +1,80 @@
+// The menu behind a layer's "more" button.
+
+import { type Direction, shiftLayer } from '../../../model/layers.ts';
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { scene } from '../board/scene.ts';
+import { updateSelection } from '../board/selection.ts';
+import { setSolo, soloGroup, soloLayer } from '../board/shown.ts';
+import { nodes } from '../view/items.ts';
+import { layerEdit } from './layer-drop.ts';
+import { rowButton } from './row-parts.ts';
+
+/** A finished widget has a menu of its own, which opens at a point of the window. */
+type WithMenu = HTMLElement & { _widgetMenu?(x: number, y: number): void };
+
+export function toggleSoloLayer(id: string): void {
+  setSolo({ layer: soloLayer === id ? undefined : id, group: soloGroup });
+  updateSelection();
+}
+
+let openFor: HTMLElement | undefined;
+
+/** The button that opens a layer's menu below it, or closes it. */
+export function layerActions(id: string): HTMLButtonElement {
+  let wasOpen = false;
+  const button = rowButton(icon('more'), 'row-more', () => {
+    if (!wasOpen) openMenu(button, id);
+    wasOpen = false;
+  });
+  // The press itself closes the menu, before there is a click.
+  button.addEventListener('pointerdown', () => (wasOpen = openFor === button));
+  return button;
+}
+
+function openMenu(button: HTMLElement, id: string): void {
+  const layer = scene.layers.find((each) => each.id === id);
+  if (!layer) return;
+
+  const row = (label: string, action: () => unknown, state: Partial<HTMLButtonElement> = {}): HTMLButtonElement => {
+    const entry = make('button', { className: 'vq-menu-row', type: 'button', ...state }, label);
+    entry.addEventListener('click', () => {
+      menu.hidePopover();
+      action();
+    });
+    return entry;
+  };
+  const shift = (direction: Direction) => () => layerEdit(() => shiftLayer(scene, id, direction));
+  const beside = scene.layers.filter(({ parentId }) => (parentId || null) === (layer.parentId || null));
+  const isAlone = soloLayer === id;
+  const menu = make(
+    'div',
+    { className: 'vq-menu-surface', popover: 'auto' },
+    row(isAlone ? 'Unsolo layer' : 'Solo layer', () => toggleSoloLayer(id), { ariaPressed: String(isAlone) }),
+    row(layer.locked ? 'Unlock layer' : 'Lock layer', () => layerEdit(() => (layer.locked = !layer.locked)), {
+      ariaPressed: String(!!layer.locked),
+    }),
+    row('Move layer forward', shift(1), { disabled: beside.at(-1) === layer }),
+    row('Move layer backward', shift(-1), { disabled: beside[0] === layer }),
+    ...scene.items
+      .filter((item) => item.widget && item.layerId === id)
+      .flatMap((item) => {
+        const element: WithMenu | undefined = nodes.get(item.id);
+        if (!element?._widgetMenu) return [];
+        const { right, bottom } = button.getBoundingClientRect();
+        return row(`Widget actions: ${item.name}`, () => element._widgetMenu!(right, bottom));
+      }),
+  );
+  menu.addEventListener('toggle', ({ newState }) => {
+    if (newState !== 'closed') return;
+    menu.remove();
+    if (openFor === button) openFor = undefined;
+  });
+  document.body.append(menu);
+  menu.showPopover();
+  openFor = button;
+  const { right, bottom } = button.getBoundingClientRect();
+  menu.style.left = `${Math.max(8, Math.min(innerWidth - menu.offsetWidth - 8, right - menu.offsetWidth))}px`;
+  menu.style.top = `${Math.min(innerHeight - menu.offsetHeight - 8, bottom + 6)}px`;
+  menu.querySelector('button')?.focus();
+}

@@ -1,0 +1,82 @@
+// The layers palette. A board's layers are written from the top down, each with its items and layers in brackets:
+// 'k(a l(b))' is layer k with item a on it and above layer l, which holds b.
+
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import type { Layer } from '../../../model/scene.ts';
+import { group, item } from '../../../model/small-scene.ts';
+
+declare const boardHistory: typeof import('../board/history.ts');
+
+let board: BoardPage;
+beforeAll(async () => {
+  board = await openBoard();
+  await board.page.evaluate(() => document.getElementById('layers-toggle')!.click());
+});
+beforeEach(() => {
+  board.faults.length = 0;
+});
+
+/** Layers have capital letters. An item outside of all brackets has a layer of its own. */
+function boardOf(line: string) {
+  const items: ReturnType<typeof item>[] = [];
+  const layers: Layer[] = [];
+  const around: string[] = [];
+  let last = '';
+  for (const sign of line.replaceAll(' ', '')) {
+    if (sign === '(') around.push(last);
+    else if (sign === ')') around.pop();
+    else if (sign === sign.toUpperCase()) layers.unshift({ id: (last = sign), name: sign, parentId: around.at(-1) });
+    else
+      items.unshift(
+        item(sign, { x: 300 + 110 * items.length, y: 300, ...(around.length && { layerId: around.at(-1) }) }),
+      );
+  }
+  return { items, layers };
+}
+
+async function layers(): Promise<string> {
+  const scene = await board.scene();
+  const inside = (id: string | null): string =>
+    [
+      ...scene.layers
+        .filter(({ parentId }) => (parentId ?? null) === id)
+        .toReversed()
+        .map((layer) => (layer.auto ? inside(layer.id) : `${layer.name}(${inside(layer.id)})`)),
+      ...scene.items
+        .filter(({ layerId }) => layerId === id)
+        .toReversed()
+        .map((each) => each.id),
+    ].join(' ');
+  return inside(null);
+}
+
+/** Drags a row onto another, to a part of its height. */
+const drag = (from: string, to: string, part: number) => async () => {
+  const row = (name: string) =>
+    board.page.locator('#layers-list .list-row', { has: board.page.getByTitle(name, { exact: true }) });
+  const target = row(to).first();
+  const { height } = (await target.boundingBox())!;
+  await row(from)
+    .first()
+    .dragTo(target, { sourcePosition: { x: 60, y: 16 }, targetPosition: { x: 60, y: height * part } });
+};
+const click = (name: string) => () => board.page.getByRole('button', { name, exact: true }).first().click();
+
+const cases: readonly [name: string, before: string, after: string, act: () => Promise<void>][] = [
+  ['a layer lands above another', 'K(a) L(b) M(c)', 'M(c) K(a) L(b)', drag('Select layer M', 'Select layer K', 0.1)],
+  ['or below it', 'K(a) L(b) M(c)', 'L(b) K(a) M(c)', drag('Select layer K', 'Select layer L', 0.9)],
+  ['or in it, on top', 'K(L(b) a) M(c)', 'K(M(c) L(b) a)', drag('Select layer M', 'Select layer K', 0.5)],
+];
+for (const [name, before, after, act] of cases)
+  test(name, async () => {
+    await board.show(boardOf(before));
+    expect(await layers()).toBe(before);
+    await act();
+    await board.frame();
+    expect(await layers()).toBe(after);
+    await board.page.evaluate(() => boardHistory.undo());
+    expect(await layers()).toBe(before);
+    expect(board.faults).toEqual([]);
+  });
+void [click, group];

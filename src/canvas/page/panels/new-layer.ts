@@ -1,0 +1,110 @@
+// New layers: an empty one from the palette, one for the selection from its menu; and the menu's list of layers to
+// put the selection on.
+
+import { assignLayer, layerAncestors } from '../../../model/layers.ts';
+import { requireRoom } from '../../../model/room.ts';
+import { limits } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
+import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { uid } from '../../../page/ids.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLeaves, scene } from '../board/scene.ts';
+import { selected, selectedItems, selectionChanged, setSelection, updateSelection } from '../board/selection.ts';
+import { command } from './buttons.ts';
+import { layerEdit } from './layer-drop.ts';
+import { closeSelectionMenu, menuEntries } from './selection-menu.ts';
+
+const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
+const dialog = (): HTMLDialogElement => byId('new-layer-dialog');
+const usualName = (): string => `Layer ${scene.layers.length + 1}`;
+
+/** The items that the open dialog will put on the new layer. */
+let waiting: ReadonlySet<string> = new Set();
+
+export function installNewLayers(): void {
+  const field = byId<HTMLInputElement>('new-layer-name');
+  const add = (): void => {
+    void layerEdit(() => addLayer(field.value));
+    field.value = '';
+  };
+  command('new-layer', add);
+  field.addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) byId('new-layer').click();
+  });
+
+  command('context-new-layer', () => {
+    waiting = selected;
+    closeSelectionMenu();
+    const name = byId<HTMLInputElement>('selection-layer-name');
+    name.value = usualName();
+    dialog().showModal();
+    name.select();
+  });
+  dialog().addEventListener('close', () => {
+    if (dialog().returnValue === 'create')
+      collect(waiting, byId<HTMLInputElement>('selection-layer-name').value.trim());
+    waiting = new Set();
+  });
+  boardLeaves.hear(() => dialog().close('cancel'));
+  installChooser();
+}
+
+function addLayer(name: string): string {
+  requireRoom(scene, { layers: 1 });
+  const id = uid();
+  scene.layers.push({ id, name: (name.trim() || usualName()).slice(0, limits.name), visible: true, auto: false });
+  return id;
+}
+
+function collect(ids: ReadonlySet<string>, name: string): void {
+  const items = scene.items.flatMap(({ id }) => (ids.has(id) ? id : []));
+  if (!items.length || !name) return;
+  void layerEdit(() => assignLayer(scene, items, addLayer(name)));
+  setSelection(items);
+  updateSelection();
+}
+
+/**
+ * A board may have thousands of layers, so the list is filled when somebody goes to it. Until then it only says
+ * where the selection is.
+ */
+function installChooser(): void {
+  menuEntries.add({ id: 'layer-control' });
+  const list = byId<HTMLSelectElement>('assign-layer');
+  const option = (value: string, text: string): HTMLOptionElement => make('option', { value, text });
+  const current = (): [string, HTMLOptionElement] => {
+    const ids = new Set(selectedItems().map(({ layerId }) => layerId!));
+    const [id] = ids;
+    return [ids.size === 1 ? id! : '', option('', ids.size > 1 ? 'Mixed layers' : 'Choose a layer')];
+  };
+  let isFilled = false;
+  const draw = (): void => {
+    if (list.matches(':focus')) return;
+    isFilled = false;
+    const [id, first] = current();
+    const layer = scene.layers.find((each) => each.id === id);
+    list.replaceChildren(first, ...(layer ? [option(id, layer.name)] : []));
+    list.value = id;
+  };
+  const fill = (): void => {
+    if (isFilled) return;
+    isFilled = true;
+    const [id, first] = current();
+    const layers = withSceneIndex(scene, () =>
+      scene.layers.map((layer) =>
+        option(layer.id, `${'\u00a0\u00a0'.repeat(layerAncestors(scene, layer.id).length - 1)}${layer.name}`),
+      ),
+    );
+    list.replaceChildren(first, ...layers);
+    list.value = id;
+  };
+  list.addEventListener('pointerdown', fill);
+  list.addEventListener('focus', fill);
+  list.addEventListener('change', () => {
+    if (list.value) void layerEdit(() => assignLayer(scene, selected, list.value));
+  });
+  const work = { draw };
+  selectionChanged.hear(() => nextFrame(work));
+  boardChanged.hear(() => nextFrame(work));
+}
