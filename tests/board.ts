@@ -100,6 +100,21 @@ export class BoardPage {
 
 /** More modules for a test to reach, by paths from this folder. */
 export async function openBoard(more: Record<string, string> = {}): Promise<BoardPage> {
+  const board = await openUncheckedBoard(more);
+  await board.page.evaluate(() => {
+    boardEdits.boardChanged.hear(() => {
+      try {
+        validation.validateScene(JSON.parse(JSON.stringify(boardScene.scene)));
+      } catch (error) {
+        console.error(`A committed board can't be saved: ${(error as Error).message}`);
+      }
+    });
+  });
+  return board;
+}
+
+/** For measuring. */
+export async function openUncheckedBoard(more: Record<string, string> = {}): Promise<BoardPage> {
   const page = await openPage(
     import.meta.url,
     { ...modules, ...more },
@@ -110,16 +125,7 @@ export async function openBoard(more: Record<string, string> = {}): Promise<Boar
     },
   );
   const board = new BoardPage(page);
-  await page.evaluate(() => {
-    pageStart.start();
-    boardEdits.boardChanged.hear(() => {
-      try {
-        validation.validateScene(JSON.parse(JSON.stringify(boardScene.scene)));
-      } catch (error) {
-        console.error(`A committed board can't be saved: ${(error as Error).message}`);
-      }
-    });
-  });
+  await page.evaluate(() => pageStart.start());
   return board;
 }
 

@@ -56,7 +56,8 @@ export async function openPage(
 
 async function launch(): Promise<Browser> {
   const launched = await chromium.launch({ executablePath: findBrowser(), args: ['--disable-pinch'] });
-  afterAll(() => launched.close());
+  // A bench closes it by itself.
+  if (process.env['VITEST']) afterAll(() => launched.close());
   return launched;
 }
 

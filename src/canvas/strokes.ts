@@ -52,7 +52,7 @@ export function drawingGeometry(drawing: Annotation, parent?: Item): Geometry {
 }
 
 /** Points of a stroke closer than this are left out. Seen from far away, most of them can't be told apart. */
-export const penTolerance = ({ width }: Geometry, zoom: number): number => Math.max(0.6, width * 0.12, 0.6 / zoom);
+export const penTolerance = ({ width }: Geometry, zoom: number): number => Math.max(0.6, width * 0.12, 1 / zoom);
 
 /** Scaled by `sx` and `sy`, then moved. */
 export type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };

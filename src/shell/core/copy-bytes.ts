@@ -2,6 +2,7 @@
 // may keep that waiting: for a thousand small pictures this takes a quarter of the time.
 
 import { fdatasync, readSync, writeSync } from 'node:fs';
+import { promisify } from 'node:util';
 import { crc32 } from 'node:zlib';
 
 /** A place in an open file. */
@@ -12,17 +13,21 @@ const flushAfter = 64 * 1024 * 1024;
 
 /** Answers the CRC-32 of what it copied. */
 export async function copyBytes(from: Place, to: Place, size: number): Promise<number> {
-  // The disk starts on the first bytes at once, so that little is left to wait for at the end.
-  const flushes: Promise<Error | null>[] = [];
+  // The disk starts on the first bytes at once, so that little is left to wait for at the end. Never two such waits
+  // together: they share their few threads with the core, which serves media from the same disk.
+  let flushing: Promise<void> | undefined;
   let crc = 0;
   let done = 0;
   for (const part of readBytes(from, size)) {
     crc = crc32(part, crc);
     writeBytes(part, { file: to.file, at: to.at + done });
     done += part.length;
-    if (done % flushAfter < part.length) flushes.push(new Promise((resolve) => fdatasync(to.file, resolve)));
+    if (done % flushAfter >= part.length) continue;
+    await flushing;
+    flushing = promisify(fdatasync)(to.file);
+    flushing.catch(() => undefined);
   }
-  for (const error of await Promise.all(flushes)) if (error) throw error;
+  await flushing;
   if (done < size) throw new Error('A media file changed while it was copied. Try again.');
   return crc;
 }

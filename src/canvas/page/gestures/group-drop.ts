@@ -52,7 +52,8 @@ export const beginGroupDrag = (items: Ids, drawings: Ids, groups: Ids): GroupDra
           const group = groupById.get(id)!;
           return { ...groupBounds(scene, group), id, groupId: group.parentId };
         })
-      : dragGroupObjects(scene, items, drawings);
+      : // Copies: the items themselves will move.
+        dragGroupObjects(scene, items, drawings).map(({ id, groupId, x, y, w, h }) => ({ id, groupId, x, y, w, h }));
     const regions = shownFrames();
     const byId = new Map(regions.map((region) => [region.id, region]));
     const held = new Map<Region, Dragged[]>();
@@ -114,7 +115,7 @@ export function clearGroupDrop(): void {
 }
 
 /** Puts what was let go where the frames said that it would land. */
-export function land({ items, drawings, groups, target, exits, isReady }: GroupDrag): void {
+export function land({ items, drawings, groups, held, target, exits, isReady }: GroupDrag): void {
   if (target === undefined) return;
   if (groups.length) {
     // As with items: a frame that is left for the board stays, even when that empties it.
@@ -125,4 +126,15 @@ export function land({ items, drawings, groups, target, exits, isReady }: GroupD
     const { name } = scene.groups.find(({ id }) => id === target)!;
     if (dropIntoGroup(scene, target, items, drawings)) toast(`Added to ${name}`);
   } else if (exits.length) releaseGroupExit(scene, exits, items, drawings);
+  keepPlaces(held.keys());
+}
+
+/** Frames that are empty now stay as they were: until then, what was in them said where they lie. */
+function keepPlaces(regions: Iterable<Region>): void {
+  const { groupById, directItems, groupChildren, directAnnotations } = sceneIndex(scene);
+  for (const { id, x, y, w, h } of regions) {
+    const group = groupById.get(id);
+    const holdsAnything = [directItems, groupChildren, directAnnotations].some((inside) => inside.has(id));
+    if (group && !holdsAnything) Object.assign(group, { x, y, w, h });
+  }
 }

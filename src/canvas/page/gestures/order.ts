@@ -3,6 +3,7 @@
 import { answers } from '../../../page/announcement.ts';
 import { canEdit } from '../board/access.ts';
 import { type Tool, tool } from '../board/tool.ts';
+import { endedTyping } from '../text/typing.ts';
 import { draw } from './draw.ts';
 import { erase } from './erase.ts';
 import type { Start } from './gesture.ts';
@@ -13,7 +14,7 @@ import { drawChecklist, drawNote, drawText, drawWidget, writeInText } from './ou
 import { pan } from './pan.ts';
 import { resizeItem } from './resize.ts';
 import { rotateItem } from './rotate.ts';
-import { selectItem } from './select.ts';
+import { selectItem, selectNote } from './select.ts';
 import { selectDrawing } from './select-drawing.ts';
 import { selectGroup } from './select-group.ts';
 import { transformSelection } from './transform-selection.ts';
@@ -38,6 +39,8 @@ const always: readonly Start[] = [
     return undefined;
   },
   pan,
+  // Whoever has just left a text meant only that.
+  ({ event, on }) => (endedTyping(event) && (on === 'board' || on === 'group') ? 'done' : undefined),
   ({ event }) => (event.button !== 0 || !canEdit() ? 'done' : undefined),
 ];
 
@@ -61,7 +64,7 @@ const tools: Partial<Record<Tool, readonly Start[]>> = {
   highlighter: [draw],
   arrow: [draw],
   box: [draw],
-  text: [drawText],
+  text: [selectNote, drawText],
   eraser: [erase],
   widget: [drawWidget],
 };

@@ -36,3 +36,9 @@ export const selectItem: Start = (press) => {
     },
   });
 };
+
+/** With the text tool too, a note is there to be written in. */
+export const selectNote: Start = (press) => {
+  if (press.on !== 'note' || press.event.shiftKey) return undefined;
+  return itemLocked(scene.items.find(({ id }) => id === press.id)) ? undefined : selectItem(press);
+};

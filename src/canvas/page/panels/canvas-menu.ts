@@ -11,6 +11,7 @@ import { selected } from '../board/selection.ts';
 import { attachableDrawings, chooseAsset } from '../commands/attach-drawings.ts';
 import { viewportElement } from '../view/world.ts';
 import { press } from './buttons.ts';
+import { placeMenu, showMenu } from './menu-place.ts';
 import { closeSelectionMenu } from './selection-menu.ts';
 
 const menu = (): HTMLElement => document.getElementById('canvas-menu')!;
@@ -67,12 +68,7 @@ export function openCanvasMenu(x: number, y: number): void {
     ['focus', document.body.classList.contains('controls-pinned') ? 'Auto-hide controls' : 'Pin controls'],
   );
 
-  element.hidden = false;
-  element.style.left = `${x - viewport.x}px`;
-  element.style.top = `${y - viewport.y}px`;
-  clampCanvasMenu();
-  element.scrollTop = 0;
-  element.focus({ preventScroll: true });
+  showMenu(element, x - viewport.x, y - viewport.y);
 }
 
 export function closeCanvasMenu(): void {
@@ -84,11 +80,7 @@ export function closeCanvasMenu(): void {
 }
 
 /** Keeps the open menu within the board's view. */
-export function clampCanvasMenu(): void {
-  const { offsetLeft: x, offsetTop: y, offsetWidth: w, offsetHeight: h, style } = menu();
-  style.left = `${Math.max(8, Math.min(x, viewport.w - w - 8))}px`;
-  style.top = `${Math.max(8, Math.min(y, viewport.h - h - 8))}px`;
-}
+export const clampCanvasMenu = (): void => placeMenu(menu(), menu().offsetLeft, menu().offsetTop);
 
 export function installCanvasMenu(): void {
   boardLeaves.hear(closeCanvasMenu);

@@ -3,6 +3,7 @@
 
 import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { type ActionId, chord } from '../../../chrome/shortcut-table.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
 import { run } from '../../../page/results.ts';
 import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
@@ -91,12 +92,12 @@ function hold(down: boolean): void {
 }
 
 function selectAll(): void {
-  setSelection(
-    scene.items.map(({ id }) => id),
-    scene.groups.map(({ id }) => id),
-  );
-  selectAnnotations(scene.annotations.map(({ id }) => id));
-  updateSelection();
+  const ids = (records: readonly { id: string }[]): string[] => records.map(({ id }) => id);
+  withSceneIndex(scene, () => {
+    setSelection(ids(scene.items), ids(scene.groups));
+    selectAnnotations(ids(scene.annotations));
+    updateSelection();
+  });
 }
 
 /** A thicker or thinner brush; without one in hand, the selection moves up or down. */

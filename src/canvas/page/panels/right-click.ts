@@ -1,36 +1,62 @@
-// The right button opens a menu: of an item or a group, which it selects, or of the board.
+// The right button, or a key that stands for it, opens a menu: of an item or a group, which it selects, or of the
+// board.
 
 import { answers } from '../../../page/announcement.ts';
-import { groupSelection, selected, setSelection, updateSelection } from '../board/selection.ts';
+import { viewport } from '../board/camera.ts';
+import { groupSelection, selected, selectedItems, setSelection, updateSelection } from '../board/selection.ts';
 import { reviewId } from '../board/shown.ts';
-import { isUi } from '../view/targets.ts';
+import { nodes } from '../view/items.ts';
+import { editable, isUi } from '../view/targets.ts';
 import { openCanvasMenu } from './canvas-menu.ts';
 import { openSelectionMenu } from './selection-menu.ts';
 
 /** Asked first; answers true when a menu of its own has opened, such as a widget's. */
 export const ownMenus = answers<(event: MouseEvent) => boolean>();
 
-export function installRightClick(viewport: HTMLElement): void {
-  viewport.addEventListener(
+export function installRightClick(board: HTMLElement): void {
+  board.addEventListener(
     'contextmenu',
     (event) => {
       event.preventDefault();
-      const { target, clientX: x, clientY: y } = event;
-      if (reviewId || !(target instanceof Element)) return;
+      if (reviewId || !(event.target instanceof Element)) return;
       for (const opens of ownMenus) if (opens(event)) return;
-      const near = (selector: string): HTMLElement | null => target.closest<HTMLElement>(selector);
-      const item = near('.reference')?.dataset['id'];
-      const group = near('[data-group]')?.dataset['group'];
-      if (item) {
-        if (groupSelection.size || !selected.has(item)) setSelection([item]);
-      } else if (group) setSelection([], [group]);
-      else {
-        if (!isUi(target)) openCanvasMenu(x, y);
-        return;
-      }
-      updateSelection();
-      openSelectionMenu(x, y);
+      openMenu(event.target, event.clientX, event.clientY);
     },
     true,
   );
+  addEventListener('keydown', (event) => {
+    const asks = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+    if (!asks || event.defaultPrevented || reviewId || editable(event.target) || document.querySelector('dialog[open]'))
+      return;
+    event.preventDefault();
+    openByKey();
+  });
+}
+
+function openMenu(target: Element, x: number, y: number): void {
+  const near = (selector: string): HTMLElement | null => target.closest<HTMLElement>(selector);
+  const item = near('.reference')?.dataset['id'];
+  const group = near('[data-group]')?.dataset['group'];
+  if (item) {
+    if (groupSelection.size || !selected.has(item)) setSelection([item]);
+  } else if (group) setSelection([], [group]);
+  else if (!near('.item-handles, #selection-transform')) {
+    if (!isUi(target)) openCanvasMenu(x, y);
+    return;
+  }
+  updateSelection();
+  openSelectionMenu(x, y);
+}
+
+/** Beside the selection, or in the middle of the view. */
+function openByKey(): void {
+  const [item] = selectedItems();
+  const box = item && nodes.get(item.id)?.getBoundingClientRect();
+  const x = box?.right ?? viewport.x + viewport.w / 2;
+  const y = box?.top ?? viewport.y + viewport.h / 2;
+  if (selected.size || groupSelection.size) openSelectionMenu(x, y);
+  else openCanvasMenu(x, y);
+  document
+    .querySelector<HTMLElement>(':is(#inspector, #canvas-menu):not([hidden]) button:not([hidden], :disabled)')
+    ?.focus();
 }

@@ -17,9 +17,9 @@ import { copyObjectLink } from '../commands/object-link.ts';
 import { fitFrames, organizeSelected } from '../commands/organize.ts';
 import { generatePalette } from '../commands/palette-card.ts';
 import { fitAsset } from '../view/focus.ts';
-import { nodes } from '../view/items.ts';
 import { viewportElement } from '../view/world.ts';
 import { command, isCommand } from './buttons.ts';
+import { showMenu } from './menu-place.ts';
 
 export type Chosen = {
   readonly items: readonly Item[];
@@ -82,11 +82,7 @@ export function openSelectionMenu(x: number, y: number): void {
   if (!selected.size && !groupSelection.size) return;
   isOpen = true;
   draw();
-  const { offsetWidth: w, offsetHeight: h, style } = menu();
-  style.left = `${Math.max(8, Math.min(x - viewport.x, viewport.w - w - 8))}px`;
-  style.top = `${Math.max(8, Math.min(y - viewport.y, viewport.h - h - 8))}px`;
-  menu().scrollTop = 0;
-  menu().focus({ preventScroll: true });
+  if (isOpen) showMenu(menu(), x - viewport.x, y - viewport.y);
 }
 
 export function closeSelectionMenu(): void {
@@ -133,22 +129,18 @@ function closing(id: string, action: () => unknown): void {
 
 /** Before the board's keys: Escape would also clear the selection. */
 function keydown(event: KeyboardEvent): void {
-  if (document.querySelector('dialog[open]')) return;
-  const asksForMenu = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
-  if (event.key === 'Escape' && isOpen && !document.querySelector('.color-picker')) closeSelectionMenu();
-  else if (asksForMenu && selected.size && !reviewId) {
-    const box = nodes.get(selectedItems()[0]!.id)!.getBoundingClientRect();
-    openSelectionMenu(box.right, box.top);
-    menu().querySelector<HTMLElement>('button:not([hidden])')?.focus();
-  } else return;
+  if (event.key !== 'Escape' || !isOpen || document.querySelector('dialog[open], .color-picker')) return;
   event.preventDefault();
   event.stopPropagation();
+  closeSelectionMenu();
 }
 
 function draw(): void {
   const items = selectedItems();
   const groups = selectionGroups();
   const shown = isOpen && items.length + groups.length > 0 && !reviewId;
+  // Else it would come back with the next selection.
+  isOpen = shown;
   if (!shown && menu().contains(document.activeElement)) viewportElement().focus({ preventScroll: true });
   menu().hidden = !shown;
   if (!shown) return;

@@ -15,12 +15,10 @@ import { camera, cameraMoved, worldPoint } from '../board/camera.ts';
 import { commit, markChanged } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
-import { itemLocked } from '../board/shown.ts';
+import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { positionTextFormat, showTextFormat } from './format-bar.ts';
 import { type End, finishTyping, startTyping, typing } from './typing.ts';
-
-const parentOf = ({ parent }: Annotation) => (parent ? scene.items.find(({ id }) => id === parent) : undefined);
 
 /** Opens the editor of a text. A new one joins the board when it ends with something written. */
 export function editCanvasText(record: Annotation, isNew = false): void {
@@ -46,6 +44,7 @@ export function editCanvasText(record: Annotation, isNew = false): void {
   const drawHandles = (): void => frame.style.setProperty('--pixel', `${1 / camera().z}px`);
   const stopZooming = cameraMoved.hear(drawHandles);
   drawHandles();
+  selectText(isNew ? undefined : record);
   element.focus({ preventScroll: true });
   placeCaret(element);
   showTextFormat(record);
@@ -71,9 +70,10 @@ export function editCanvasText(record: Annotation, isNew = false): void {
   }
 }
 
-function selectText({ id }: Annotation): void {
+/** Alone; a new text isn't there to be selected yet. */
+function selectText(text?: Annotation): void {
   setSelection([]);
-  selectAnnotations([id], id);
+  if (text) selectAnnotations([text.id], text.id);
   updateSelection();
 }
 
@@ -157,10 +157,7 @@ export function nearbyText(pointer: { clientX: number; clientY: number }): Annot
   const at = worldPoint(pointer);
   const room = 10 / camera().z;
   return scene.annotations.findLast(
-    (drawing) =>
-      drawing.type === 'text' &&
-      isOnText(drawing, at, room, parentOf(drawing)) &&
-      document.querySelector(`#world [data-annotation="${CSS.escape(drawing.id)}"]`),
+    (text) => text.type === 'text' && isOnText(text, at, room, parentOf(text)) && !drawingHidden(text),
   );
 }
 

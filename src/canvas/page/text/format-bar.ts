@@ -23,6 +23,7 @@ import { camera, cameraMoved, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
+import { parentOf } from '../board/shown.ts';
 import { pickColor } from '../view/pick-color.ts';
 import { chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
 import { editTextLink } from './link-dialog.ts';
@@ -60,7 +61,10 @@ export function showTextFormat(record: BoardText): void {
   if (record.id !== targetId) placedByHand = false;
   targetId = record.id;
   fill(record);
-  positionTextFormat();
+  // At once: where it last was, it might catch the second press of a double-click.
+  if (placedByHand) return;
+  measure();
+  draw();
 }
 
 /** Other features have added theirs by the time the bar is first seen. */
@@ -150,10 +154,13 @@ function tryValue(field: HTMLInputElement): void {
   else tryFormat(text, 'fontSize', field.valueAsNumber);
 }
 
-const placing = { measure, draw };
+const placing = {
+  measure: () => !barElement().hidden && measure(),
+  draw: () => !barElement().hidden && draw(),
+};
 let place: { x: number; y: number } | undefined;
 
-/** Places the bar beside its text in the next frame, unless the user has put it somewhere. */
+/** Keeps the bar beside its text, unless the user has put it somewhere. */
 export function positionTextFormat(): void {
   if (!barElement().hidden && !placedByHand) nextFrame(placing);
 }
@@ -181,18 +188,22 @@ function moveTo(x: number, y: number): void {
   style.top = `${y}px`;
 }
 
+/** How far the frame and handles of a canvas text stand out, in screen pixels. */
+const frame = 10;
+
 /** Where the text is seen in the window, if it is still there. */
 function shownText(): Rect | undefined {
   const text = target();
   if (!text) return undefined;
-  const { x, y, w, h } = isNote(text)
-    ? turnedBounds(text, text.rotation)
-    : seenBounds(
-        text,
-        scene.items.find(({ id }) => id === text.parent),
-      );
+  const out = isNote(text) ? 0 : frame;
+  const { x, y, w, h } = isNote(text) ? turnedBounds(text, text.rotation) : seenBounds(text, parentOf(text));
   const at = camera();
-  return { x: viewport.x + at.x + x * at.z, y: viewport.y + at.y + y * at.z, w: w * at.z, h: h * at.z };
+  return {
+    x: viewport.x + at.x + x * at.z,
+    y: viewport.y + at.y + y * at.z - out,
+    w: w * at.z,
+    h: h * at.z + 2 * out,
+  };
 }
 
 function dragByHand(grip: HTMLElement): void {

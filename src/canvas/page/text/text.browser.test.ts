@@ -189,7 +189,7 @@ describe('the format bar', () => {
       });
     await page.waitForTimeout(250);
     const { x, y, height } = await place();
-    expect([x, y + height]).toEqual([400, 292]);
+    expect([x, y + height]).toEqual([400, 282]);
     await page.mouse.move(x + 12, y + 20);
     await page.mouse.down();
     await page.mouse.move(712, 520, { steps: 3 });

@@ -4,9 +4,10 @@ import { make } from '../../../page/elements.ts';
 import { paintRich, styleText } from '../../../text/page/paint.ts';
 import { fontSize, textColor } from '../../text-style.ts';
 import { type Face, svgNode, turn, write } from './drawing-shapes.ts';
+import { scrollIfLong } from './scrolling.ts';
 
 export function canvasText(): Face {
-  const display = make('div', { className: 'canvas-text-display' });
+  const display = make('div', { className: 'canvas-text-display may-scroll' });
   const element = svgNode('foreignObject');
   element.append(display);
   let painted = '';
@@ -23,6 +24,7 @@ export function canvasText(): Face {
       display.style.setProperty('--text-scale', String(geometry.scale));
       display.style.color = drawing.color ?? textColor;
       const { x, y, w, h } = geometry.box;
+      scrollIfLong(display);
       write(element, { x, y, width: w, height: h, opacity: opacity * strength, transform: turn(drawing, geometry) });
     },
   };

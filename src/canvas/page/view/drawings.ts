@@ -36,7 +36,9 @@ let preview: Annotation | undefined;
 let looks = 0;
 
 /** Milliseconds of a frame for drawings that can wait for the next one. */
-const share = 6;
+const share = 3;
+/** As many elements as the browser moves with ease. Fewer needn't go when they leave the view. */
+const many = 3000;
 
 export function installDrawings(): void {
   const all = { draw: () => renderAnnotationsIndexed() };
@@ -110,12 +112,13 @@ export function renderAnnotationsIndexed(moving = false): void {
   covered = { ...area, z: camera().z };
   looks++;
   let isDone = true;
-  /** In each layer the element before which the next one belongs: the walk goes from the top down. */
-  const above = new Map<Element, Element>();
+  /** From the top down. */
+  const found: [face: Face, layer: Element][] = [];
 
   const visit = (drawing: Annotation): void => {
     const parent = parentOf(drawing);
-    if (!drawing.points.length || !isIn(area, drawing, parent) || drawingHidden(drawing)) return;
+    const isNear = isIn(area, drawing, parent) || (views.size < many && views.has(drawing.id));
+    if (!isNear || !drawing.points.length || drawingHidden(drawing)) return;
     const strength = strengthNow(drawing, parent);
     const layer = strength && layerOf(parent);
     if (!layer) return;
@@ -133,10 +136,7 @@ export function renderAnnotationsIndexed(moving = false): void {
       if (view.stale) isDone = false;
     }
     view.seen = looks;
-    const { element } = view.face;
-    const next = above.get(layer) ?? null;
-    if (element.parentNode !== layer || element.nextElementSibling !== next) layer.insertBefore(element, next);
-    above.set(layer, element);
+    found.push([view.face, layer]);
   };
 
   withSceneIndex(scene, () => {
@@ -144,6 +144,12 @@ export function renderAnnotationsIndexed(moving = false): void {
     for (let i = scene.annotations.length - 1; i >= 0; i--) visit(scene.annotations[i]!);
   });
   for (const [id, { seen }] of views) if (seen !== looks) drop(id);
+  const above = new Map<Element, Element>();
+  for (const [{ element }, layer] of found) {
+    const next = above.get(layer) ?? null;
+    if (element.parentNode !== layer || element.nextElementSibling !== next) layer.insertBefore(element, next);
+    above.set(layer, element);
+  }
   if (!isDone) nextFrame(more);
 }
 

@@ -1,0 +1,61 @@
+// Writing with the pointer and the keyboard alone, as a user does it.
+
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import { item } from '../../../model/small-scene.ts';
+
+const board = await openBoard();
+const { mouse, keyboard: keys } = board.page;
+
+const note = (id: string, x: number) => item(id, { type: 'note', x, y: 300, w: 200, h: 200 });
+const texts = async () => {
+  const { items, annotations } = await board.scene();
+  return Object.fromEntries(
+    [...items, ...annotations].map((text) => [text.type === 'text' ? 'text' : text.id, text.text]),
+  );
+};
+
+beforeEach(async () => {
+  await board.show({ items: [note('a', 400), note('b', 700)] });
+  await keys.press('v');
+});
+afterEach(() => expect(board.faults.splice(0)).toEqual([]));
+
+test('one click is enough to go on in another note', async () => {
+  await board.click('a');
+  await keys.type('one');
+  await board.click('b');
+  await keys.type('two');
+  await mouse.click(1100, 700);
+  expect(await texts()).toEqual({ a: 'one', b: 'two' });
+});
+
+test('a box drawn with the text tool is written in, and a click beside it ends that and does no more', async () => {
+  await keys.press('t');
+  await board.drag({ x: 400, y: 600 }, 200, 60);
+  await keys.type('Hello');
+  await mouse.click(1100, 700);
+  await keys.press('v');
+  expect(await texts()).toMatchObject({ text: 'Hello' });
+  expect((await board.scene()).annotations).toMatchObject([{ textWidth: 200, textHeight: 60 }]);
+
+  // A double-click close to the text, and then a handle of the editor.
+  await mouse.dblclick(396, 620);
+  await keys.type(' there');
+  await board.drag({ x: 605, y: 665 }, 100, 40);
+  expect(await texts()).toMatchObject({ text: 'Hello there' });
+  expect((await board.scene()).annotations).toMatchObject([{ textWidth: 300, textHeight: 100 }]);
+});
+
+test('drawn notes and checklists are there to be written in', async () => {
+  await keys.press('n');
+  await board.drag({ x: 400, y: 600 }, 200, 100);
+  await mouse.click(500, 650);
+  await keys.type('Note');
+  await keys.press('Escape');
+  await board.page.click('[data-tool=checklist]');
+  await board.drag({ x: 700, y: 600 }, 200, 100);
+  await keys.type('milk');
+  await mouse.click(1100, 700);
+  expect(Object.values(await texts())).toEqual([undefined, undefined, 'Note', '☐ milk']);
+});

@@ -1,0 +1,52 @@
+// Writes large values as JSON text without holding up the page: a board can have 30 MB of it, which would take a
+// second in one go.
+
+/** In milliseconds: a frame still fits between two slices. */
+const slice = 8;
+/** A value with more parts than this is written part by part. */
+const mostParts = 1000;
+
+/**
+ * The text of a value that nobody changes meanwhile. It stands for that value in a bulk request to the core, and
+ * nowhere else.
+ */
+export async function inSlices<T>(value: unknown): Promise<T> {
+  const written: Blob[] = [];
+  let text: string[] = [];
+  let end = performance.now() + slice;
+  for (const piece of pieces(value)) {
+    text.push(piece);
+    if (performance.now() < end) continue;
+    // Out of the page's memory at once, and encoded bit by bit.
+    written.push(new Blob(text));
+    text = [];
+    await scheduler.postTask(() => {});
+    end = performance.now() + slice;
+  }
+  return new Blob([...written, ...text]) as T;
+}
+
+function* pieces(value: unknown): Generator<string> {
+  if (typeof value !== 'object' || !value || room(value, mostParts) >= 0) {
+    yield JSON.stringify(value) ?? 'null';
+    return;
+  }
+  const isList = Array.isArray(value);
+  yield isList ? '[' : '{';
+  let comma = '';
+  for (const [name, part] of Object.entries(value)) {
+    if (part === undefined && !isList) continue;
+    yield isList ? comma : `${comma}${JSON.stringify(name)}:`;
+    yield* pieces(part);
+    comma = ',';
+  }
+  yield isList ? ']' : '}';
+}
+
+/** What is left of `most` when the values in this one are counted off; it stops below zero. */
+function room(value: unknown, most: number): number {
+  if (typeof value !== 'object' || !value) return most - 1;
+  if (Array.isArray(value)) for (let at = 0; at < value.length && most >= 0; at++) most = room(value[at], most);
+  else for (const name in value) most = room((value as Record<string, unknown>)[name], most);
+  return most;
+}
