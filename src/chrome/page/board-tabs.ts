@@ -41,7 +41,9 @@ let organized = false;
 
 /** The tables' panel says whether it can be opened on this board, and whether it is open. */
 export function showOrganize({ available, open }: { available: boolean; open: boolean }): void {
-  const [board, organize] = document.querySelectorAll<HTMLButtonElement>('#collection-tabs > button');
+  const strip = document.getElementById('collection-tabs')!;
+  const [board, organize] = strip.querySelectorAll('button');
+  strip.hidden = !available && !open;
   organized ||= open;
   organize!.disabled = !available;
   organize!.textContent = organized ? 'Organize' : '+ Organize';
