@@ -53,6 +53,7 @@ test('drawn notes and checklists are there to be written in', async () => {
   await mouse.click(500, 650);
   await keys.type('Note');
   await keys.press('Escape');
+  await board.page.evaluate(() => document.body.classList.add('controls-pinned'));
   await board.page.click('[data-tool=checklist]');
   await board.drag({ x: 700, y: 600 }, 200, 100);
   await keys.type('milk');
