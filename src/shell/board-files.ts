@@ -38,10 +38,17 @@ export type Saved =
   { path: string; name: string; homeSaved: boolean } | { name: string; cloud: true; live?: true; opened?: BoardLoad };
 export type Autosaved = { path: string | null } | { cloud: true; name?: string; live?: true; viewer?: true };
 
-/** What the core tells the canvas to do. */
+/** What the core tells the canvas to do. A name is that of a button. */
 export type Command =
   | 'new'
   | 'open'
+  | 'save'
+  | 'saveAs'
+  | 'import'
+  | 'undo'
+  | 'redo'
+  | 'focus'
+  | 'fit'
   | { type: 'board-opening' }
   | { type: 'board-opening-failed' }
   | { type: 'cloud-board'; value: BoardLoad };

@@ -5,7 +5,7 @@ import { boardBridge } from '../board-bridge.ts';
 import type { Command } from '../board-files.ts';
 import { answer } from './answers.ts';
 import type { ShowDialog } from './message-box.ts';
-import { openBoard } from './open-board.ts';
+import { openBoard, switchBoard } from './open-board.ts';
 import { setupWindowDrag } from './window-drag.ts';
 import { writesDone } from './write-queue.ts';
 
@@ -21,7 +21,13 @@ export type Canvas = {
   create(): Promise<HostWindow>;
 };
 
-export function canvasWindow(host: Host, options: WindowOptions, showDialog: ShowDialog): Canvas {
+/** `keepAutosave` makes a recovery copy of the last one. */
+export function canvasWindow(
+  host: Host,
+  options: WindowOptions,
+  showDialog: ShowDialog,
+  keepAutosave: () => Promise<unknown>,
+): Canvas {
   let current: HostWindow | undefined;
   let mayClose = false;
   const window = (): HostWindow => {
@@ -62,7 +68,7 @@ export function canvasWindow(host: Host, options: WindowOptions, showDialog: Sho
     };
     board.on('focus', () => board.tell('activity', true));
     for (const news of ['blur', 'hide', 'minimize'] as const) board.on(news, () => board.tell('activity', false));
-    watchOver(board, showDialog);
+    watchOver(board, showDialog, keepAutosave);
     answer(boardBridge.pin, async () => {
       await board.setOnTop(!board.isOnTop());
       return board.isOnTop();
@@ -86,7 +92,7 @@ export function canvasWindow(host: Host, options: WindowOptions, showDialog: Sho
 }
 
 /** A page that hangs or crashes can't be closed or saved by the user; somebody has to offer it. */
-function watchOver(board: HostWindow, showDialog: ShowDialog): void {
+function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () => Promise<unknown>): void {
   board.on('hung', async () => {
     const answering = new AbortController();
     const stop = board.on('answering', () => answering.abort());
@@ -102,6 +108,9 @@ function watchOver(board: HostWindow, showDialog: ShowDialog): void {
   });
 
   board.on('crashed', async () => {
+    await keepAutosave();
+    // The page begins with an empty board, which must not take the place of the last one in its file.
+    switchBoard(null);
     await board.reload();
     await showDialog(board, {
       title: 'The board stopped working',

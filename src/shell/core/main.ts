@@ -51,7 +51,8 @@ async function start(): Promise<void> {
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
 
   const showDialog = messageBoxes(host);
-  const canvas = canvasWindow(host, board, showDialog);
+  const keepAutosave = () => queueWrite(() => inBackground('preserveStartup', profile)).catch(() => null);
+  const canvas = canvasWindow(host, board, showDialog, keepAutosave);
 
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
@@ -61,7 +62,7 @@ async function start(): Promise<void> {
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.
   if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
-  void queueWrite(() => inBackground('preserveStartup', profile)).catch(() => {});
+  void keepAutosave();
 
   const window = await canvas.create();
   widgets.attach(window);

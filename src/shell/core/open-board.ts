@@ -15,12 +15,13 @@ export type OpenBoard = {
 let current: OpenBoard = { path: null, dirty: false, shown: true };
 export const openBoard = (): OpenBoard => current;
 
-export function switchBoard(path: string | null, { version, dirty = false }: Partial<OpenBoard> = {}): void {
-  current = { path, dirty, shown: false, ...(version && { version }) };
+export function switchBoard(path: string | null, known: Partial<OpenBoard> = {}): void {
+  current = { path, dirty: false, shown: false, ...known };
 }
 
-/** A page tells this after it has loaded a board, and whenever it changes. */
+/** A page tells this on every change of it, and calls each board that it has loaded clean. */
 export function heardDirty(dirty: unknown): void {
   current.dirty = Boolean(dirty);
-  current.shown = true;
+  // Until then the user may still be changing the last board.
+  if (!dirty) current.shown = true;
 }

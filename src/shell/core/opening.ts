@@ -44,7 +44,7 @@ export function boardOpener(options: OpeningOptions) {
     await preserveUntitled();
     const version = await fileVersion(file);
     const board = await load(file, name);
-    switchBoard(file, { ...(version && { version }) });
+    switchBoard(file, version ? { version } : {});
     return board;
   }
 

@@ -111,6 +111,8 @@ test('what a page sends is never saved into another board', async () => {
   assert.deepEqual(await readdir(profile), ['My boards', 'a.pelliton']);
   assert.equal(await read(chosen), 'a');
   heardDirty(true);
+  await assert.rejects(saver.autosave(board('changed meanwhile')), changed);
+  heardDirty(false);
   assert.deepEqual(await saver.autosave(board('new')), { path: null });
 });
 
@@ -143,7 +145,7 @@ test('whatever takes the place of an untitled board, its last autosave is kept f
   ];
   for (const [i, [step, path, dirty]] of steps.entries()) {
     await opener.newScene();
-    heardDirty(true);
+    heardDirty(false);
     await saver.autosave(board(`untitled ${i}`));
     assert.ok(await step());
     assert.deepEqual([openBoard().path, openBoard().dirty], [path, dirty]);
