@@ -7,11 +7,15 @@ import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
 import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
+import { installAutosave, unfinished } from './commands/autosave.ts';
+import { installBoards } from './commands/boards.ts';
 import { installClipboard } from './commands/clipboard.ts';
 import { installObjectLinks } from './commands/object-link.ts';
 import { paletteCard } from './commands/palette-card.ts';
 import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
-import { installGestures } from './gestures/gesture.ts';
+import { installRecoveries } from './commands/recoveries.ts';
+import { beforeSaving, installSettling } from './commands/settle.ts';
+import { finishInteraction, installGestures, interaction } from './gestures/gesture.ts';
 import { installGroupBorders } from './gestures/group-border.ts';
 import { begin } from './gestures/order.ts';
 import { installWheel } from './gestures/wheel.ts';
@@ -102,3 +106,9 @@ export function start(): void {
   installKeys();
   doubleClicks.add(editTextAt);
 }
+  installAutosave();
+  unfinished.add(() => !!interaction);
+  beforeSaving.add(() => finishInteraction());
+  installBoards();
+  installRecoveries();
+  installSettling();

@@ -39,9 +39,9 @@ export class BridgeSocket {
     return this.#ask((id) => [id, channel, args]);
   }
 
-  /** Like `ask`, with the first argument posted as a body of its own. */
+  /** Like `ask`, with the first argument posted as a body of its own. A page may have written its text already. */
   askWithBody(channel: string, [large, ...rest]: unknown[]): Promise<unknown> {
-    const text = JSON.stringify(large) ?? 'null';
+    const text = large instanceof Blob ? large : (JSON.stringify(large) ?? 'null');
     return this.#ask((id) => {
       const body = `${this.#document}-${id}`;
       fetch(`/bridge/body?t=${this.#token}&name=${body}`, { method: 'POST', body: text }).catch(() => {});

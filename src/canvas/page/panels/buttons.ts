@@ -1,20 +1,27 @@
 // The page's command buttons. Menus, keys and other features press them by their ids, so each command has one place
 // that knows whether it can be used now.
 
-import { run } from '../../../page/results.ts';
+import { call, run } from '../../../page/results.ts';
 import { camera, zoomAt } from '../board/camera.ts';
 import { redo, undo } from '../board/history.ts';
 import { setTool } from '../board/tool.ts';
+import { newScene, openScene } from '../commands/boards.ts';
 import { pasteReferences, snipReference } from '../commands/clipboard.ts';
 import { deleteSelected } from '../commands/delete.ts';
 import { duplicateSelected } from '../commands/duplicate.ts';
 import { importReferences } from '../commands/import.ts';
+import { saveScene } from '../commands/save.ts';
 import { lockSelected } from '../commands/stacking.ts';
 import { finishTyping } from '../text/typing.ts';
 import { fitBoard, leaveAssetFocus } from '../view/focus.ts';
 import { toggleFocus } from './reveal.ts';
 
 const commands: Readonly<Record<string, () => unknown>> = {
+  new: newScene,
+  open: openScene,
+  save: () => saveScene(),
+  'save-as': () => saveScene(true),
+  'cloud-home': () => call(board.cloudHome()),
   import: () => importReferences(),
   'welcome-import': () => importReferences(),
   paste: pasteReferences,

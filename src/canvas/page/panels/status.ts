@@ -5,11 +5,12 @@ import { accessChanged, canEdit, opening } from '../board/access.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
 import { future, past, stepsChanged } from '../board/steps.ts';
+import { problem, problemChanged } from '../commands/autosave.ts';
 
 const work = { draw: updateStatus };
 
 export function installStatus(): void {
-  for (const news of [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged])
+  for (const news of [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, problemChanged])
     news.hear(() => nextFrame(work));
   boardChanged.hear(() => nextFrame(work));
   updateStatus();
@@ -30,7 +31,8 @@ function updateStatus(): void {
   byId('welcome').hidden = items.length + annotations.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
-  showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
+  if (problem) showStatus('Not saved yet · retrying automatically', problem);
+  else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
   byId<HTMLButtonElement>('undo').disabled = !canEdit() || !past.length;
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
 }

@@ -17,6 +17,8 @@ export type End = 'kept' | 'cancelled' | 'gone';
 export type Typing = {
   readonly record: BoardText;
   readonly editor: RichEditor;
+  /** It joins the board only when it ends. */
+  readonly isNew: boolean;
   end(how: End): void;
 };
 
@@ -64,7 +66,7 @@ export function startTyping(
     },
     { signal },
   );
-  typing = { record, editor, end };
+  typing = { record, editor, isNew, end };
   setTool('text');
   return editor;
 }

@@ -1,0 +1,135 @@
+// The board saves itself a moment after the first change since the last time. A save that fails is tried again, ever
+// more seldom, until one succeeds; the user hears of it once.
+
+import type { Scene } from '../../../model/scene.ts';
+import { announcement, answers } from '../../../page/announcement.ts';
+import { inSlices } from '../../../page/json-in-slices.ts';
+import { call } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import { opening, sceneAccess } from '../board/access.ts';
+import { beforeComparing, boardClean, boardMarked, dirty, markSaved, now, revision, saveSoon } from '../board/edits.ts';
+import { boardLeaves, scene, thisBoard } from '../board/scene.ts';
+import { typing } from '../text/typing.ts';
+
+/** Whoever is in the middle of changing the board (a gesture) has the save wait. */
+export const unfinished = answers<() => boolean>();
+
+let timer = 0;
+let flight: Promise<void> | undefined;
+/** How many saves in a row have failed. */
+let failures = 0;
+let isReported = false;
+
+/** Why the last save failed, until one succeeds. */
+export let problem: string | undefined;
+export const problemChanged = announcement();
+
+function setProblem(sentence?: string): void {
+  if (!sentence) {
+    failures = 0;
+    isReported = false;
+  }
+  if (problem === sentence) return;
+  problem = sentence;
+  problemChanged.tell();
+}
+
+export function installAutosave(): void {
+  // The core ignores what a page sends of a board until it has heard this.
+  board.dirty(false);
+  let told = false;
+  boardMarked.hear(() => {
+    if (!told) board.dirty((told = true));
+    scheduleAutosave();
+  });
+  boardClean.hear(() => board.dirty((told = false)));
+  saveSoon.hear(() => scheduleAutosave());
+  boardLeaves.hear(() => {
+    cancelAutosave();
+    flight = undefined;
+    setProblem();
+  });
+}
+
+/** Later changes don't put the save off, or steady work would never be saved. */
+export function scheduleAutosave(delay = sceneAccess ? 12_000 : 1800): void {
+  timer ||= window.setTimeout(saveInTime, delay);
+}
+
+export function cancelAutosave(): void {
+  clearTimeout(timer);
+  timer = 0;
+}
+
+async function saveInTime(): Promise<void> {
+  timer = 0;
+  try {
+    await autosave();
+  } catch (error) {
+    if (isReported) return;
+    isReported = true;
+    const { message } = error as Error;
+    toast(sceneAccess ? 'Saved changes are waiting to upload. Retrying automatically.' : message, true);
+  }
+}
+
+/** Saves what there is. Fails with the sentence of the save. */
+export async function autosave(): Promise<void> {
+  while (flight) {
+    // Its own caller hears how it failed.
+    await flight.catch(() => {});
+    if (!dirty) return;
+  }
+  const mine = saveAutomatic();
+  flight = mine;
+  try {
+    await mine;
+  } finally {
+    if (flight === mine) flight = undefined;
+  }
+}
+
+async function saveAutomatic(): Promise<void> {
+  // A board that is about to go has been saved; one that stays after all is saved later.
+  if (opening || [...unfinished].some((isUnfinished) => isUnfinished())) {
+    scheduleAutosave();
+    return;
+  }
+  const isHere = thisBoard();
+  const saving = revision;
+  try {
+    const text = await inSlices<Scene>(snapshot());
+    if (!isHere()) return;
+    await call(board.autosave(text));
+  } catch (error) {
+    if (!isHere()) return;
+    if (opening) return scheduleAutosave();
+    scheduleAutosave(Math.min(120_000, 15_000 * 2 ** failures));
+    failures++;
+    setProblem((error as Error).message);
+    throw error;
+  }
+  if (!isHere()) return;
+  setProblem();
+  if (!markSaved(saving)) scheduleAutosave();
+}
+
+/** The board with all that belongs to it, half-typed texts too. Later edits don't change it. */
+export function snapshot(): Readonly<Record<string, unknown>> {
+  for (const write of beforeComparing) write();
+  const { items, annotations, ...rest } = now();
+  const { camera, colorLibraryId, localTables, reviewThreads } = scene;
+  const text = typing?.isNew && typing.record.text?.trim() ? [{ ...typing.record }] : [];
+  return {
+    colorLibraryId,
+    ...rest,
+    items: items.map((item, at) => {
+      const { page, playback, thumbnail } = scene.items[at]!;
+      return page || playback || thumbnail ? { ...item, page, playback, thumbnail } : item;
+    }),
+    annotations: [...annotations, ...text],
+    camera: { ...camera },
+    localTables,
+    reviewThreads,
+  };
+}

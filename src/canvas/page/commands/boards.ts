@@ -1,0 +1,55 @@
+// Other boards on this page: opened or begun by the user, or handed over by the core.
+
+import { call, run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { BoardLoad, Command } from '../../../shell/board-files.ts';
+import { setOpening } from '../board/access.ts';
+import { markChanged } from '../board/edits.ts';
+import { emptyScene } from '../board/scene.ts';
+import { scheduleAutosave } from './autosave.ts';
+import { loadScene } from './load.ts';
+import { oneAtATime } from './one-at-a-time.ts';
+
+export const openScene = oneAtATime(async () => {
+  const opened = await call(board.open());
+  if (!opened) return;
+  loadScene(opened);
+  toast('Scene opened.');
+  scheduleAutosave();
+});
+
+export const newScene = oneAtATime(async () => {
+  if (!(await call(board.newScene()))) return;
+  loadScene({ scene: emptyScene(), assets: [], name: 'Untitled board' });
+  scheduleAutosave();
+});
+
+export function installBoards(): void {
+  board.onCommand((command) => void run(obey)(command));
+}
+
+function obey(command: Command): unknown {
+  if (typeof command === 'string') return document.getElementById(command === 'saveAs' ? 'save-as' : command)?.click();
+  switch (command.type) {
+    case 'board-opening':
+      return setOpening(true);
+    case 'board-opening-failed':
+      return setOpening(false);
+    case 'cloud-board':
+      return takeBoard(command.value);
+  }
+}
+
+function takeBoard(opened: BoardLoad): void {
+  loadScene(opened);
+  if (opened.recovery === 'resume') markChanged();
+  toast(welcome(opened));
+}
+
+function welcome(opened: BoardLoad): string {
+  if (opened.recovery === 'resume') return 'Local changes recovered. Retrying upload to your team board.';
+  if (opened.recovery === 'local') return 'Recovery opened as a local copy. Your saved team board is unchanged.';
+  if (!opened.cloud) return 'Local board opened.';
+  if (opened.access === 'viewer') return 'Opened view-only board. Save as to keep a local copy.';
+  return 'Team board opened. Changes save automatically.';
+}

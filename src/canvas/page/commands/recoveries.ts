@@ -1,0 +1,53 @@
+// The list of recovery copies: boards that gave way to another one, or that were open when the application stopped.
+
+import { addMenuEntry } from '../../../chrome/page/menus.ts';
+import { make } from '../../../page/elements.ts';
+import { call, run } from '../../../page/results.ts';
+import type { Recovery } from '../../../shell/board-files.ts';
+import { boardLeaves } from '../board/scene.ts';
+import { scheduleAutosave } from './autosave.ts';
+import { loadScene } from './load.ts';
+import { prepareCanvasUpdate } from './settle.ts';
+
+export function installRecoveries(): void {
+  addMenuEntry('recover-board', 'Recover an unsaved board…', () => void run(showRecoveries)(), 'undo');
+}
+
+async function showRecoveries(): Promise<void> {
+  const copies = await call(board.recoveries());
+  const list = make('div', { className: 'recoveries' }, ...copies.map(entry));
+  const dialog = make(
+    'dialog',
+    { className: 'medium', ariaLabel: 'Recovered boards' },
+    make('h2', {}, 'Recovered boards'),
+    copies.length ? list : make('p', {}, 'No local recoveries are available.'),
+    make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close')),
+  );
+  const stopHearing = boardLeaves.hear(() => dialog.close());
+  dialog.addEventListener('close', () => {
+    stopHearing();
+    dialog.remove();
+  });
+  document.body.append(dialog);
+  dialog.showModal();
+}
+
+function entry({ id, name, modified }: Recovery): HTMLButtonElement {
+  const time = new Date(modified).toLocaleString();
+  const button = make(
+    'button',
+    { type: 'button', className: 'list-row', title: name },
+    make('span', { className: 'name', dir: 'auto' }, name),
+    make('span', { className: 'time' }, ` · ${time}`),
+  );
+  button.addEventListener('click', () => void run(recover)(id));
+  return button;
+}
+
+async function recover(id: string): Promise<void> {
+  await prepareCanvasUpdate();
+  const opened = await call(board.openRecovery(id));
+  if (!opened) return;
+  loadScene(opened);
+  scheduleAutosave();
+}

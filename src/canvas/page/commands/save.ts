@@ -1,0 +1,78 @@
+// Saving on the user's command: to the board's own file, to another one, or for the first time.
+
+import type { Scene } from '../../../model/scene.ts';
+import { make } from '../../../page/elements.ts';
+import { inSlices } from '../../../page/json-in-slices.ts';
+import { call } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { SaveChoice } from '../../../shell/board-files.ts';
+import { markSaved, revision } from '../board/edits.ts';
+import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
+import { future, past, setSteps } from '../board/steps.ts';
+import { snapshot } from './autosave.ts';
+import { loadScene } from './load.ts';
+import { oneAtATime } from './one-at-a-time.ts';
+import { chooseSaveBoard } from './save-dialog.ts';
+import { settle } from './settle.ts';
+
+/** `as`: to another file, which the user chooses. */
+export const saveScene = oneAtATime(async (as: boolean = false) => {
+  await settle();
+  const release = holdButton();
+  try {
+    await save(as);
+  } finally {
+    release();
+  }
+});
+
+async function save(as: boolean): Promise<void> {
+  const isHere = thisBoard();
+  const options = as ? undefined : await call(board.saveBoardOptions());
+  const choice = options?.needsName ? await chooseSaveBoard({ name: sceneName, options }) : undefined;
+  if ((options?.needsName && !choice) || !isHere()) return;
+
+  const saving = revision;
+  const hideProgress = choice && showProgress(choice);
+  try {
+    const text = await inSlices<Scene>(snapshot());
+    if (!isHere()) return;
+    const saved = await call(board.save(text, as, choice));
+    if (!saved || !isHere()) return;
+    if ('opened' in saved && saved.opened) {
+      const steps = [past, future] as const;
+      loadScene(saved.opened);
+      setSteps(...steps);
+    } else {
+      renameBoard(saved.name);
+      markSaved(saving);
+    }
+    const isOnHome = 'opened' in saved || ('homeSaved' in saved && saved.homeSaved);
+    toast(isOnHome ? 'Saved to My boards on Home.' : as ? 'Local copy saved.' : 'Board saved.');
+  } finally {
+    hideProgress?.();
+  }
+}
+
+function holdButton(): () => void {
+  const button = document.getElementById('save') as HTMLButtonElement;
+  const label = button.querySelector('.vq-menu-label')!;
+  const text = label.textContent;
+  label.textContent = 'Saving…';
+  button.disabled = true;
+  return () => {
+    label.textContent = text;
+    button.disabled = false;
+  };
+}
+
+/** Holds the page until the board has its place. */
+function showProgress({ destination }: SaveChoice): () => void {
+  const status = destination === 'cloud' ? 'Saving board to the cloud…' : 'Saving board…';
+  const dialog = make('dialog', { id: 'saving-board', ariaLabel: status }, make('p', { role: 'status' }, status));
+  dialog.setAttribute('closedby', 'none');
+  dialog.addEventListener('cancel', (event) => event.preventDefault());
+  document.body.append(dialog);
+  dialog.showModal();
+  return () => dialog.remove();
+}

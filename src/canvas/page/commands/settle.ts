@@ -1,0 +1,28 @@
+// Brings everything that is still open onto the board and saves it, for whoever is about to take the board away.
+
+import { answers } from '../../../page/announcement.ts';
+import { dirty } from '../board/edits.ts';
+import { finishTyping } from '../text/typing.ts';
+import { autosave, cancelAutosave } from './autosave.ts';
+
+/** Features whose changes are kept or sent apart from the board bring them to an end here, or fail. */
+export const beforeSaving = answers<() => unknown>();
+
+export async function settle(): Promise<void> {
+  finishTyping();
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  for (const bring of beforeSaving) await bring();
+}
+
+/** Resolves when all is saved. The core runs it before it closes the board or opens another. */
+export async function prepareCanvasUpdate(): Promise<true> {
+  await settle();
+  cancelAutosave();
+  await autosave();
+  if (dirty) throw new Error('Changes are still syncing. Please try again shortly.');
+  return true;
+}
+
+export function installSettling(): void {
+  Object.assign(globalThis, { prepareCanvasUpdate });
+}
