@@ -12,9 +12,9 @@ import { installBoards } from './commands/boards.ts';
 import { installClipboard } from './commands/clipboard.ts';
 import { installObjectLinks } from './commands/object-link.ts';
 import { paletteCard } from './commands/palette-card.ts';
-import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
 import { installRecoveries } from './commands/recoveries.ts';
 import { beforeSaving, installSettling } from './commands/settle.ts';
+import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
 import { finishInteraction, installGestures, interaction } from './gestures/gesture.ts';
 import { installGroupBorders } from './gestures/group-border.ts';
 import { begin } from './gestures/order.ts';
@@ -105,10 +105,10 @@ export function start(): void {
   installRightClick(viewportElement());
   installKeys();
   doubleClicks.add(editTextAt);
-}
   installAutosave();
   unfinished.add(() => !!interaction);
   beforeSaving.add(() => finishInteraction());
   installBoards();
   installRecoveries();
   installSettling();
+}
