@@ -72,3 +72,17 @@ export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>)
   if (drawing.opacity === undefined) return drawing.type === 'highlighter' ? 0.35 : 1;
   return Math.min(1, Math.max(0, Number(drawing.opacity) || 0));
 }
+
+/** Stills come in few sizes, so that one made for another zoom serves again. In pixels of the longer side. */
+const stillSizes = [200, 320, 512, 800, 1280] as const;
+
+/**
+ * The size of the still for a picture that shows `detail` device pixels large. One that is there stays until it would
+ * look blurred, or takes more than twice the room that is needed.
+ */
+export function stillSize(detail: number, current = 0): number {
+  const needed = stillSizes.findIndex((size) => size >= detail);
+  const at = needed < 0 ? stillSizes.length - 1 : needed;
+  const is = stillSizes.indexOf(current as (typeof stillSizes)[number]);
+  return is === at || is === at + 1 ? current : stillSizes[at]!;
+}

@@ -20,7 +20,7 @@ import { installGroupBorders } from './gestures/group-border.ts';
 import { begin } from './gestures/order.ts';
 import { installWheel } from './gestures/wheel.ts';
 import { checklist } from './kinds/checklist.ts';
-import { image } from './kinds/image.ts';
+import { installMedia } from './kinds/media.ts';
 import { note } from './kinds/note.ts';
 import { installAppearance } from './panels/appearance.ts';
 import { installAssetFocus } from './panels/asset-focus.ts';
@@ -64,7 +64,7 @@ export function start(): void {
   void installAppearance();
   installWorld();
   installItems();
-  kinds.add(image);
+  installMedia();
   kinds.add(note);
   kinds.add(checklist);
   kinds.add(paletteCard);

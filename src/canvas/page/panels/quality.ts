@@ -1,37 +1,60 @@
-// How much memory the board's media may take: the user's choice, kept for the next start.
+// How much memory the board's media may take: the user's choice, kept for the next start, and what comes of it.
 
-import { announcement } from '../../../page/announcement.ts';
-
-const modes = ['auto', 'saver', 'full'] as const;
-export type Quality = (typeof modes)[number];
+import type { MediaStats } from '../../../media/page/resource-manager.ts';
+import { cameraMoved } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLoaded } from '../board/scene.ts';
+import { selectionChanged } from '../board/selection.ts';
+import { shownChanged } from '../board/shown.ts';
+import { budget, mediaCounted } from '../kinds/budget.ts';
 
 const key = 'performance-mode';
 
-export let quality: Quality = 'auto';
-
-/** Whoever loads media follows it. */
-export const qualityChanged = announcement();
-
 export function setPerformanceMode(value: unknown): void {
-  quality = modes.find((mode) => mode === value) ?? 'auto';
-  for (const list of lists()) list.value = quality;
+  budget.setMode(value);
+  const { mode } = budget;
+  for (const list of lists()) list.value = mode;
   const toggle = document.getElementById('saver-toggle')!;
-  toggle.ariaPressed = String(quality === 'saver');
-  toggle.textContent = quality === 'saver' ? 'Memory Saver · on' : 'Memory Saver';
+  toggle.ariaPressed = String(mode === 'saver');
+  toggle.textContent = mode === 'saver' ? 'Memory Saver · on' : 'Memory Saver';
   try {
-    localStorage.setItem(key, quality);
+    localStorage.setItem(key, mode);
   } catch {
     // The choice then holds until the page closes.
   }
-  qualityChanged.tell();
 }
 
 export function installQuality(): void {
   for (const list of lists()) list.addEventListener('change', () => setPerformanceMode(list.value));
   document
     .getElementById('saver-toggle')!
-    .addEventListener('click', () => setPerformanceMode(quality === 'saver' ? 'auto' : 'saver'));
+    .addEventListener('click', () => setPerformanceMode(budget.mode === 'saver' ? 'auto' : 'saver'));
   setPerformanceMode(stored());
+
+  const soon = (): void => budget.schedule();
+  for (const news of [cameraMoved, selectionChanged, shownChanged]) news.hear(soon);
+  boardChanged.hear(soon);
+  boardLoaded.hear(() => budget.refresh());
+  mediaCounted.hear(showStats);
+  followActivity();
+}
+
+/** Nothing moves on the board while the user works in another window. */
+function followActivity(): void {
+  let isInFront = true;
+  const tell = (): void => budget.setActive(isInFront && !document.hidden);
+  board.onActivity((now) => {
+    isInFront = now;
+    tell();
+  });
+  document.addEventListener('visibilitychange', tell);
+}
+
+function showStats({ optimizing, loaded, total, previews }: MediaStats): void {
+  const status = document.getElementById('performance-status')!;
+  status.hidden = !optimizing;
+  status.textContent = `Saver · ${loaded}/${total} loaded`;
+  status.title = `${loaded} full media sources loaded; ${previews} lightweight previews. Originals are retained.`;
 }
 
 /** One among the board's controls, one beside a review. */

@@ -1,0 +1,20 @@
+// An item whose medium can't be shown says so itself, in one sentence; the rest of the board goes on.
+
+import { make } from '../../../page/elements.ts';
+
+/** Replaces what the item said before. `retry` adds a button that takes the sentence away and tries again. */
+export function showMediaError(element: HTMLElement, message: string, retry?: () => void): void {
+  clearMediaError(element);
+  const error = make('div', { className: 'media-error', role: 'status' }, make('p', {}, message));
+  if (retry) {
+    const again = make('button', { type: 'button', className: 'small' }, 'Retry');
+    again.addEventListener('click', () => {
+      error.remove();
+      retry();
+    });
+    error.append(again);
+  }
+  element.append(error);
+}
+
+export const clearMediaError = (element: HTMLElement): void => element.querySelector(':scope > .media-error')?.remove();

@@ -1,0 +1,11 @@
+// The kinds of items that show a file.
+
+import { kinds } from '../view/items.ts';
+import { audio } from './audio.ts';
+import { file } from './file.ts';
+import { image } from './image.ts';
+import { video } from './video.ts';
+
+export function installMedia(): void {
+  for (const kind of [image, video, audio, file]) kinds.add(kind);
+}

@@ -1,0 +1,40 @@
+// The videos on the board that can play now. How each stands belongs to its item, so that a board opens as it was left,
+// but is never undone.
+
+import type { Item, Playback } from '../../../model/scene.ts';
+import { beforeComparing, markChanged } from '../board/edits.ts';
+
+/** A board video. It remembers how loud it was before it was muted. */
+export type Player = HTMLVideoElement & { unmutedVolume?: number };
+
+const players = new Map<Player, Item>();
+
+/** Follows a player that is open and seen. The answer ends that, and keeps how it stands. */
+export function followPlayer(player: Player, item: Item): () => void {
+  players.set(player, item);
+  return () => {
+    capture(player, item);
+    players.delete(player);
+  };
+}
+
+/** Writes how the players stand into their items. */
+export function syncPlayback(): void {
+  for (const [player, item] of players) capture(player, item);
+}
+
+beforeComparing.add(syncPlayback);
+
+function capture(player: Player, item: Item): void {
+  const { currentTime, muted, loop, paused, volume, unmutedVolume = 1 } = player;
+  const now: Playback = { time: currentTime || 0, muted, loop, paused, volume, unmutedVolume };
+  const was = item.playback;
+  // The same object while nothing has changed, or each edit would find a change here.
+  if (!was || Object.entries(now).some(([field, value]) => was[field as keyof Playback] !== value)) item.playback = now;
+}
+
+/** The user has changed how a player stands: to be saved, but no undo step. */
+export function playbackChanged(): void {
+  syncPlayback();
+  markChanged();
+}

@@ -1,0 +1,173 @@
+// A video on the board: a player without the browser's own controls, with a poster over it until it is played. The
+// budget may take its file away; the poster then stays, and once the file is back the video stands where it stood.
+
+import { videoThumbnail } from '../../../media/page/posters.ts';
+import type { Medium } from '../../../media/page/resource-manager.ts';
+import { installVideoControls } from '../../../media/page/video-controls.ts';
+import type { MediaTier } from '../../../media/resource-policy.ts';
+import type { Item } from '../../../model/scene.ts';
+import { make } from '../../../page/elements.ts';
+import { loadable } from '../../../page/loadable.ts';
+import { amend } from '../board/edits.ts';
+import { assets, scene } from '../board/scene.ts';
+import { isHidden, reviewId } from '../board/shown.ts';
+import type { Face, Kind } from '../view/items.ts';
+import { budget } from './budget.ts';
+import { clearMediaError, showMediaError } from './media-error.ts';
+import { followPlayer, type Player, playbackChanged } from './players.ts';
+import { restingLabel } from './resting.ts';
+import { configureVideoAudio } from './video-sound.ts';
+
+export const video: Kind = {
+  fits: (item) => item.type === 'video',
+  madeOf: (item) => item.assetId,
+  make: (item, element) => new BoardVideo(item, element),
+};
+
+/** Of the thumbnail maker: older posters are made again. */
+const posterVersion = 2;
+/** What a player tells while it opens is no doing of the user's, in milliseconds. */
+const opening = 300;
+
+class BoardVideo implements Medium, Face {
+  readonly item: Item;
+  readonly player: Player;
+  readonly #element: HTMLElement;
+  readonly #label: (text?: string) => void;
+  readonly #leave: () => void;
+  /** Ends the following of a player that is open and seen. */
+  #unfollow: (() => void) | undefined;
+  #timer = 0;
+  #poster = '';
+  #posterComes = false;
+
+  constructor(item: Item, element: HTMLElement) {
+    this.item = item;
+    this.#element = element;
+    this.#label = restingLabel(element);
+    this.player = make('video', { className: 'media', crossOrigin: 'anonymous', preload: 'metadata' });
+    this.player.setAttribute('controlslist', 'nofullscreen');
+    this.player.loop = item.playback?.loop ?? false;
+    configureVideoAudio(this.player, item.playback);
+    element.prepend(this.player);
+    installVideoControls(element, this.player);
+    this.#listen();
+    this.#leave = budget.join(this);
+    void this.#makePoster();
+  }
+
+  get holds(): MediaTier {
+    return this.#isLoaded ? 'full' : this.#poster ? 'preview' : 'none';
+  }
+
+  get #isLoaded(): boolean {
+    return this.player.hasAttribute('src');
+  }
+
+  draw(): void {
+    if (this.holds !== 'none') this.#showPoster();
+  }
+
+  show(tier: MediaTier): void {
+    if (tier === 'full') this.#load();
+    // Until there is a poster, the frame that shows stays.
+    else if (!this.#posterComes) this.#unload();
+    if (tier === 'preview') this.#showPoster();
+    this.#followIfSeen();
+    this.#label(this.#isLoaded ? undefined : tier === 'preview' ? 'Select video to load' : 'Video resting');
+  }
+
+  rest(): void {
+    this.#showPoster('');
+  }
+
+  end(): void {
+    this.#leave();
+    this.#unload();
+  }
+
+  #listen(): void {
+    const { player, item } = this;
+    player.addEventListener('loadedmetadata', () => {
+      const { time = 0 } = item.playback ?? {};
+      // To seek, even to the beginning, takes the poster away.
+      if (time > 0) player.currentTime = Math.min(time, player.duration || 0);
+      this.#followIfSeen();
+    });
+    player.addEventListener('error', () => {
+      if (this.#isLoaded && player.isConnected && !isHidden(item)) this.#fail();
+    });
+    player.addEventListener('play', () => budget.limitPlayback(this));
+    for (const news of ['play', 'pause', 'seeked', 'volumechange'])
+      player.addEventListener(news, () => {
+        if (this.#element.dataset['mediaReady']) playbackChanged();
+      });
+  }
+
+  #load(): void {
+    if (this.#isLoaded) return;
+    clearMediaError(this.#element);
+    this.#showPoster();
+    const asset = assets.get(this.item.assetId ?? '');
+    if (asset) this.player.src = loadable(asset.url);
+    else this.#fail();
+  }
+
+  #unload(): void {
+    if (!this.#isLoaded) return;
+    this.#hold();
+    this.player.removeAttribute('src');
+    // Else its decoder would stay open.
+    this.player.load();
+  }
+
+  #fail(): void {
+    showMediaError(this.#element, 'Video could not load. ', () => {
+      this.player.removeAttribute('src');
+      this.#load();
+    });
+  }
+
+  /** A player that can't be seen, in a folded group for instance, waits, and goes on from there. */
+  #followIfSeen(): void {
+    const { player, item } = this;
+    const isSeen = this.#isLoaded && player.readyState > 0 && !isHidden(item);
+    if (isSeen === !!this.#unfollow) return;
+    if (!isSeen) {
+      this.#hold();
+      return;
+    }
+    const mayPlay = (!reviewId || reviewId === item.id) && !budget.plan(item).optimizing;
+    if (item.playback?.paused === false && mayPlay) player.play().catch(() => {});
+    this.#unfollow = followPlayer(player, item);
+    this.#timer = window.setTimeout(() => (this.#element.dataset['mediaReady'] = 'yes'), opening);
+  }
+
+  #hold(): void {
+    this.#unfollow?.();
+    this.#unfollow = undefined;
+    clearTimeout(this.#timer);
+    delete this.#element.dataset['mediaReady'];
+    this.player.pause();
+  }
+
+  #showPoster(still = this.item.thumbnail ?? ''): void {
+    if (still === this.#poster) return;
+    this.#poster = still;
+    if (still) this.player.poster = loadable(still);
+    else this.player.removeAttribute('poster');
+  }
+
+  async #makePoster(): Promise<void> {
+    const { item } = this;
+    if (item.thumbnailVersion === posterVersion) return;
+    this.#posterComes = true;
+    const thumbnail = await videoThumbnail(assets.get(item.assetId ?? '')?.url);
+    this.#posterComes = false;
+    // The user may have chosen one meanwhile.
+    if (thumbnail && item.thumbnailVersion !== posterVersion && scene.items.includes(item))
+      amend(item, { thumbnail, thumbnailVersion: posterVersion });
+    this.draw();
+    budget.schedule();
+  }
+}

@@ -1,0 +1,160 @@
+// The media budget at work: after every change of the view it decides which media are loaded, which show a still and
+// which rest, and tells those for which that differs. The rules stand in ../resource-policy.ts. Originals are never
+// deleted: what rests only leaves the page's memory.
+
+import type { Camera, Item, Scene } from '../../model/scene.ts';
+import { withSceneIndex } from '../../model/scene-index.ts';
+import { type MediaMode, type MediaTier, type ResourcePlan, resourcePlan, saverEnabled } from '../resource-policy.ts';
+
+/** One item's medium. The page that shows it keeps these for the budget. */
+export type Medium = {
+  readonly item: Item;
+  /** What it keeps in memory: the original, a still, or nothing. */
+  readonly holds: MediaTier;
+  /** Brings it in line; `detail` is how large it shows, in device pixels. Called again while both stay the same. */
+  show(tier: MediaTier, detail: number, plan: ResourcePlan): void;
+  /** Lets go of its still. */
+  rest(): void;
+  readonly player?: Pick<HTMLVideoElement, 'paused' | 'pause'>;
+};
+
+export type BudgetView = {
+  readonly scene: Scene;
+  readonly camera: Camera;
+  /** The viewport, in CSS pixels. */
+  readonly width: number;
+  readonly height: number;
+  readonly selected: ReadonlySet<string>;
+  /** The item that fills the window or is under review. */
+  readonly focus: string | undefined;
+  hidden(item: Item): boolean;
+};
+
+export type MediaStats = {
+  readonly optimizing: boolean;
+  /** Originals in memory, of all media on the board. */
+  readonly loaded: number;
+  readonly total: number;
+  readonly previews: number;
+};
+
+/** On a board that is budgeted. */
+const mostLoaded = 48;
+const mostPreviews = 64;
+const pause = 80;
+
+export class ResourceManager {
+  mode: MediaMode = 'auto';
+  /** The window is in the foreground. */
+  active = true;
+  /** Is the board budgeted? As the last refresh found it. */
+  optimizing = false;
+
+  readonly #view: () => BudgetView;
+  readonly #onStats: (stats: MediaStats) => void;
+  readonly #media = new Map<string, Medium>();
+  /** Media that hold a still; those that were last in view stand last. */
+  readonly #stills = new Set<Medium>();
+  #timer = 0;
+
+  constructor(view: () => BudgetView, onStats: (stats: MediaStats) => void) {
+    this.#view = view;
+    this.#onStats = onStats;
+  }
+
+  /** Takes care of a medium until the answer is called. What may load at once does so. */
+  join(medium: Medium): () => void {
+    const { id } = medium.item;
+    this.#media.set(id, medium);
+    if (this.initialLoad(medium.item)) medium.show('full', 0, this.plan(medium.item));
+    this.schedule();
+    return () => {
+      this.#stills.delete(medium);
+      if (this.#media.get(id) === medium) this.#media.delete(id);
+    };
+  }
+
+  plan(item: Item, view = this.#view()): ResourcePlan {
+    const { scene, camera, width, height, selected, focus } = view;
+    const priority = item.id === focus || (selected.size === 1 && selected.has(item.id));
+    const board = { mode: this.mode, scene, camera, width, height, priority, active: this.active };
+    const plan = resourcePlan(item, board);
+    // Asked last: only for what lies in view does it matter, and it is the costly question.
+    return plan.visible && view.hidden(item) ? resourcePlan(item, { ...board, hidden: true }) : plan;
+  }
+
+  /** May a new element load its medium at once? Otherwise the next refresh decides. */
+  initialLoad(item: Item): boolean {
+    const { scene, camera } = this.#view();
+    return !saverEnabled(this.mode, scene, camera.z) && this.plan(item).tier !== 'none';
+  }
+
+  setMode(mode: unknown): void {
+    this.mode = mode === 'saver' || mode === 'full' ? mode : 'auto';
+    this.schedule();
+  }
+
+  setActive(active: boolean): void {
+    this.active = active;
+    this.schedule();
+  }
+
+  schedule(): void {
+    this.#timer ||= window.setTimeout(() => this.refresh(), pause);
+  }
+
+  refresh(): void {
+    clearTimeout(this.#timer);
+    this.#timer = 0;
+    const view = this.#view();
+    withSceneIndex(view.scene, () => this.#apply(view));
+    this.limitPlayback();
+    this.#tell(view);
+  }
+
+  #apply(view: BudgetView): void {
+    this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
+    const plans = [...this.#media.values()].map((medium) => ({ medium, plan: this.plan(medium.item, view) }));
+    if (this.optimizing) {
+      const wanted = plans.filter(({ plan }) => plan.tier !== 'none');
+      wanted.sort((a, b) => Number(b.plan.priority) - Number(a.plan.priority) || a.plan.distance - b.plan.distance);
+      for (const { plan } of wanted.slice(mostLoaded)) plan.tier = 'none';
+    }
+    for (const { medium, plan } of plans) {
+      medium.show(plan.tier, plan.pixels * devicePixelRatio, plan);
+      if (medium.holds !== 'preview') this.#stills.delete(medium);
+      else if (plan.tier !== 'none' || !this.#stills.has(medium)) {
+        this.#stills.delete(medium);
+        this.#stills.add(medium);
+      }
+    }
+    this.#dropStills(new Set(plans.filter(({ plan }) => plan.tier === 'none').map(({ medium }) => medium)));
+  }
+
+  #dropStills(resting: ReadonlySet<Medium>): void {
+    for (const medium of this.#stills) {
+      if (this.#stills.size <= mostPreviews) return;
+      if (!resting.has(medium)) continue;
+      medium.rest();
+      this.#stills.delete(medium);
+    }
+  }
+
+  /** Only so many videos play at a time on a budgeted board: the one just started first, then the focused one. */
+  limitPlayback(started?: Medium): void {
+    if (!this.optimizing) return;
+    const { focus } = this.#view();
+    const rank = (medium: Medium): number => (medium === started ? 0 : medium.item.id === focus ? 1 : 2);
+    const playing = [...this.#media.values()].filter(({ player }) => player && !player.paused);
+    playing.sort((a, b) => rank(a) - rank(b));
+    for (const { player } of playing.slice(this.mode === 'saver' ? 1 : 2)) player!.pause();
+  }
+
+  #tell({ scene }: BudgetView): void {
+    let loaded = 0;
+    for (const { holds } of this.#media.values()) if (holds === 'full') loaded++;
+    let total = 0;
+    for (const { type } of scene.items) if (type !== 'note') total++;
+    this.#onStats({ optimizing: this.optimizing, loaded, total, previews: this.#stills.size });
+  }
+}
