@@ -20,13 +20,24 @@ export type OpeningOptions = {
   cacheDir: string;
   dialogs: Dialogs;
   library: BoardLibrary;
-  canvas: Pick<Canvas, 'window' | 'confirmDiscard'>;
+  canvas: Pick<Canvas, 'window' | 'confirmDiscard' | 'sendCommand'>;
   showDialog: ShowDialog;
 };
 
 export function boardOpener(options: OpeningOptions) {
   const { profile, cacheDir, dialogs, library, canvas, showDialog } = options;
   const { confirmDiscard } = canvas;
+
+  /** Runs the job in its turn. Until then the user can't change the last board: nobody would save that. */
+  async function replaceBoard<T>(job: () => Promise<T>): Promise<T> {
+    canvas.sendCommand({ type: 'board-opening' });
+    try {
+      return await queueWrite(job);
+    } catch (error) {
+      canvas.sendCommand({ type: 'board-opening-failed' });
+      throw error;
+    }
+  }
 
   /** An untitled board has no file but the autosave, which the next board will overwrite. */
   async function preserveUntitled(): Promise<void> {
@@ -62,7 +73,7 @@ export function boardOpener(options: OpeningOptions) {
     const [file] = (await dialogs.open({ title: 'Open scene', filters })) ?? [];
     // The user may have gone on working beside the dialog.
     if (!file || !(await confirmDiscard())) return null;
-    return queueWrite(async () => {
+    return replaceBoard(async () => {
       // An upload that was interrupted belongs to a team board, which a local save must not touch.
       if (file.toLowerCase().endsWith('.pending'))
         return { ...(await openCopy(file, basename(file), false)), recovery: 'local' };
@@ -72,7 +83,7 @@ export function boardOpener(options: OpeningOptions) {
 
   async function newScene(): Promise<boolean> {
     if (!(await confirmDiscard())) return false;
-    return queueWrite(async () => {
+    return replaceBoard(async () => {
       await preserveUntitled();
       switchBoard(null);
       return true;
@@ -81,7 +92,7 @@ export function boardOpener(options: OpeningOptions) {
 
   async function openRecovery(id: unknown): Promise<BoardLoad | false> {
     if (!(await confirmDiscard())) return false;
-    return queueWrite(async () => openCopy(await recoveryPath(profile, id), 'Recovered board', true));
+    return replaceBoard(async () => openCopy(await recoveryPath(profile, id), 'Recovered board', true));
   }
 
   /** Offers the last autosave, whichever board it is of. */
@@ -95,14 +106,14 @@ export function boardOpener(options: OpeningOptions) {
       defaultId: 0,
       cancelId: 1,
     });
-    return response === 0 ? queueWrite(() => openCopy(autosave, 'Recovered scene', true)) : null;
+    return response === 0 ? replaceBoard(() => openCopy(autosave, 'Recovered scene', true)) : null;
   }
 
   /** Opens a board of the library; answers false when the user keeps the one that is open. */
   async function openLocal(id: string): Promise<BoardLoad | false> {
     if (!(await confirmDiscard())) return false;
     const { name } = await library.read(id);
-    return queueWrite(async () => ({ ...(await openFile(library.target(id), name)), cloud: false }));
+    return replaceBoard(async () => ({ ...(await openFile(library.target(id), name)), cloud: false }));
   }
 
   return { preserveUntitled, open, newScene, openRecovery, recover, openLocal };

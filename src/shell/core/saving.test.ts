@@ -36,7 +36,7 @@ beforeEach(async () => {
     cacheDir: join(profile, 'media-cache'),
     dialogs,
     library,
-    canvas: { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard },
+    canvas: { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} },
     showDialog: async () => ({ response: 0 }),
   });
   mayDiscard = true;
