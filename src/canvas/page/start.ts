@@ -7,6 +7,7 @@ import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
 import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
+import { installWidgets } from '../../media/page/widgets.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
 import { installBoards } from './commands/boards.ts';
 import { installClipboard } from './commands/clipboard.ts';
@@ -68,6 +69,7 @@ export function start(): void {
   kinds.add(note);
   kinds.add(checklist);
   kinds.add(paletteCard);
+  installWidgets();
   installGroups();
   installMarks();
   installDrawings();

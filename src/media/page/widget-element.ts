@@ -1,0 +1,236 @@
+// A widget on the board. It shows its code while that is written, its page while it runs, and a picture of that while
+// it is stopped. Finished, it keeps its title at most.
+
+import { markChanged } from '../../canvas/page/board/edits.ts';
+import { editWidget } from '../../canvas/page/kinds/widget.ts';
+import type { Face } from '../../canvas/page/view/items.ts';
+import { renameField } from '../../canvas/page/view/rename-field.ts';
+import type { Item, Widget } from '../../model/scene.ts';
+import { make } from '../../page/elements.ts';
+import { icon, iconButton } from '../../page/icons.ts';
+import { run } from '../../page/results.ts';
+import { toast } from '../../page/toast.ts';
+import type { FrameMessage } from '../widget.ts';
+import { type CodeEditor, codeEditor } from './widget-code.ts';
+import { widgetConsent } from './widget-consent.ts';
+import { openLibrary, saveToLibrary } from './widget-library.ts';
+import { openWidgetMenu } from './widget-menu.ts';
+import { widgetPictures } from './widget-pictures.ts';
+import { type Preview, startPreview } from './widget-previews.ts';
+
+/** What others may ask of a widget's element. */
+export type WidgetElement = HTMLElement & {
+  /** Opens the widget's menu at a point of the window. */
+  _widgetMenu?(x: number, y: number): void;
+  _widgetRename?(): void;
+  /** Stores what has been typed into the code editor and not yet left. */
+  _widgetSettle?(): void;
+};
+
+type Appearance = NonNullable<Widget['presentation']>;
+
+export function mountWidget(item: Item, element: WidgetElement): Face {
+  /** As this element knows it: any other one comes from an undo or from someone else. */
+  let widget = item.widget!;
+  let isFinished = !!widget.presentation;
+  let preview: Preview | undefined;
+  let editor: CodeEditor | undefined;
+  /** Raised whenever the widget stops: what was asked for before is not wanted any more. */
+  let generation = 0;
+  let pictureTimer = 0;
+  const pictures = widgetPictures(item.id);
+  const consent = widgetConsent(() => item.name);
+
+  const name = make('span', { className: 'widget-name' }, item.name);
+  const body = make('div', { className: 'widget-body' });
+  const appearance = make('select', { ariaLabel: 'Finished appearance' });
+  appearance.append(new Option('With frame', 'frame'), new Option('Content only', 'content'));
+
+  function store(next: Widget, name?: string): void {
+    editWidget(item, next, name);
+    widget = next;
+  }
+
+  // What the body shows
+
+  function show(...content: HTMLElement[]): void {
+    body.replaceChildren(...content);
+    element.dataset['widget'] = !isFinished ? 'unfinished' : (widget.presentation ?? 'frame');
+    element.classList.toggle('paused', isFinished && !preview);
+  }
+
+  function showStopped(): void {
+    const picture = pictures.shown();
+    show(
+      picture
+        ? make('img', { src: picture, alt: 'Last widget preview', draggable: false })
+        : make('div', { className: 'widget-blank' }, icon('code')),
+      make(
+        'div',
+        { className: 'widget-choices' },
+        button('Resume', start, 'on-picture'),
+        button('Edit code', openCode, 'on-picture'),
+      ),
+    );
+  }
+
+  function openCode(): void {
+    end();
+    isFinished = false;
+    editor = codeEditor(widget, markChanged, run(settle));
+    show(editor.element);
+  }
+
+  function settle(): void {
+    if (!editor) return;
+    const { html, css, js } = editor.code();
+    if (html !== widget.html || css !== widget.css || js !== widget.js) store({ ...widget, html, css, js });
+  }
+
+  // Running
+
+  async function start(): Promise<void> {
+    if (preview) stop();
+    // Until the new page is there, and if it can't be had, the body stays as it is.
+    const mine = ++generation;
+    const started = await startPreview(item, element, { isWanted: () => mine === generation, stop, hear });
+    if (!started) return;
+    preview = started;
+    editor = undefined;
+    const { frame } = preview;
+    frame.addEventListener('load', () => {
+      pictureTimer = window.setTimeout(function take() {
+        void pictures.take(preview);
+        pictureTimer = window.setTimeout(take, 4000);
+      }, 300);
+    });
+    show(frame);
+  }
+
+  /** Leaves the body as it is. */
+  function end(): void {
+    generation++;
+    clearTimeout(pictureTimer);
+    preview?.end();
+    preview = undefined;
+    editor = undefined;
+  }
+
+  function stop(): void {
+    end();
+    showStopped();
+  }
+
+  /** Stops, and keeps how it looks now. */
+  async function pause(): Promise<void> {
+    const mine = generation;
+    await pictures.take(preview);
+    if (mine === generation) stop();
+  }
+
+  function hear(message: FrameMessage): void {
+    const { frame } = preview!;
+    if (message.type === 'quillfen-request') consent.ask(message, frame);
+    if (message.type !== 'quillfen-widget-menu') return;
+    const { left, top, width, height } = frame.getBoundingClientRect();
+    // The page counts its own pixels, which the board may show larger or smaller.
+    const along = (at: unknown, shown: number, own: number): number =>
+      Math.max(0, Math.min(shown, (Number(at) || 0) * (shown / own)));
+    openMenu(left + along(message.x, width, frame.offsetWidth), top + along(message.y, height, frame.offsetHeight));
+  }
+
+  // What the user can do
+
+  const rename = (): void =>
+    renameField(name, item.name, { label: 'Widget title', limit: 80, confirm: run((name) => store(widget, name)) });
+
+  function openMenu(x: number, y: number): void {
+    openWidgetMenu(x, y, {
+      ...(preview ? { Pause: run(pause) } : { Resume: run(start) }),
+      Edit: openCode,
+      Rename: rename,
+    });
+  }
+
+  async function finish(): Promise<void> {
+    const chosen = appearance.value as Appearance;
+    const isOther = chosen !== (widget.presentation ?? 'frame');
+    store({ ...widget, presentation: chosen });
+    isFinished = true;
+    if (!preview || isOther) await start();
+    else show(preview.frame);
+  }
+
+  const replace = (): void =>
+    openLibrary(async (next, name) => {
+      store(next, name);
+      stop();
+      await pictures.clear();
+      openCode();
+    }, true);
+
+  function pin(): void {
+    if (preview) void pictures.pin(preview);
+    else toast('Start the widget preview first.');
+  }
+
+  element._widgetMenu = openMenu;
+  element._widgetRename = rename;
+  element._widgetSettle = settle;
+  element.classList.add('widget-reference');
+  element.prepend(
+    make(
+      'header',
+      { title: 'Drag to move widget · Use Rename to change title' },
+      name,
+      iconButton(
+        make('button', { type: 'button', className: 'small', onclick: () => void pictures.pin(preview) }),
+        'image',
+        'Set thumbnail',
+      )!,
+    ),
+    make(
+      'div',
+      { className: 'widget-actions', role: 'toolbar', ariaLabel: 'Widget' },
+      appearance,
+      button('Rename', rename),
+      button('Code', openCode),
+      button('Preview', start),
+      button('Done', finish, 'bare widget-done'),
+      button('Stop', pause),
+      button('Set thumbnail', pin),
+      button('Save to library', () => saveToLibrary(item.name, widget)),
+      button('My widgets', replace),
+    ),
+    body,
+  );
+
+  function reset(): void {
+    isFinished = !!widget.presentation;
+    appearance.value = widget.presentation ?? 'frame';
+    if (isFinished) stop();
+    else openCode();
+  }
+  reset();
+  const mounted = generation;
+  void pictures.read().then(() => {
+    if (generation === mounted && isFinished && pictures.shown()) showStopped();
+  });
+
+  return {
+    draw() {
+      if (name.textContent !== item.name) name.textContent = item.name;
+      if (item.widget === widget || JSON.stringify(item.widget) === JSON.stringify(widget)) return;
+      widget = item.widget!;
+      if (editor) editor.fill(widget);
+      else reset();
+    },
+    end() {
+      consent.close();
+      end();
+    },
+  };
+}
+
+const button = (label: string, act: () => unknown, look = 'bare'): HTMLButtonElement =>
+  make('button', { type: 'button', className: `small ${look}`, onclick: run(act) }, label);

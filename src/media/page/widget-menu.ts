@@ -1,0 +1,31 @@
+// The small menu of a widget, at a point of the window. There is one at a time.
+
+import { make } from '../../page/elements.ts';
+
+/** Shows the entries, by label. Choosing one closes the menu first. */
+export function openWidgetMenu(x: number, y: number, entries: Record<string, () => void>): void {
+  document.querySelector<HTMLElement>('.widget-menu')?.hidePopover();
+  const rows = Object.entries(entries).map(([label, act]) => {
+    const onclick = (): void => {
+      menu.hidePopover();
+      act();
+    };
+    return make('button', { type: 'button', className: 'vq-menu-row', role: 'menuitem', onclick }, label);
+  });
+  const menu = make(
+    'div',
+    { className: 'widget-menu vq-menu-surface', role: 'menu', ariaLabel: 'Widget', popover: 'auto' },
+    ...rows,
+  );
+  menu.addEventListener('toggle', ({ newState }) => newState === 'closed' && menu.remove());
+  // Escape closes the menu and means nothing else.
+  menu.addEventListener('keydown', (event) => event.key === 'Escape' && event.stopPropagation());
+  // A press in another widget's frame tells the page only this.
+  addEventListener('blur', () => menu.isConnected && menu.hidePopover(), { once: true });
+  document.body.append(menu);
+  menu.showPopover();
+  const { offsetWidth: w, offsetHeight: h } = menu;
+  menu.style.left = `${Math.max(8, Math.min(x, innerWidth - w - 8))}px`;
+  menu.style.top = `${Math.max(8, Math.min(y, innerHeight - h - 8))}px`;
+  rows[0]!.focus();
+}

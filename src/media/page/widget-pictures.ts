@@ -1,0 +1,64 @@
+// How a widget last looked: what shows while it is stopped. The user may pin one of these pictures.
+
+import { run } from '../../page/results.ts';
+import { toast } from '../../page/toast.ts';
+import { askWidgets } from './ask-widgets.ts';
+import { type Preview, seen } from './widget-previews.ts';
+
+export type Pictures = {
+  /** The address of the picture to show, if there is one. */
+  shown(): string | null;
+  /** Fetches those of earlier days. */
+  read(): Promise<void>;
+  take(preview: Preview | undefined): Promise<void>;
+  /** Tells the user how it went. */
+  pin(preview: Preview | undefined): Promise<void>;
+  /** The widget has become another one. */
+  clear(): Promise<void>;
+};
+
+export function widgetPictures(key: string): Pictures {
+  const pinnedKey = `${key}:thumbnail`;
+  let last: string | null = null;
+  let pinned: string | null = null;
+  let isTaking = false;
+
+  /** Answers whether the widget still ran when it was taken. */
+  async function takeAs(key: string, { id, frame }: Preview): Promise<boolean> {
+    const { x, y, width, height } = frame.getBoundingClientRect();
+    const picture = await askWidgets('takeSnapshot', { key, previewId: id, rect: { x, y, width, height } });
+    if (!frame.isConnected) return false;
+    last = picture;
+    return true;
+  }
+
+  return {
+    shown: () => pinned ?? last,
+    async read() {
+      const read = (key: string): Promise<string | null> => askWidgets('readSnapshot', { key }).catch(() => null);
+      const [lastKept, pinnedKept] = await Promise.all([read(key), read(pinnedKey)]);
+      last ??= lastKept;
+      pinned ??= pinnedKept;
+    },
+    async take(preview) {
+      if (!preview || isTaking || !seen() || !isWithinWindow(preview.frame)) return;
+      isTaking = true;
+      await takeAs(key, preview).catch(() => {});
+      isTaking = false;
+    },
+    pin: run(async (preview) => {
+      if (!preview || !seen() || !(await takeAs(pinnedKey, preview))) return;
+      pinned = last;
+      toast('Widget thumbnail saved.');
+    }),
+    async clear() {
+      last = pinned = null;
+      await askWidgets('clearSnapshots', { key });
+    },
+  };
+}
+
+function isWithinWindow(frame: Element): boolean {
+  const { left, top, right, bottom } = frame.getBoundingClientRect();
+  return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+}

@@ -1,0 +1,84 @@
+// The widgets that run on this page, each in a frame with a process of its own. They stop when nobody sees them: out
+// of view, or in a window that has lost the focus.
+
+import type { Item } from '../../model/scene.ts';
+import { make } from '../../page/elements.ts';
+import { loadable } from '../../page/loadable.ts';
+import { toast } from '../../page/toast.ts';
+import type { FrameMessage } from '../widget.ts';
+import { askWidgets } from './ask-widgets.ts';
+
+export type Preview = {
+  readonly id: string;
+  readonly frame: HTMLIFrameElement;
+  /** Takes the widget off the page and lets the core forget it. */
+  end(): void;
+};
+
+type Use = {
+  /** Asked once the core is ready: does anybody still want it to run? */
+  isWanted(): boolean;
+  /** Nobody sees it any more, or it misbehaves. */
+  stop(): void;
+  hear(message: FrameMessage): void;
+};
+
+const running = new Map<Preview, Use & { heard: number }>();
+let active = true;
+
+/** Does anyone look at this window? */
+export const seen = (): boolean => active && !document.hidden;
+
+export function stopAll(): void {
+  for (const { stop } of [...running.values()]) stop();
+}
+
+/** In a second. More would keep the board's page busy with nothing else. */
+const mostMessages = 200;
+
+export function installPreviews(): void {
+  board.onActivity((isActive) => {
+    active = isActive;
+    if (!isActive) stopAll();
+  });
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) stopAll();
+  });
+  addEventListener('message', (event) => {
+    for (const [{ frame }, sender] of running) {
+      if (event.source !== frame.contentWindow) continue;
+      if (!sender.heard++) setTimeout(() => (sender.heard = 0), 1000);
+      if (sender.heard <= mostMessages) return sender.hear(Object(event.data));
+      sender.stop();
+      return toast('This widget was stopped because it sent too many messages.', true);
+    }
+  });
+}
+
+/** Runs an item's widget in a frame that the caller puts into the item's element. */
+export async function startPreview(item: Item, element: HTMLElement, use: Use): Promise<Preview | undefined> {
+  const { id, url } = await askWidgets('start', item.widget!);
+  const forget = (): unknown => askWidgets('stop', id).catch(() => {});
+  if (!use.isWanted() || !element.isConnected || !seen()) {
+    forget();
+    return undefined;
+  }
+  const frame = make('iframe', { title: `${item.name} preview`, referrerPolicy: 'no-referrer', src: loadable(url) });
+  frame.sandbox.add('allow-scripts');
+  const inView = new IntersectionObserver((entries) => {
+    if (!entries.at(-1)!.isIntersecting) use.stop();
+  });
+  inView.observe(element);
+  const preview = {
+    id,
+    frame,
+    end() {
+      running.delete(preview);
+      inView.disconnect();
+      frame.remove();
+      forget();
+    },
+  };
+  running.set(preview, { ...use, heard: 0 });
+  return preview;
+}

@@ -1,0 +1,40 @@
+// Widgets on the board's page: how they are drawn, shown and reached.
+
+import { busyWith } from '../../canvas/page/board/busy.ts';
+import { scene } from '../../canvas/page/board/scene.ts';
+import { doubleClicks } from '../../canvas/page/gestures/double-click.ts';
+import { widgetMakers } from '../../canvas/page/gestures/outline-boxes.ts';
+import { addWidget } from '../../canvas/page/kinds/widget.ts';
+import { ownMenus } from '../../canvas/page/panels/right-click.ts';
+import { unsettled } from '../../canvas/page/text/typing.ts';
+import { kinds, nodes } from '../../canvas/page/view/items.ts';
+import { mountWidget, type WidgetElement } from './widget-element.ts';
+import { openLibrary } from './widget-library.ts';
+import { installPreviews } from './widget-previews.ts';
+
+export function installWidgets(): void {
+  installPreviews();
+  kinds.add({ fits: (item) => !!item.widget, make: mountWidget });
+  widgetMakers.add((rect) => addWidget({ version: 1, html: '', css: '', js: '' }, 'Widget', rect));
+
+  document.getElementById('widgets-open')!.addEventListener('contextmenu', (event) => {
+    event.preventDefault();
+    openLibrary(addWidget);
+  });
+  ownMenus.add(({ target, clientX, clientY }) => {
+    const widget = (target as Element).closest<WidgetElement>('.widget-reference:not([data-widget="unfinished"])');
+    widget?._widgetMenu?.(clientX, clientY);
+    return !!widget;
+  });
+  doubleClicks.add(({ clientX, clientY }) => {
+    // The board holds the pointer, and so the event's target is the board.
+    const title = document.elementFromPoint(clientX, clientY)?.closest('.widget-reference > header');
+    (title?.parentElement as WidgetElement | undefined)?._widgetRename?.();
+    return !!title;
+  });
+
+  busyWith.add(() => !!document.activeElement?.closest('.widget-code-editor'));
+  unsettled.add(() => {
+    for (const { id, widget } of scene.items) if (widget) (nodes.get(id) as WidgetElement)._widgetSettle?.();
+  });
+}
