@@ -2,7 +2,7 @@
 // one script and one style sheet. Markup stands beside its module and is joined here, because pages may not
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
 
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -13,6 +13,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const core = {
   'core/main': 'src/shell/core/main.ts',
   'core/save-worker': 'src/shell/core/save-worker.ts',
+  'platform/find-browser': 'src/platform/find-browser.ts',
 };
 
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
@@ -49,11 +50,29 @@ async function buildPage(name, stem, out) {
   ]);
 }
 
-/** Tests build into folders of their own, and may show pages of their own. */
+/** The PDF renderer and what it reads, which the board's page loads with its first PDF. */
+const renderer = [
+  'build/pdf.min.mjs',
+  'build/pdf.worker.min.mjs',
+  'cmaps',
+  'standard_fonts',
+  'wasm',
+  'iccs',
+  'LICENSE',
+];
+
+const copyRenderer = (out) =>
+  Promise.all(
+    renderer.map((part) =>
+      cp(join(root, 'node_modules/pdfjs-dist', part), join(out, 'pages/board/vendor', part), { recursive: true }),
+    ),
+  );
+
 /** What stands in a page's body, joined. */
 export const pageMarkup = async (name) =>
   (await markup(join(root, `${pages[name]}.html`))).replace(/^.*<body[^>]*>/s, '').replace(/<\/body>.*$/s, '');
 
+/** Tests build into folders of their own, and may show pages of their own. */
 export async function buildAll(out = join(root, 'dist'), shown = pages) {
   await rm(out, { recursive: true, force: true });
   await Promise.all([
@@ -77,6 +96,7 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       minify: true,
       sourcemap: false,
     }),
+    copyRenderer(out),
     ...Object.entries(shown).map(([name, stem]) => buildPage(name, stem, out)),
   ]);
 }

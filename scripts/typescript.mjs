@@ -27,3 +27,8 @@ export async function runTypeScript(program) {
     await rm(outfile, { force: true });
   }
 }
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await runTypeScript(process.argv[2]);
+  process.exit();
+}

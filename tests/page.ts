@@ -11,7 +11,7 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
-import { findBrowser } from '../src/platform/browser.ts';
+import { findBrowser } from '../src/platform/find-browser.ts';
 import { pagePolicy } from '../src/platform/server.ts';
 
 export type PageOptions = {

@@ -1,0 +1,96 @@
+// Installs what a fresh clone lacks: packages from npm and, where there is apt-get, programs. Needs nothing but
+// Node.js, and takes a few milliseconds when everything is there.
+
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { delimiter, join, resolve } from 'node:path';
+
+export const root = resolve(import.meta.dirname, '..');
+
+export async function setUpPackages() {
+  if (hasPackages()) return;
+  console.log('Installing packages from npm. This takes a minute or two, once…');
+  if (installPackages()) return;
+  // Where no finished build of a package can be had, it is built here.
+  const tools = missing({ make: 'make', 'g++': 'g++', python3: 'python3' });
+  if (tools.length && install(tools) && installPackages()) return;
+  throw new Error('The packages could not be installed. See above for the reason, then run "npm ci".');
+}
+
+const installPackages = () => run('npm', ['ci', '--no-audit', '--no-fund']) && hasPackages();
+
+/** Whether npm has installed what the lock file names, for this version of Node.js. */
+function hasPackages() {
+  const packages = (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+  try {
+    const installed = packages('node_modules/.package-lock.json');
+    const wanted = Object.entries(packages('package-lock.json')).filter(([path, { optional }]) => path && !optional);
+    if (wanted.some(([path, { version }]) => installed[path]?.version !== version)) return false;
+    const Database = createRequire(import.meta.url)('better-sqlite3');
+    new Database(':memory:').close();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** `find` throws a sentence that tells what to install. */
+export function setUpBrowser(find) {
+  try {
+    find();
+  } catch (error) {
+    if (process.env.QUILLFEN_BROWSER || !install(['chromium', 'chromium-sandbox', 'fonts-liberation'])) throw error;
+    find();
+  }
+}
+
+/** Programs by name, with the package that brings each; answers whether all are there now. */
+export function setUpPrograms(programs) {
+  const packages = missing(programs);
+  return !packages.length || (install(packages) && !missing(programs).length);
+}
+
+function missing(programs) {
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return Object.keys(programs)
+    .filter((name) => !folders.some((folder) => isProgram(join(folder, name))))
+    .map((name) => programs[name]);
+}
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function install(packages) {
+  if (process.platform !== 'linux' || !existsSync('/usr/bin/apt-get')) return false;
+  const asRoot = process.getuid() === 0;
+  if (!asRoot && !isProgram('/usr/bin/sudo')) return false;
+  console.log(`Installing ${packages.join(', ')} with apt-get…`);
+  const apt = (...args) => {
+    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-q', '-y', ...args];
+    return run(...(asRoot ? ['env', command.slice(1)] : ['sudo', command]));
+  };
+  return apt('update') && apt('install', '--no-install-recommends', ...packages);
+}
+
+export function run(program, args) {
+  // npm is a script on Windows, which only a shell can start.
+  const shell = process.platform === 'win32';
+  return spawnSync(program, args, { cwd: root, stdio: 'inherit', shell }).status === 0;
+}
+
+/** Ends with the sentence of a failure, not with a list of calls. */
+export async function main(work) {
+  try {
+    await work();
+  } catch (error) {
+    console.error(error.message);
+    process.exit(1);
+  }
+}

@@ -1,0 +1,22 @@
+// npm test: sets up what is missing, then checks types, style and behaviour. Arguments go to vitest, which then
+// runs alone:  npm test -- src/canvas
+
+import { main, run, setUpBrowser, setUpPackages } from './setup.mjs';
+
+await main(async () => {
+  await setUpPackages();
+  const { runTypeScript } = await import('./typescript.mjs');
+  const { findBrowser } = await runTypeScript('src/platform/find-browser.ts');
+  setUpBrowser(findBrowser);
+  const chosen = process.argv.slice(2);
+  const checks = [
+    ...(chosen.length
+      ? []
+      : [
+          ['run', 'types'],
+          ['run', 'lint'],
+        ]),
+    ['exec', '--', 'vitest', 'run', ...chosen],
+  ];
+  for (const check of checks) if (!run('npm', check)) process.exit(1);
+});
