@@ -25,6 +25,8 @@ export async function mediaResponse(path: string, request: SchemeRequest): Promi
     'Content-Type': mimeType(extname(path)),
     'Accept-Ranges': 'bytes',
     'Access-Control-Allow-Origin': '*',
+    // The reader of PDFs asks whether it may read parts.
+    'Access-Control-Expose-Headers': 'Accept-Ranges, Content-Range',
     'Cache-Control': 'no-store',
   };
   const range = byteRange(request.range, size);

@@ -1,0 +1,157 @@
+// A PDF on the board shows one of its pages, as sharp as the budget lets it.
+
+import type { RenderTask } from 'pdfjs-dist';
+import type { Medium } from '../../../media/page/resource-manager.ts';
+import { type MediaTier, type ResourcePlan, stillSize } from '../../../media/resource-policy.ts';
+import type { Item } from '../../../model/scene.ts';
+import { make } from '../../../page/elements.ts';
+import { markChanged } from '../board/edits.ts';
+import { renderAnnotations } from '../view/drawings.ts';
+import type { Face, Kind } from '../view/items.ts';
+import { budget } from './budget.ts';
+import { clearMediaError, showMediaError } from './media-error.ts';
+import { getPdf, releasePdf } from './pdf-documents.ts';
+import { restingLabel } from './resting.ts';
+
+export const pdf: Kind = {
+  fits: (item) => item.type === 'pdf',
+  madeOf: (item) => item.assetId,
+  make: (item, element) => new BoardPdf(item, element),
+};
+
+/** Widths of a page, in pixels: one that is read, and the widest among many. */
+const readable = 1600;
+const widestStill = 800;
+
+/** Pages are drawn one after the other: side by side they would hold up every frame. */
+let lastDrawn: Promise<unknown> = Promise.resolve();
+/** Those whose file is open. */
+const reading = new Set<BoardPdf>();
+
+class BoardPdf implements Medium, Face {
+  readonly item: Item;
+  readonly #element: HTMLElement;
+  readonly #label: (text?: string) => void;
+  readonly #leave: () => void;
+  readonly #previous = make('button', { type: 'button', title: 'Previous page', ariaLabel: 'Previous page' }, '‹');
+  readonly #next = make('button', { type: 'button', title: 'Next page', ariaLabel: 'Next page' }, '›');
+  readonly #place = make('span', {}, 'Loading PDF…');
+  #surface: HTMLCanvasElement | undefined;
+  #pages = 1;
+  #drawing: RenderTask | undefined;
+  #request = 0;
+  /** The width last asked for; 0 while the PDF rests. */
+  #quality = 0;
+
+  constructor(item: Item, element: HTMLElement) {
+    this.item = item;
+    this.#element = element;
+    this.#label = restingLabel(element);
+    element.append(make('div', { className: 'pdf-controls' }, this.#previous, this.#place, this.#next));
+    this.#previous.addEventListener('click', () => this.#turn(-1));
+    this.#next.addEventListener('click', () => this.#turn(1));
+    this.#leave = budget.join(this);
+  }
+
+  get holds(): MediaTier {
+    return this.#quality ? 'full' : 'none';
+  }
+
+  show(tier: MediaTier, detail: number, { optimizing, priority }: ResourcePlan): void {
+    if (tier === 'none') {
+      this.rest();
+      return;
+    }
+    this.#label();
+    const isStill = optimizing && !priority;
+    const quality = isStill ? Math.min(widestStill, stillSize(detail, this.#quality)) : readable;
+    if (quality !== this.#quality) void this.renderPdf(quality);
+  }
+
+  rest(): void {
+    this.#label('PDF resting');
+    if (!this.#quality) return;
+    this.#quality = 0;
+    this.#request++;
+    this.#drawing?.cancel();
+    this.#showSurface();
+    reading.delete(this);
+    const { assetId } = this.item;
+    if (assetId && ![...reading].some(({ item }) => item.assetId === assetId)) releasePdf(assetId);
+  }
+
+  end(): void {
+    this.#leave();
+    this.rest();
+  }
+
+  /** Draws the item's page, unless another request comes before it is done. */
+  async renderPdf(quality = this.#quality): Promise<void> {
+    this.#quality = quality;
+    reading.add(this);
+    this.#drawing?.cancel();
+    const request = ++this.#request;
+    const turn = lastDrawn.then(async () => {
+      if (request === this.#request) await this.#draw(() => request !== this.#request);
+    });
+    lastDrawn = turn.catch(() => {});
+    try {
+      await turn;
+    } catch (error) {
+      if (request !== this.#request) return;
+      this.#place.textContent = '';
+      showMediaError(this.#element, `Could not display this PDF.\n${(error as Error).message}`);
+    }
+  }
+
+  async #draw(isLate: () => boolean): Promise<void> {
+    const { item } = this;
+    const document = await getPdf(item.assetId);
+    if (isLate()) return;
+    this.#pages = document.numPages;
+    item.page = this.#within(item.page);
+    const page = await document.getPage(item.page);
+    if (isLate()) return;
+    const scale = Math.min(2, this.#quality / page.getViewport({ scale: 1 }).width);
+    const viewport = page.getViewport({ scale });
+    const canvas = make('canvas', { className: 'media', width: viewport.width, height: viewport.height });
+    // Drawing for the screen waits for frames, which a hidden page doesn't get.
+    this.#drawing = page.render({ canvas, viewport, intent: window.document.hidden ? 'print' : 'display' });
+    await this.#drawing.promise;
+    if (isLate()) return;
+    this.#showSurface(canvas);
+    clearMediaError(this.#element);
+    this.#showPlace();
+    // Each page has drawings of its own.
+    renderAnnotations();
+  }
+
+  #showSurface(canvas?: HTMLCanvasElement): void {
+    const old = this.#surface;
+    if (canvas) this.#element.prepend(canvas);
+    this.#surface = canvas;
+    old?.remove();
+    // Frees its memory now, not some time later.
+    if (old) old.width = old.height = 1;
+  }
+
+  #showPlace(): void {
+    const { page = 1 } = this.item;
+    this.#place.textContent = `${page} / ${this.#pages}`;
+    this.#previous.disabled = page <= 1;
+    this.#next.disabled = page >= this.#pages;
+  }
+
+  #turn(by: number): void {
+    const page = this.#within((this.item.page ?? 1) + by);
+    if (page === this.item.page) return;
+    this.item.page = page;
+    this.#showPlace();
+    markChanged();
+    void this.renderPdf();
+  }
+
+  #within(page = 1): number {
+    return Math.min(this.#pages, Math.max(1, page));
+  }
+}
