@@ -62,9 +62,17 @@ test('a chosen widget is used, a damaged one says why not', async () => {
 
 test('widgets are ordered by drag, button and list', async () => {
   await page.dragAndDrop('.list-row:has-text("Clock")', '.list-row:has-text("Bars")', {
+    sourcePosition: { x: 12, y: 18 },
     targetPosition: { x: 60, y: 30 },
   });
   await expect.poll(shown).toBe('Ungrouped: ; Charts: Bars, Clock, Broken');
+  await page.getByLabel('Move Broken up').focus();
+  for (const list of ['Bars, Broken, Clock', 'Broken, Bars, Clock']) {
+    await page.keyboard.press('Enter');
+    await expect.poll(shown).toBe(`Ungrouped: ; Charts: ${list}`);
+  }
+  await page.getByLabel('Move Broken down').click();
+  await page.getByLabel('Move Clock up').click();
   await page.getByLabel('Move Clock up').click();
   await expect.poll(shown).toBe('Ungrouped: ; Charts: Clock, Bars, Broken');
   expect(await lastAsked()).toEqual(['organizeLibrary', ['a', 'b', 'c'].map((id) => ({ id, group: 'Charts' }))]);

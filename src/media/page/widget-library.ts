@@ -80,14 +80,14 @@ export function openLibrary(use: Use, replacing = false): void {
       make(
         'button',
         {
-          ...{ type: 'button', className: 'small bare', ariaLabel: `Move ${name} ${where}`, disabled: !other },
+          ...{ type: 'button', className: 'icon-button small', ariaLabel: `Move ${name} ${where}`, disabled: !other },
           onclick: () => other && save(moved(widgets, id, group, { id: other.id, after })),
         },
         sign,
       );
     const element = make(
       'div',
-      { className: 'list-row', draggable: true },
+      { className: 'list-row', id: rowId(id), draggable: true },
       make('span', { className: 'widget-grip', title: `Drag ${name}`, ariaHidden: 'true' }, '⠿'),
       make('button', { type: 'button', className: 'bare', onclick: () => choose(widget) }, name),
       place,
@@ -159,11 +159,13 @@ export function openLibrary(use: Use, replacing = false): void {
   async function change(work: () => Promise<void>): Promise<void> {
     if (saving) return;
     saving = true;
+    const keepFocus = focusIn(list);
     list.inert = true;
     await attempt(work);
     saving = false;
     list.inert = false;
     draw();
+    keepFocus();
   }
   async function attempt(work: () => Promise<void>): Promise<void> {
     status.textContent = '';
@@ -173,6 +175,21 @@ export function openLibrary(use: Use, replacing = false): void {
       status.textContent = (error as Error).message;
     }
   }
+}
+
+const rowId = (id: string): string => `library-${id}`;
+
+/** Rows are built anew after each change. Answers how the keyboard's focus finds back to the one it was in. */
+function focusIn(list: HTMLElement): () => void {
+  const focused = document.activeElement;
+  const row = focused?.closest('.list-row');
+  if (!row || !list.contains(row)) return () => {};
+  const place = [...row.children].indexOf(focused!);
+  return () => {
+    const again = document.getElementById(row.id)?.children ?? [];
+    const choices = [again[place], ...again] as (HTMLButtonElement | undefined)[];
+    choices.find((choice) => choice?.matches('button:enabled, select'))?.focus();
+  };
 }
 
 /** Asks for a name and a group, and saves a widget to the library. */
