@@ -20,7 +20,7 @@ export async function startDisplay() {
   server.stdin.unref();
   const number = await firstLine(server.stdio[3]);
   process.env.DISPLAY = `:${number}`;
-  startOn('openbox', []);
+  startOn('openbox', []).stdout.unref();
 
   const password = randomBytes(6).toString('base64url');
   const file = join(tmpdir(), `quillfen-${password}`);
@@ -37,15 +37,19 @@ From another computer, first run there:  ssh -L ${port}:localhost:${port} ${host
 function startOn(program, args) {
   const started = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], detached: true });
   started.unref();
-  started.stdout.unref();
   return started;
 }
 
-async function firstLine(stream) {
-  let text = '';
-  for await (const chunk of stream) {
-    text += chunk;
-    if (text.includes('\n')) return text.trim();
-  }
-  throw new Error('The display could not be started.');
+/** Keeps the stream open, but not this process. */
+function firstLine(stream) {
+  return new Promise((resolve, reject) => {
+    let text = '';
+    stream.on('data', (chunk) => {
+      text += chunk;
+      if (!text.includes('\n')) return;
+      resolve(text.trim());
+      stream.unref();
+    });
+    stream.once('end', () => reject(new Error('The display could not be started.')));
+  });
 }
