@@ -1,10 +1,13 @@
-// Boards on disk: what users do to keep their work, and what they find again.
+// Boards on disk, and the media on them: what users do to keep their work, and what they find again.
 
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { ImportResult } from '../src/shell/board-files.ts';
+import type { Result } from '../src/shell/bridge.ts';
 import { type App, startApp } from './app.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
@@ -61,4 +64,140 @@ test('a board is named once, saves itself from then on, and is there again after
   expect(await contents()).toEqual(expect.arrayContaining(['Pick two glazes', 'Fire at 1200°']));
   const image = app.page.locator('.reference img');
   await expect.poll(() => image.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(30);
+});
+
+test('a copy has a file of its own, and another board leaves nothing of the first behind', async () => {
+  app = await startApp();
+  await writeNote('First');
+  app.answerDialog([join(folder, 'Trip')]);
+  await press('Control+Shift+s');
+  await expect.poll(toast).toBe('Local copy saved.');
+  expect(await title()).toBe('Trip.pelliton - Quillfen');
+
+  await press('Control+n');
+  await expect.poll(title).toBe('Untitled board - Quillfen');
+  expect([await contents(), await app.page.isDisabled('#undo')]).toEqual([[], true]);
+  await writeNote('Second');
+  app.answerDialog(null);
+  await press('Control+o');
+  await saved();
+  expect(await contents()).toEqual(['Second']);
+  app.answerDialog([join(folder, 'Trip.pelliton')]);
+  await press('Control+o');
+  await expect.poll(toast).toBe('Scene opened.');
+  expect([await title(), await contents()]).toEqual(['Trip.pelliton - Quillfen', ['First']]);
+});
+
+test('what was never named can be recovered, up to the last words typed', async () => {
+  const home = profile('untitled');
+  app = await startApp({ profile: home });
+  await writeNote('Closed');
+  // At once: the page has not saved it yet.
+  await app.page.click('#close');
+  expect(await app.ended).toBe(0);
+
+  app = await startApp({ profile: home });
+  const recover = async (copy: number) => {
+    await app.page.click('#header-more');
+    await app.page.click('text=Recover an unsaved board…');
+    await app.page.locator('.recoveries button').nth(copy).click();
+    await expect.poll(title).toBe('Recovered board - Quillfen');
+  };
+  await recover(0);
+  expect(await contents()).toEqual(['Closed']);
+  await app.page.click('.reference .note');
+  await app.page.keyboard.type(' and still typing');
+  await saved();
+  app.core.kill('SIGKILL');
+  await app.ended;
+
+  app = await startApp({ profile: home });
+  await recover(0);
+  expect(await contents()).toEqual(['Closed and still typing']);
+});
+
+test('a disk that fails is told of once, and closing then asks', async () => {
+  const faults = join(folder, 'faults');
+  const home = profile('full');
+  writeFileSync(faults, `ENOSPC ${home}`);
+  app = await startApp({
+    profile: home,
+    env: { NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/faults.mjs')}`, QUILLFEN_FAULTS: faults },
+  });
+  app.answerDialog([picture]);
+  await press('Control+i');
+  await writeNote('Precious');
+  await expect
+    .poll(toast, { timeout: 10_000 })
+    .toBe('Could not save this scene. The disk is full. Free some space and try again.');
+  expect(await title()).toMatch(/^•/);
+  await app.page.click('#close');
+  const question = await app.window('dialog');
+  await question.getByRole('button', { name: 'Keep editing' }).click();
+  writeFileSync(faults, '');
+  await press('Control+s');
+  await app.page.fill('#save-board-name', 'Rescued');
+  await press('Enter');
+  await saved();
+  expect([await title(), await contents()]).toEqual(['Rescued - Quillfen', expect.arrayContaining(['Precious'])]);
+});
+
+function value<T>(answer: Result<T>): T {
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.value;
+}
+
+/** The colour of a medium's first pixel, as the page sees it. */
+const pixel = (assetId: string | undefined) =>
+  app.page.evaluate(async (id) => {
+    const secret = (window as unknown as { __quillfenSecret: string }).__quillfenSecret;
+    const image = Object.assign(new Image(), {
+      crossOrigin: '',
+      src: `http://pelmedia.localhost/${secret}/asset/${id}`,
+    });
+    await image.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+    context.drawImage(image, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data].join(' ');
+  }, assetId);
+const blue = '29 53 87 255';
+
+async function imported(): Promise<string> {
+  const result = value(await app.page.evaluate((path) => board.importFiles([path]), picture)) as ImportResult;
+  return result.assets[0]!.id;
+}
+
+test('pictures, files and text come from the clipboard, and go there', async () => {
+  app = await startApp();
+  const paste = async () => value(await app.page.evaluate(() => board.paste()));
+  const png = await readFile(picture);
+  app.setClipboard({ formats: { 'image/png': png, 'image/gif': png, 'text/plain': 'Coast' } });
+  const pasted = await paste();
+  expect(pasted).toMatchObject({ errors: [], text: '', empty: false });
+  expect(pasted.assets[0]?.name).toMatch(/^Pasted image \d\d-\d\d-\d\d\.gif$/);
+  expect(await pixel(pasted.assets[0]?.id)).toBe(blue);
+  app.setClipboard({ files: [picture, folder, join(folder, 'x.txt')] });
+  expect((await paste()).errors).toEqual([
+    `${folder.split('/').pop()}: Only files can be pasted onto the board.`,
+    'x.txt: Only files can be pasted onto the board.',
+  ]);
+  app.setClipboard({ formats: { 'text/plain': 'x'.repeat(30_000) } });
+  expect((await paste()).text?.length).toBe(20_000);
+  app.setClipboard({ formats: { 'text/plain': ' \n' } });
+  expect((await paste()).empty).toBe(true);
+
+  const id = await imported();
+  expect(value(await app.page.evaluate((id) => board.copyImage(id), id))).toBe(true);
+  await expect.poll(() => app.copied().formats.get('image/png')?.subarray(1, 4).toString()).toBe('PNG');
+  expect(value(await app.page.evaluate((id) => board.copyAssetFile(id), id))).toBe(true);
+  await expect.poll(() => app.copied().files).toEqual([picture]);
+});
+
+test('a medium goes out into a file again as it came', async () => {
+  app = await startApp();
+  const copy = join(folder, 'copy.png');
+  const id = await imported();
+  app.answerDialog([copy]);
+  expect(value(await app.page.evaluate((id) => board.exportAsset(id), id))).toBe(true);
+  expect(await readFile(copy)).toEqual(await readFile(picture));
 });
