@@ -41,6 +41,8 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
       if (interaction) finishInteraction();
       for (const act of beforePress) act(event);
       const started = begin(readPress(event));
+      // Where the browser is kept from selecting and dragging by itself, it doesn't move the focus either.
+      if (event.defaultPrevented) viewport.focus({ preventScroll: true });
       if (!started) return;
       if (started === 'done') return;
       interaction = started;

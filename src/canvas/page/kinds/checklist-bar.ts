@@ -2,12 +2,15 @@
 
 import { type Font, fonts, type Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { fontSize, noteColor, noteInk } from '../../text-style.ts';
-import { boardLeaves } from '../board/scene.ts';
+import { cameraMoved } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLeaves, scene } from '../board/scene.ts';
 import { isCompanion } from '../text/typing.ts';
 
-type Open = { item: Item; element: HTMLElement; bar: HTMLElement };
+type Open = { item: Item; element: HTMLElement; bar: HTMLElement; fill(): void };
 let open: Open | undefined;
 
 export function closeChecklistFormat(): void {
@@ -31,23 +34,30 @@ export function checklistFormat(item: Item, element: HTMLElement, edits: { start
     edits.commit();
   };
   const font = make('select', {}, ...fonts.map((name) => make('option', {}, name)));
-  font.value = item.fontFamily ?? 'Segoe UI';
   font.onchange = run(() => set({ fontFamily: font.value as Font }));
   const size = make('input', { type: 'number', min: '8', max: '96', step: 'any' });
-  size.valueAsNumber = fontSize(item);
   size.onchange = run(() => size.value && size.validity.valid && set({ fontSize: size.valueAsNumber }));
-  const ink = make('input', { type: 'color', value: item.color ?? noteInk });
+  const ink = make('input', { type: 'color' });
   ink.onchange = run(() => set({ color: ink.value }));
-  const card = make('input', { type: 'color', value: item.noteColor ?? noteColor });
+  const card = make('input', { type: 'color' });
   card.onchange = run(() => set({ noteColor: card.value }));
+
+  const fill = (): void => {
+    font.value = item.fontFamily ?? 'Segoe UI';
+    size.valueAsNumber = fontSize(item);
+    ink.value = item.color ?? noteInk;
+    card.value = item.noteColor ?? noteColor;
+  };
+  fill();
 
   const bar = make('div', { className: 'checklist-format vq-bar', role: 'toolbar', ariaLabel: 'Checklist formatting' });
   const fields = { 'Font family': font, 'Text size': size, 'Text color': ink, 'Note color': card };
   for (const [label, field] of Object.entries(fields)) bar.append(labelled(label, field));
   document.body.append(bar);
-  open = { item, element, bar };
+  open = { item, element, bar, fill };
   addEventListener('pointerdown', leave, true);
-  place(open);
+  placing.measure();
+  placing.draw();
 }
 
 /** Colours stand beside their name; font and size speak for themselves. */
@@ -56,11 +66,27 @@ function labelled(label: string, field: HTMLInputElement | HTMLSelectElement): H
   return field.type === 'color' ? make('label', {}, make('span', {}, label.split(' ')[0]!), field) : field;
 }
 
-function place({ element, bar }: Open): void {
-  const box = element.getBoundingClientRect();
-  const { width, height } = bar.getBoundingClientRect();
-  bar.style.left = `${Math.max(8, Math.min(box.left, innerWidth - width - 8))}px`;
-  bar.style.top = `${Math.max(50, box.top - height - 12)}px`;
-}
+let at = { x: 0, y: 0 };
+const placing = {
+  measure(): void {
+    if (!open) return;
+    const box = open.element.getBoundingClientRect();
+    const { width, height } = open.bar.getBoundingClientRect();
+    at = { x: Math.max(8, Math.min(box.left, innerWidth - width - 8)), y: Math.max(50, box.top - height - 12) };
+  },
+  draw(): void {
+    if (open) Object.assign(open.bar.style, { left: `${at.x}px`, top: `${at.y}px` });
+  },
+};
 
+cameraMoved.hear(() => {
+  if (open) nextFrame(placing);
+});
+boardChanged.hear(() => {
+  if (!open) return;
+  if (scene.items.includes(open.item)) {
+    open.fill();
+    nextFrame(placing);
+  } else closeChecklistFormat();
+});
 boardLeaves.hear(closeChecklistFormat);

@@ -230,7 +230,7 @@ export function installTextFormat(): void {
 
   // The text keeps the focus and its selection, unless a field is used.
   bar.addEventListener('mousedown', (event) => {
-    if (!(event.target as Element).closest('input, select')) event.preventDefault();
+    if (!(event.target as Element).closest('input:not([type=color]), select')) event.preventDefault();
   });
   bar.addEventListener(
     'click',

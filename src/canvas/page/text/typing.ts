@@ -46,6 +46,7 @@ export function startTyping(
   const end = (how: End): void => {
     // First, since taking away the focus would end it again.
     typing = undefined;
+    document.body.classList.remove('writing');
     listening.abort();
     editor._richCleanup();
     editor.contentEditable = 'false';
@@ -67,6 +68,7 @@ export function startTyping(
     { signal },
   );
   typing = { record, editor, isNew, end };
+  document.body.classList.add('writing');
   setTool('text');
   return editor;
 }

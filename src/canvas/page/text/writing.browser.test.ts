@@ -60,3 +60,23 @@ test('drawn notes and checklists are there to be written in', async () => {
   await mouse.click(1100, 700);
   expect(Object.values(await texts())).toEqual([undefined, undefined, 'Note', '☐ milk']);
 });
+
+test('a press on something else takes the keys from a checklist', async () => {
+  const checklist = { version: 1, items: [{ id: 'r', text: 'milk', checked: false }] } as const;
+  await board.show({ items: [item('p', { x: 800, y: 300 }), { ...note('l', 400), checklist }] });
+  await board.page.click('.checklist-row textarea');
+  await board.click('p');
+  await keys.press('Delete');
+  expect((await board.scene()).items).toMatchObject([{ id: 'l', checklist }]);
+  await board.page.click('.checklist-row textarea');
+  await mouse.click(500, 480);
+  await keys.press('Delete');
+  expect((await board.scene()).items).toEqual([]);
+  expect(await board.page.locator('.checklist-format').count()).toBe(0);
+});
+
+test("the scroll bar of a long note doesn't move it", async () => {
+  await board.show({ items: [{ ...note('a', 400), text: 'line\n'.repeat(30) }] });
+  await board.drag({ x: 597, y: 350 }, 0, 60);
+  expect((await board.scene()).items).toMatchObject([{ x: 400, y: 300 }]);
+});

@@ -5,11 +5,27 @@ import type { Item } from '../../../model/scene.ts';
 import { assets, scene } from '../board/scene.ts';
 import { selected } from '../board/selection.ts';
 
+let close: (() => void) | undefined;
+
+// Escape closes the picker before it means anything to the board, or to the text that is being styled. What it does
+// within the picker is the picker's own affair.
+addEventListener(
+  'keydown',
+  (event) => {
+    const picker = document.querySelector('.color-picker');
+    if (event.key !== 'Escape' || !picker || picker.contains(event.target as Node)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    close?.();
+  },
+  true,
+);
+
 /** The input then changes as if the user had used the browser's own picker: "change" once the choice rests. */
 export function pickColor(input: HTMLInputElement): void {
   let resting = 0;
   const tell = (type: string): unknown => input.dispatchEvent(new Event(type, { bubbles: true }));
-  openColorPicker(
+  close = openColorPicker(
     input,
     input.value,
     (color) => {
