@@ -34,6 +34,7 @@ import { installFileDrop } from './panels/file-drop.ts';
 import { installGroupCommands } from './panels/group-commands.ts';
 import { installKeys } from './panels/keys.ts';
 import { installLayers } from './panels/layers.ts';
+import { installWindowMoves } from './panels/move-window.ts';
 import { installNewLayers } from './panels/new-layer.ts';
 import { installNoteColor } from './panels/note-color.ts';
 import { installQuality } from './panels/quality.ts';
@@ -59,6 +60,7 @@ import { installSelectionTransform } from './view/selection-frame.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
+  installWindowMoves();
   installFloatingHeaderDrag();
   installDialogDismiss();
   installWindowButtons();
