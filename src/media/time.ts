@@ -12,6 +12,42 @@ export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.is
 /** The frame shown at a time. The small share keeps a time stored as n / fps on its own frame. */
 const frameAt = (time: number, fps: number): number => Math.floor(time * fps + 0.00001);
 
+/** The last frame of a video of that length; without a known length there is none. */
+const lastFrame = (duration: number, fps: number): number =>
+  duration > 0 && Number.isFinite(duration)
+    ? Math.max(0, Math.ceil(duration * fps - 0.001) - 1)
+    : Number.POSITIVE_INFINITY;
+
+/**
+ * The frame that begins at a time. What the user calls 29.97 is 30000 / 1001 in the file, so its times drift away from
+ * n / 29.97, by a quarter of a frame in two hours.
+ */
+function frameFrom(time: number, fps: number): number | undefined {
+  const frame = Math.round(time * fps);
+  return Math.abs(time * fps - frame) < 0.01 + Math.min(0.24, frame * 0.000002) ? frame : undefined;
+}
+
+/** The time n / fps of the frame that begins there, or the time itself if none does. */
+export function frameTime(time: number, fps: unknown = 24): number {
+  const rate = frameRate(fps);
+  const frame = frameFrom(time, rate);
+  return frame === undefined ? time : frame / rate;
+}
+
+/** Where to seek to see the frame that begins at a time: at n / fps itself browsers often show the frame before. */
+export function seekPoint(time: number, fps: unknown = 24): number {
+  const rate = frameRate(fps);
+  const frame = frameFrom(time, rate);
+  return frame === undefined ? time + 0.001 : (frame + 0.25) / rate;
+}
+
+/** The time of the next frame (1) or of the one before (-1). */
+export function stepped(time: number, by: 1 | -1, duration: number, fps: unknown = 24): number {
+  const rate = frameRate(fps);
+  const last = lastFrame(duration, rate);
+  return Math.min(last, Math.max(0, Math.min(last, frameAt(time, rate)) + by)) / rate;
+}
+
 const two = (n: number): string => String(n).padStart(2, '0');
 
 export function timeLabel(value: unknown, mode: TimeDisplay = 'standard', fps: unknown = 24): string {
@@ -73,8 +109,7 @@ export function drawingStretch(
 ): { videoStart: number; videoEnd: number } {
   const rate = frameRate(fps);
   const length = Number.isFinite(duration) && duration > 0 ? duration : 100_000_000;
-  const last = Math.max(0, Math.ceil(length * rate - 0.001) - 1);
-  const videoStart = Math.min(frameAt(Math.max(0, playhead), rate), last) / rate;
+  const videoStart = Math.min(frameAt(Math.max(0, playhead), rate), lastFrame(length, rate)) / rate;
   return { videoStart, videoEnd: Math.min(length, videoStart + seconds) };
 }
 

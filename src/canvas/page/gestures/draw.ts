@@ -1,6 +1,6 @@
 // Drawing with the pen, the highlighter, the arrow and the shapes. What is drawn joins the board at the release.
 
-import { drawingSeconds, drawingStretch } from '../../../media/time.ts';
+import { drawingSeconds, drawingStretch, seekPoint } from '../../../media/time.ts';
 import { attachmentPoint } from '../../../model/drawings.ts';
 import { requireRoom } from '../../../model/room.ts';
 import { type Annotation, type AnnotationType, type Item, limits, type Point } from '../../../model/scene.ts';
@@ -19,8 +19,9 @@ import { playerOf, playhead } from '../view/timed-drawings.ts';
 import type { Gesture, Start } from './gesture.ts';
 import { slack } from './move-items.ts';
 
-/** How long drawings on a video show, and its frame rate: the review's settings. */
-export const drawingTimes = answers<() => { readonly seconds: number; readonly fps: number }>();
+/** The review says which frame it shows, how long a drawing on it lasts, and how many frames make a second. */
+export type DrawingTime = { readonly playhead: number; readonly seconds: number; readonly fps: number };
+export const drawingTimes = answers<() => DrawingTime>();
 
 const setting = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 
@@ -63,9 +64,9 @@ function timeOn(video: Item): Pick<Annotation, 'videoStart' | 'videoEnd'> {
   player?.pause();
   const [settings] = [...drawingTimes].map((answer) => answer());
   const { seconds, fps } = settings ?? { seconds: drawingSeconds(1, 'frames'), fps: 24 };
-  const { time } = playhead(video);
+  const time = settings?.playhead ?? playhead(video).time;
   const stretch = drawingStretch(time, player?.duration ?? Number.NaN, seconds, fps);
-  if (player && time >= stretch.videoEnd) player.currentTime = stretch.videoStart;
+  if (player && time >= stretch.videoEnd) player.currentTime = seekPoint(stretch.videoStart, fps);
   return stretch;
 }
 

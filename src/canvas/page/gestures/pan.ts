@@ -4,10 +4,13 @@ import { applyCamera, camera, moveCamera } from '../board/camera.ts';
 import { markChanged } from '../board/edits.ts';
 import { reviewId } from '../board/shown.ts';
 import { spaceDown } from '../board/tool.ts';
-import type { Start } from './gesture.ts';
+import type { Gesture, Start } from './gesture.ts';
+import type { Press } from './press.ts';
 
-export const pan: Start = ({ event, screen }) => {
-  if (event.button !== 1 && !(event.button === 0 && spaceDown)) return undefined;
+export const pan: Start = (press) =>
+  press.event.button === 1 || (press.event.button === 0 && spaceDown) ? panFrom(press) : undefined;
+
+export function panFrom({ event, screen }: Press): Gesture {
   event.preventDefault();
   document.body.classList.add('panning');
   const { x, y, z } = camera();
@@ -16,4 +19,4 @@ export const pan: Start = ({ event, screen }) => {
     move: (to) => moveCamera({ x: x + to.screen.x - screen.x, y: y + to.screen.y - screen.y, z }),
     end: () => (reviewId ? applyCamera() : markChanged()),
   };
-};
+}

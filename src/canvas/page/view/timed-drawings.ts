@@ -11,6 +11,9 @@ export type Playhead = { readonly time: number; readonly paused: boolean };
 /** The review also shows drawings near their time, faintly. The first answer counts. */
 export const strength = answers<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
 
+/** The time of the frame that each player shows. `currentTime` runs ahead of it, or behind. */
+export const shownFrames: Pick<WeakMap<HTMLVideoElement, number>, 'get'> = new WeakMap();
+
 export const playerOf = (id: string): HTMLVideoElement | null | undefined => nodes.get(id)?.querySelector('video');
 
 /** Where a video stands, or last stood before it was put away to save memory. */
@@ -53,7 +56,8 @@ export function followVideos(items: HTMLElement, changed: () => void): void {
     if (followed.has(player)) return;
     followed.add(player);
     // Called once for each frame that is shown: never while the video rests.
-    const next = (): void => {
+    const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
+      (shownFrames as WeakMap<HTMLVideoElement, number>).set(player, mediaTime);
       compare(id);
       player.requestVideoFrameCallback(next);
     };

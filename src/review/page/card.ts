@@ -1,0 +1,129 @@
+// One comment in the feed, with its replies and what can be done with it. Its element lives as long as the comment,
+// so that a half-typed reply and the focus stay.
+
+import { edit } from '../../canvas/page/board/edits.ts';
+import { type Item, limits, type ReviewComment } from '../../model/scene.ts';
+import { make } from '../../page/elements.ts';
+import { icon } from '../../page/icons.ts';
+import { uid } from '../../page/ids.ts';
+import { run } from '../../page/results.ts';
+import {
+  changeComment,
+  commentsOf,
+  initials,
+  newReply,
+  requireRoomForNotes,
+  setComments,
+  visibility,
+} from '../comments.ts';
+import { say } from './controls.ts';
+import { author, reviewLabel } from './settings.ts';
+
+export type CardState = { readonly isActive: boolean; readonly isEditable: boolean };
+export type Card = {
+  readonly element: HTMLElement;
+  /** Is there a reply that has been begun? */
+  isWriting(): boolean;
+  draw(comment: ReviewComment, state: CardState): void;
+};
+
+export function commentCard(item: Item, id: string, jump: () => void): Card {
+  let comment: ReviewComment;
+  const button = (action: () => void, label = ''): HTMLButtonElement => {
+    const made = make('button', { type: 'button', className: 'small bare' }, label);
+    made.addEventListener('click', run(action));
+    return made;
+  };
+  const change = (fields: Partial<ReviewComment>): void => edit(() => changeComment(item, id, fields));
+
+  const avatar = make('span', { className: 'review-avatar', ariaHidden: 'true' });
+  const name = make('strong', { dir: 'auto' });
+  const time = button(jump);
+  time.className = 'small figure review-chip';
+  time.title = time.ariaLabel = 'Jump to comment';
+  const whose = make('span', { className: 'review-visibility hint' });
+  const text = make('p', { dir: 'auto' });
+  const replies = make('ol');
+  const reply = button(openReply, 'Reply');
+  const share = button(() => change({ shared: comment.shared === false }));
+  const resolve = button(() => change({ resolved: !comment.resolved }));
+  const remove = button(() =>
+    edit(() =>
+      setComments(
+        item,
+        commentsOf(item).filter((other) => other.id !== id),
+      ),
+    ),
+  );
+  remove.className = 'icon-button small';
+  remove.title = remove.ariaLabel = 'Delete comment';
+  remove.append(icon('close'));
+  const actions = make('footer', {}, reply, share, resolve, remove);
+  const inside = make('div', {}, make('header', {}, avatar, name, whose, time), text, replies, actions);
+  // Its height includes the space to the next one.
+  const element = make('div', { className: 'review-comment', role: 'listitem' }, inside);
+  element.addEventListener('click', ({ target }) => {
+    if (!(target as Element).closest('button, input, textarea, a') && !getSelection()?.toString()) jump();
+  });
+
+  let box: HTMLTextAreaElement | undefined;
+  function openReply(): void {
+    if (box) return;
+    box = make('textarea', {
+      maxLength: limits.commentText,
+      placeholder: 'Reply…',
+      ariaLabel: 'Reply',
+      rows: 2,
+      dir: 'auto',
+    });
+    const post = button(postReply, 'Post reply');
+    post.className = 'small';
+    inside.append(make('div', { className: 'review-reply' }, box, post));
+    box.focus();
+  }
+  function postReply(): void {
+    if (!box?.value.trim()) return;
+    const { replies: before = [] } = comment;
+    requireRoomForNotes(before, limits.replies);
+    change({ replies: [...before, newReply(author(), box.value, uid(), Date.now())] });
+    box.parentElement!.remove();
+    box = undefined;
+  }
+
+  let drawnReplies: ReviewComment['replies'];
+  return {
+    element,
+    isWriting: () => !!box?.value,
+    draw(next, { isActive, isEditable }) {
+      comment = next;
+      const { start, end, resolved } = comment;
+      element.classList.toggle('resolved', resolved);
+      element.classList.toggle('active', isActive);
+      say(avatar, 'textContent', initials(comment.author));
+      say(name, 'textContent', comment.author);
+      say(
+        time,
+        'textContent',
+        typeof end === 'number' ? `${reviewLabel(start)} – ${reviewLabel(end)}` : reviewLabel(start),
+      );
+      say(whose, 'textContent', visibility(comment));
+      say(text, 'textContent', comment.text);
+      if (comment.replies !== drawnReplies) {
+        drawnReplies = comment.replies;
+        replies.replaceChildren(
+          ...(comment.replies ?? []).map((each) =>
+            make('li', {}, make('strong', { dir: 'auto' }, each.author), make('p', { dir: 'auto' }, each.text)),
+          ),
+        );
+      }
+      actions.hidden = !isEditable;
+      const isInternal = comment.shared === false;
+      share.hidden = comment.reviewOrigin === 'guest';
+      say(share, 'textContent', isInternal ? 'Share with client' : 'Make internal');
+      share.title = isInternal
+        ? 'Show this thread and its replies in the browser review'
+        : 'Keep this thread and its replies internal';
+      say(resolve, 'textContent', resolved ? 'Reopen' : 'Resolve');
+    },
+  };
+}

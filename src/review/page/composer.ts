@@ -1,0 +1,71 @@
+// Where comments are written, and the chip that says where the next one goes.
+
+import { edit } from '../../canvas/page/board/edits.ts';
+import { itemLocked } from '../../canvas/page/board/shown.ts';
+import { reviewRange } from '../../media/time.ts';
+import { limits } from '../../model/scene.ts';
+import { nextFrame } from '../../page/frames.ts';
+import { uid } from '../../page/ids.ts';
+import { run } from '../../page/results.ts';
+import { commentsOf, newComment, requireRoomForNotes, setComments } from '../comments.ts';
+import { byId, say } from './controls.ts';
+import { selectReviewComment } from './feed.ts';
+import { duration, pause, playerChanged } from './player.ts';
+import { anchor, coverRange, endAnchor, rangeChanged, reviewPlayhead } from './range.ts';
+import { review, reviewOpened } from './session.ts';
+import { author, reviewLabel, settingsChanged } from './settings.ts';
+
+const field = (): HTMLTextAreaElement => byId('review-text');
+
+export function updateReviewDraft(): void {
+  if (!review) return;
+  const { start, end } = anchor;
+  const isRange = typeof end === 'number';
+  say(
+    byId('review-playhead'),
+    'textContent',
+    isRange ? `${reviewLabel(start)} – ${reviewLabel(end)}` : reviewLabel(start),
+  );
+  say(byId('review-range'), 'ariaPressed', String(isRange));
+  const place = review.isImage ? 'Comment on image' : isRange ? 'Comment on range' : 'Comment at playhead';
+  say(byId('review-context'), 'textContent', place);
+}
+
+export function postReviewComment(): void {
+  if (!review) return;
+  const { item, isImage } = review;
+  const text = field().value.trim();
+  if (!text) throw new Error('Write a comment first.');
+  if (itemLocked(item)) throw new Error('Unlock this video before adding comments.');
+  const place = isImage ? { start: 0, end: null } : reviewRange(anchor.start, anchor.end, duration());
+  requireRoomForNotes(commentsOf(item), limits.comments);
+  const shared = byId<HTMLInputElement>('review-shared').checked;
+  const comment = newComment({ author: author(), text, ...place, shared }, uid(), Date.now());
+  edit(() => setComments(item, [...commentsOf(item), comment]));
+  field().value = '';
+  endAnchor();
+  playerChanged.tell();
+  selectReviewComment(comment.id);
+}
+
+export function installComposer(): void {
+  byId('review-add').addEventListener('click', run(postReviewComment));
+  byId('review-playhead').addEventListener('click', reviewPlayhead);
+  byId('review-range').addEventListener('click', run(coverRange));
+  field().addEventListener('focus', () => (field().value.trim() ? pause() : reviewPlayhead()));
+  field().addEventListener(
+    'keydown',
+    run((event: KeyboardEvent) => {
+      if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+      event.preventDefault();
+      postReviewComment();
+    }),
+  );
+  const work = { draw: updateReviewDraft };
+  for (const news of [playerChanged, rangeChanged, settingsChanged]) news.hear(() => nextFrame(work));
+  reviewOpened.hear(() => {
+    field().value = '';
+    byId<HTMLInputElement>('review-shared').checked = true;
+    nextFrame(work);
+  });
+}

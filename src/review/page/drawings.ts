@@ -1,0 +1,90 @@
+// The drawings on the item in review: their list in the panel, how long each shows, and how strongly near its time.
+
+import { edit } from '../../canvas/page/board/edits.ts';
+import { scene } from '../../canvas/page/board/scene.ts';
+import { drawingTimes } from '../../canvas/page/gestures/draw.ts';
+import { renderAnnotations } from '../../canvas/page/view/drawings.ts';
+import { strength } from '../../canvas/page/view/timed-drawings.ts';
+import { drawingEnd, drawingOpacity } from '../../media/time.ts';
+import type { Annotation, Item } from '../../model/scene.ts';
+import { make } from '../../page/elements.ts';
+import { icon } from '../../page/icons.ts';
+import { run } from '../../page/results.ts';
+import { byId, say } from './controls.ts';
+import { isEditable, jumpReview, reviewRendered } from './feed.ts';
+import { playerChanged, playhead, reviewVideo } from './player.ts';
+import { type Review, review } from './session.ts';
+import { fps, newDrawingSeconds, onionSkins, reviewLabel, settingsChanged } from './settings.ts';
+
+export const drawingsOn = ({ id }: Item): Annotation[] =>
+  scene.annotations.filter(({ parent }) => parent === id).sort((a, b) => (a.videoStart ?? 0) - (b.videoStart ?? 0));
+
+export function installReviewDrawings(): void {
+  drawingTimes.add(() => ({ seconds: newDrawingSeconds(), fps: fps(), playhead: playhead() }));
+  strength.add((drawing, video) => {
+    if (video !== review?.item) return undefined;
+    const paused = reviewVideo()?.paused ?? true;
+    return drawingOpacity(drawing, playhead(), { ...onionSkins(), fps: fps(), paused });
+  });
+  settingsChanged.hear(() => renderAnnotations());
+  playerChanged.hear(() => renderAnnotations());
+  reviewRendered.hear(drawList);
+}
+
+function drawList({ item, isImage }: Review): void {
+  const drawings = drawingsOn(item);
+  const section = byId('review-drawings');
+  section.hidden = !drawings.length;
+  say(section.querySelector<HTMLElement>('summary .figure')!, 'textContent', String(drawings.length));
+  section.querySelector('ol')!.replaceChildren(
+    ...drawings.map((drawing) => {
+      const start = drawing.videoStart ?? 0;
+      const jump = button(`${reviewLabel(start)} · ${drawing.type}`, () => jumpReview(start));
+      const row = make('li', { className: 'list-row' }, jump);
+      jump.className = 'vq-menu-label bare';
+      if (!isEditable()) return row;
+      if (!isImage && drawing.videoStart !== undefined) row.append(button('Duration', () => askDuration(drawing)));
+      const remove = button('', () => removeDrawing(drawing));
+      remove.className = 'icon-button small';
+      remove.title = remove.ariaLabel = 'Remove drawing';
+      remove.append(icon('close'));
+      row.append(remove);
+      return row;
+    }),
+  );
+}
+
+function button(label: string, action: () => unknown): HTMLButtonElement {
+  const made = make('button', { type: 'button', className: 'small bare' }, label);
+  made.addEventListener('click', run(action));
+  return made;
+}
+
+const removeDrawing = (drawing: Annotation): void =>
+  edit(() => {
+    scene.annotations = scene.annotations.filter((other) => other !== drawing);
+  });
+
+function askDuration(drawing: Annotation): void {
+  const start = drawing.videoStart ?? 0;
+  const rate = fps();
+  const frames = make('input', { type: 'number', min: '1', max: '14400', step: '1', required: true });
+  frames.valueAsNumber = Math.max(1, Math.round((drawingEnd(drawing) - start) * rate));
+  const cancel = make('button', { type: 'button', value: 'cancel' }, 'Cancel');
+  const form = make(
+    'form',
+    { method: 'dialog' },
+    make('h2', {}, 'Duration'),
+    make('label', {}, make('span', {}, 'Duration in frames'), frames),
+    make('footer', {}, cancel, make('button', { className: 'primary' }, 'Apply')),
+  );
+  const dialog = make('dialog', { ariaLabel: 'Duration' }, form);
+  form.addEventListener(
+    'submit',
+    run(() => edit(() => (drawing.videoEnd = start + frames.valueAsNumber / rate))),
+  );
+  dialog.addEventListener('close', () => dialog.remove());
+  document.body.append(dialog);
+  dialog.showModal();
+  frames.select();
+}

@@ -1,0 +1,109 @@
+// Group review: all pictures and videos of a group in a grid, and one after the other in review. Whoever leaves a
+// review that began in the grid comes back to it.
+
+import { assets, boardLeaves, scene } from '../../canvas/page/board/scene.ts';
+import { groupReviews } from '../../canvas/page/view/groups.ts';
+import { videoThumbnail } from '../../media/page/posters.ts';
+import { members } from '../../model/layout.ts';
+import type { Group, Item } from '../../model/scene.ts';
+import { make } from '../../page/elements.ts';
+import { iconButton } from '../../page/icons.ts';
+import { loadable } from '../../page/loadable.ts';
+import { toast } from '../../page/toast.ts';
+import { byId } from './controls.ts';
+import { closeReview, openReview, reviewClosed, reviewOpened } from './session.ts';
+
+/** The group that is being gone through. */
+let groupId: string | undefined;
+let grid: HTMLDialogElement | undefined;
+
+const filesOf = (id: string): Item[] => members(scene, id).filter(({ type }) => type === 'image' || type === 'video');
+
+export function openGroupReview(group: Group): void {
+  if (!filesOf(group.id).length) {
+    toast('Add an image or video to review this group.');
+    return;
+  }
+  groupId = group.id;
+  showGroupReview();
+}
+
+export function showGroupReview(): void {
+  const group = scene.groups.find(({ id }) => id === groupId);
+  if (!group) {
+    groupId = undefined;
+    return;
+  }
+  closeGrid();
+  const close = make('button', { type: 'button', value: 'cancel' });
+  iconButton(close, 'close', 'Close group review');
+  const cards = make('div', { className: 'review-cards' }, ...filesOf(group.id).map(card));
+  grid = make(
+    'dialog',
+    { className: 'review-grid', ariaLabel: group.name },
+    make('header', {}, make('h2', { dir: 'auto' }, group.name), close),
+    cards,
+  );
+  grid.addEventListener('close', ({ target }) => {
+    (target as Element).remove();
+    if (target !== grid) return;
+    grid = groupId = undefined;
+  });
+  document.body.append(grid);
+  grid.showModal();
+}
+
+/** Without an end to the group's review. */
+function closeGrid(): void {
+  const closing = grid;
+  grid = undefined;
+  closing?.close();
+}
+
+function card(item: Item): HTMLElement {
+  const made = make('button', { type: 'button', className: 'review-file' });
+  const picture = make('span', { className: 'review-file-picture' });
+  const show = (address: string): void =>
+    picture.replaceChildren(make('img', { alt: '', loading: 'lazy', decoding: 'async', src: loadable(address) }));
+  const address = assets.get(item.assetId ?? '')?.url;
+  const still = item.type === 'image' ? address : item.thumbnail;
+  if (still) show(still);
+  else {
+    picture.textContent = item.type === 'image' ? 'Image' : 'Video';
+    if (item.type === 'video')
+      whenSeen(made, async () => {
+        const poster = await videoThumbnail(address);
+        if (poster && made.isConnected) show(poster);
+      });
+  }
+  made.append(picture, make('span', { className: 'review-file-name', dir: 'auto' }, item.name));
+  made.addEventListener('click', () => {
+    closeGrid();
+    openReview(item);
+    byId('review-files').hidden = false;
+  });
+  return made;
+}
+
+function whenSeen(element: HTMLElement, action: () => void): void {
+  const observer = new IntersectionObserver((entries) => {
+    if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+    observer.disconnect();
+    action();
+  });
+  observer.observe(element);
+}
+
+export function installGroupReview(): void {
+  groupReviews.add(openGroupReview);
+  byId('review-files').addEventListener('click', closeReview);
+  reviewOpened.hear(() => (byId('review-files').hidden = true));
+  reviewClosed.hear(({ next }) => {
+    if (groupId && !next) showGroupReview();
+  });
+  // Both boards may have a group of that id.
+  boardLeaves.hear(() => {
+    groupId = undefined;
+    closeGrid();
+  });
+}

@@ -1,0 +1,77 @@
+// What lies over the item in review: the buttons at its corners, the guide of another aspect ratio, and the dark around
+// it in theater mode.
+
+import { cameraMoved, onScreen, viewport } from '../../canvas/page/board/camera.ts';
+import { nodes } from '../../canvas/page/view/items.ts';
+import { turnedBounds } from '../../model/rotation.ts';
+import { make } from '../../page/elements.ts';
+import { nextFrame } from '../../page/frames.ts';
+import { guideBox } from '../stage.ts';
+import { byId } from './controls.ts';
+import { review, reviewClosed, reviewFitted, reviewOpened, stageBox } from './session.ts';
+
+const guide = make('div', { className: 'review-guide', hidden: true });
+
+export function positionReviewOverlays(): void {
+  const dimmer = byId('review-dimmer');
+  dimmer.hidden = !review;
+  if (!review) {
+    guide.remove();
+    return;
+  }
+  const { item, isImage } = review;
+  const stage = stageBox();
+  const box = onScreen(turnedBounds(item, item.rotation));
+  const right = isImage ? stage.w - 8 : Math.min(stage.w, box.x + box.w - stage.x) - 10;
+  const top = isImage ? 8 : Math.max(0, box.y - stage.y) + 10;
+  move(byId('review-exit'), right - 32, top);
+  const expand = byId('review-expand');
+  expand.hidden = !isImage;
+  move(expand, Math.max(0, box.x - stage.x + 10), Math.max(0, box.y - stage.y + 10));
+  move(dimmer, box.x + viewport.x, box.y + viewport.y);
+  dimmer.style.width = `${box.w}px`;
+  dimmer.style.height = `${box.h}px`;
+  updateReviewEffects();
+}
+
+const move = (element: HTMLElement, x: number, y: number): void => {
+  element.style.translate = `${x}px ${y}px`;
+};
+
+export function updateReviewEffects(): void {
+  const ratio = Number(byId<HTMLSelectElement>('review-guides').value);
+  guide.hidden = !ratio;
+  if (!review || !ratio) return;
+  const { x, y, w, h } = guideBox(review.item, ratio);
+  Object.assign(guide.style, { left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` });
+  const element = nodes.get(review.item.id);
+  if (guide.parentElement !== element) element?.append(guide);
+}
+
+export function installOverlays(): void {
+  const work = { draw: positionReviewOverlays };
+  const soon = (): void => {
+    if (review) nextFrame(work);
+  };
+  cameraMoved.hear(soon);
+  reviewFitted.hear(soon);
+  reviewOpened.hear(soon);
+  reviewClosed.hear(positionReviewOverlays);
+  byId('review-guides').addEventListener('change', updateReviewEffects);
+  installHover();
+}
+
+/** The way out shows while the pointer moves over the stage. */
+function installHover(): void {
+  let timer = 0;
+  const hide = (): void => document.body.classList.remove('review-hover');
+  addEventListener('pointermove', ({ clientX, clientY, target }) => {
+    if (!review) return;
+    const { left, right, top, bottom } = byId('review-stage').getBoundingClientRect();
+    clearTimeout(timer);
+    const isOver = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+    document.body.classList.toggle('review-hover', isOver || byId('review-exit').contains(target as Node));
+    if (isOver) timer = window.setTimeout(hide, 1800);
+  });
+  reviewClosed.hear(hide);
+}

@@ -1,0 +1,125 @@
+// The In and Out points, and where the next comment goes: at the playhead, or over that range. All of it belongs to
+// this look at the video and is never saved.
+
+import { boundary, type ReviewRange, rangePlayback } from '../../media/range.ts';
+import { announcement } from '../../page/announcement.ts';
+import { byId } from './controls.ts';
+import { duration, pause, playerChanged, playhead, reviewVideo, seek } from './player.ts';
+import { reviewClosed, reviewOpened } from './session.ts';
+import { fps } from './settings.ts';
+
+export let range: ReviewRange = {};
+/** The next comment is about the whole range. */
+export let coversRange = false;
+/** Where the next comment goes. */
+export let anchor: ReviewRange & { readonly start: number } = { start: 0 };
+/** The user is dragging the playhead or one of the points. */
+export let scrubbing = false;
+
+export const rangeChanged = announcement();
+
+export const isWhole = ({ start, end }: ReviewRange): boolean => start !== undefined && end !== undefined;
+
+/** While nothing has been written, the comment goes along with the playhead; then it stays where it was begun. */
+export function followPlayhead(): void {
+  const { start, end } = range;
+  if (coversRange && isWhole(range)) anchor = { start: start!, end };
+  else if (reviewVideo() && !byId<HTMLTextAreaElement>('review-text').value.trim()) anchor = { start: playhead() };
+}
+
+/** Takes the playhead, or the range, for the next comment. */
+export function reviewPlayhead(): void {
+  if (!reviewVideo()) return;
+  pause();
+  place(coversRange);
+}
+
+/** Turns commenting on the range on or off. */
+export function coverRange(): void {
+  if (!isWhole(range)) throw new Error('Set In (I) and Out (O) on the timeline first.');
+  place(!coversRange);
+}
+
+function place(covers: boolean): void {
+  coversRange = covers && isWhole(range);
+  anchor = coversRange ? { start: range.start!, end: range.end } : { start: playhead() };
+  rangeChanged.tell();
+}
+
+/** The comment has been posted: the next one is about a point again. */
+export function endAnchor(): void {
+  anchor = { start: anchor.start };
+}
+
+export function setReviewBoundary(side: 'start' | 'end', time = playhead()): void {
+  const length = duration();
+  if (!length) return;
+  range = boundary(range, side, time, length, fps());
+  pause();
+  coversRange = isWhole(range);
+  anchor = { start: range.start ?? 0, end: range.end };
+  rangeChanged.tell();
+}
+
+export function clearRange(): void {
+  range = {};
+  place(false);
+}
+
+export function scrub(isScrubbing: boolean): void {
+  scrubbing = isScrubbing;
+  if (!isScrubbing) playerChanged.tell();
+}
+
+/** Plays or pauses; outside the range, playback begins at its In point. */
+export async function toggleReviewPlayback(): Promise<void> {
+  const player = reviewVideo();
+  if (!player) return;
+  const { start, end } = range;
+  const time = playhead();
+  if (start !== undefined && end !== undefined && (time < start || time >= end)) seek(start);
+  if (player.paused) await player.play();
+  else player.pause();
+}
+
+/** Holds playback between the points. */
+export function enforceReviewRange(player: HTMLVideoElement): void {
+  if (player !== reviewVideo() || player.paused || scrubbing) return;
+  const held = rangePlayback(range, playhead(), player.loop);
+  if (!held) return;
+  if (held.pause) player.pause();
+  if (Math.abs(playhead() - held.seek) > 0.0001) seek(held.seek);
+}
+
+const followed = new WeakSet<HTMLVideoElement>();
+
+/** Looks at each frame that is shown, so that none after the Out point is. */
+export function rangeFrame(player: HTMLVideoElement): void {
+  if (followed.has(player)) return;
+  followed.add(player);
+  const next = (): void => {
+    followed.delete(player);
+    if (player.paused || !player.isConnected) return;
+    enforceReviewRange(player);
+    if (player.paused) return;
+    followed.add(player);
+    player.requestVideoFrameCallback(next);
+  };
+  next();
+}
+
+export function installRange(): void {
+  playerChanged.hear(() => {
+    const player = reviewVideo();
+    if (!player || player.paused) return;
+    enforceReviewRange(player);
+    rangeFrame(player);
+  });
+  const reset = (): void => {
+    range = {};
+    coversRange = scrubbing = false;
+    anchor = { start: 0 };
+  };
+  reviewOpened.hear(reset);
+  reviewClosed.hear(reset);
+}

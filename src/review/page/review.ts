@@ -1,0 +1,64 @@
+// Review of a video or a picture, put to work on the board's page. Others open it with `openReview`, go to a moment of it
+// with `jumpReview`, and hear `reviewOpened` and `reviewClosed`.
+
+import { modes } from '../../canvas/page/gestures/order.ts';
+import { isCommand, press } from '../../canvas/page/panels/buttons.ts';
+import { reviewers } from '../../canvas/page/panels/review-badge.ts';
+import { closers, openers } from '../../canvas/page/view/focus.ts';
+import { call, run } from '../../page/results.ts';
+import { installComposer } from './composer.ts';
+import { byId } from './controls.ts';
+import { installReviewDrawings } from './drawings.ts';
+import { installFeed } from './feed.ts';
+import { installFullscreen } from './fullscreen.ts';
+import { installGroupReview } from './group.ts';
+import { installReviewMenu } from './menu.ts';
+import { reviewMode } from './mode.ts';
+import { installOverlays } from './overlays.ts';
+import { installPlayer } from './player.ts';
+import { installRange } from './range.ts';
+import { closeReview, installSession, openReview, review, reviewOpened } from './session.ts';
+import { installReviewSettings } from './settings.ts';
+import { installTimeline } from './timeline.ts';
+import { installTransport } from './transport.ts';
+
+export { jumpReview, renderReview, selectReviewComment } from './feed.ts';
+export { openGroupReview, showGroupReview } from './group.ts';
+export { closeReview, fitReview, openReview, reviewClosed, reviewOpened } from './session.ts';
+
+export function installReview(): void {
+  installSession();
+  installReviewSettings();
+  installPlayer(document.getElementById('items')!);
+  installRange();
+  installFeed();
+  installReviewDrawings();
+  installTimeline();
+  installTransport();
+  installComposer();
+  installFullscreen();
+  installOverlays();
+  installReviewMenu();
+  installGroupReview();
+
+  modes.add(reviewMode);
+  reviewers.add({ open: openReview });
+  openers.add((item) => {
+    if (item.type === 'video') openReview(item);
+    return item.type === 'video';
+  });
+  closers.add(() => {
+    const isOpen = !!review;
+    closeReview();
+    return isOpen;
+  });
+
+  byId('review-exit').addEventListener('click', closeReview);
+  byId('review-download').addEventListener(
+    'click',
+    run(() => review && call(board.exportAsset(review.item.assetId ?? ''))),
+  );
+  byId('review-share').addEventListener('click', () => press('share-review'));
+  // Links for guests come with accounts.
+  reviewOpened.hear(() => (byId('review-share').hidden = !isCommand('share-review')));
+}

@@ -1,0 +1,141 @@
+// Which video or picture is in review. The board's own camera is moved to show it on the stage; when the review ends,
+// everything is as it was before.
+
+import { canEdit } from '../../canvas/page/board/access.ts';
+import { camera, moveCamera, viewport } from '../../canvas/page/board/camera.ts';
+import { boardChanged } from '../../canvas/page/board/edits.ts';
+import { boardLeaves, scene } from '../../canvas/page/board/scene.ts';
+import { groupSelection, selected, setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
+import { assetFocus, isHidden, setAssetFocus, setReview } from '../../canvas/page/board/shown.ts';
+import { amendSteps } from '../../canvas/page/board/steps.ts';
+import { setTool, type Tool, tool } from '../../canvas/page/board/tool.ts';
+import { finishInteraction } from '../../canvas/page/gestures/gesture.ts';
+import { playerOf } from '../../canvas/page/view/timed-drawings.ts';
+import { turnedBounds } from '../../model/rotation.ts';
+import type { Camera, Item, Rect } from '../../model/scene.ts';
+import { announcement } from '../../page/announcement.ts';
+import { stageCamera } from '../stage.ts';
+import { byId } from './controls.ts';
+
+export type Review = {
+  readonly item: Item;
+  readonly isImage: boolean;
+  /** How the board was before. */
+  readonly back: {
+    readonly camera: Readonly<Camera>;
+    readonly focus: typeof assetFocus;
+    readonly items: readonly string[];
+    readonly groups: readonly string[];
+    readonly tool: Tool;
+    /** Other videos that were playing. */
+    readonly playing: readonly Item[];
+  };
+  /** The camera after the first fit. */
+  opening: Readonly<Camera>;
+};
+
+export let review: Review | undefined;
+
+export const reviewOpened = announcement<Review>();
+/** `next` is the item whose review begins at once. */
+export const reviewClosed = announcement<{ next?: Item }>();
+export const reviewFitted = announcement();
+
+export function openReview(item: Item): void {
+  if (review?.item === item) return;
+  leave(item);
+  finishInteraction();
+  const isImage = item.type === 'image';
+  const playing = scene.items.filter(({ id, type }) => type === 'video' && playerOf(id)?.paused === false);
+  for (const { id } of playing) playerOf(id)?.pause();
+  const back = {
+    camera: { ...camera() },
+    focus: assetFocus,
+    items: [...selected],
+    groups: [...groupSelection],
+    tool,
+    playing: playing.filter((other) => other !== item),
+  };
+  // From now on, comments of guests come here too, and not as notes beside it.
+  if (isImage && !item.reviewComments && canEdit()) {
+    item.reviewComments = [];
+    amendSteps(item.id, { reviewComments: [] });
+  }
+  review = { item, isImage, back, opening: back.camera };
+  setReview(item.id);
+  setAssetFocus({ id: item.id, camera: back.focus?.camera ?? back.camera });
+  setSelection([item.id]);
+  setTool('select');
+  updateSelection();
+  showPanels(true);
+  reviewOpened.tell(review);
+  fitReview();
+  review.opening = { ...camera() };
+}
+
+export const closeReview = (): void => leave();
+
+/** Shows the item as large as the stage lets it be, or at the given zoom. */
+export function fitReview(zoom?: number): void {
+  if (!review) return;
+  const { item } = review;
+  fitted = boxOf(item);
+  moveCamera(stageCamera(fitted, stageBox(), zoom));
+  reviewFitted.tell();
+}
+
+/** The part of the board, in the viewport's pixels, that bars and panels leave free. */
+export function stageBox(): Rect {
+  const { x, y, width, height } = byId('review-stage').getBoundingClientRect();
+  return { x: x - viewport.x, y: y - viewport.y, w: width, h: height };
+}
+
+let fitted: Rect | undefined;
+
+const boxOf = (item: Item): Rect => turnedBounds(item, item.rotation);
+
+function leave(next?: Item): void {
+  if (!review) return;
+  const { back } = review;
+  end(next);
+  const isThere = (id: string): boolean => scene.items.some((item) => item.id === id);
+  setReview(undefined);
+  setAssetFocus(back.focus && isThere(back.focus.id) ? back.focus : undefined);
+  moveCamera(back.camera);
+  setSelection(back.items.filter(isThere), back.groups);
+  setTool(back.tool);
+  updateSelection();
+  for (const item of back.playing)
+    if (!isHidden(scene.items.find(({ id }) => id === item.id)))
+      playerOf(item.id)
+        ?.play()
+        .catch(() => {});
+  reviewClosed.tell({ next });
+}
+
+/** The review itself is over; what the board shows is up to the caller. */
+function end(_next?: Item): void {
+  review = undefined;
+  finishInteraction();
+  showPanels(false);
+}
+
+function showPanels(isOpen: boolean): void {
+  const { classList } = document.body;
+  classList.toggle('review-mode', isOpen);
+  classList.toggle('review-image', !!review?.isImage);
+  byId('review').hidden = !isOpen;
+}
+
+export function installSession(): void {
+  new ResizeObserver(() => fitReview()).observe(byId('review-stage'));
+  boardChanged.hear(() => {
+    if (!review) return;
+    const { item } = review;
+    if (!scene.items.includes(item)) closeReview();
+    else if (JSON.stringify(boxOf(item)) !== JSON.stringify(fitted)) fitReview();
+  });
+  boardLeaves.hear(() => {
+    if (review) end();
+  });
+}

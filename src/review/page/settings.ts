@@ -1,0 +1,59 @@
+// What the reviewer has chosen: how times read, which notes show, how long drawings last. The controls hold it; some
+// of it is kept in this page's storage for the next start.
+
+import { drawingSeconds, frameRate, type TimeDisplay, timeLabel } from '../../media/time.ts';
+import { announcement } from '../../page/announcement.ts';
+import type { NoteFilter } from '../comments.ts';
+import { byId } from './controls.ts';
+
+const kept = ['review-note-filter', 'review-author', 'review-format', 'review-fps'];
+const others = ['review-resolved', 'review-duration-unit', 'review-onion', 'review-onion-frames'];
+
+export const settingsChanged = announcement();
+
+const value = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id).value;
+const isOn = (id: string): boolean => byId<HTMLInputElement>(id).checked;
+
+export const fps = (): number => frameRate(value('review-fps'));
+export const timeDisplay = (): TimeDisplay => value('review-format') as TimeDisplay;
+export const reviewLabel = (time: number): string => timeLabel(time, timeDisplay(), fps());
+export const noteFilter = (): NoteFilter => value('review-note-filter') as NoteFilter;
+export const author = (): string => value('review-author');
+export const showsResolved = (): boolean => isOn('review-resolved');
+
+const drawingUnit = (): 'frames' | 'seconds' => value('review-duration-unit') as 'frames' | 'seconds';
+export const newDrawingSeconds = (): number => drawingSeconds(value('review-duration'), drawingUnit(), fps());
+export const onionSkins = (): { onion: boolean; frames: number } => ({
+  onion: isOn('review-onion'),
+  frames: Number(value('review-onion-frames')) || 2,
+});
+
+/** Frames are spoken of, so it matters how many make a second. */
+export const needsFrameRate = (): boolean => timeDisplay() !== 'standard' || drawingUnit() === 'frames';
+
+export function installReviewSettings(): void {
+  for (const id of kept) {
+    const control = byId<HTMLInputElement | HTMLSelectElement>(id);
+    const last = recall(id);
+    const isChoice = control instanceof HTMLSelectElement;
+    if (last && (!isChoice || [...control.options].some((option) => option.value === last))) control.value = last;
+    control.addEventListener('change', () => keep(id, control.value.trim()));
+  }
+  for (const id of [...kept, ...others]) byId(id).addEventListener('change', () => settingsChanged.tell());
+}
+
+export function keep(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value);
+  } catch {
+    // The choice then holds until the page closes.
+  }
+}
+
+export function recall(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}

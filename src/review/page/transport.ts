@@ -1,0 +1,158 @@
+// The transport below a video in review: playing, stepping, sound, and the points of the range.
+
+import { playbackChanged } from '../../canvas/page/kinds/players.ts';
+import { nextFrame } from '../../page/frames.ts';
+import { type IconName, iconButton } from '../../page/icons.ts';
+import { run } from '../../page/results.ts';
+import { bottomBars } from '../../page/toast.ts';
+import { byId, say } from './controls.ts';
+import { duration, playerChanged, playhead, reviewVideo, seek, stepReview } from './player.ts';
+import {
+  clearRange,
+  followPlayhead,
+  isWhole,
+  range,
+  rangeChanged,
+  scrub,
+  scrubbing,
+  setReviewBoundary,
+  toggleReviewPlayback,
+} from './range.ts';
+import { review, reviewOpened } from './session.ts';
+import { fps, keep, needsFrameRate, recall, reviewLabel, settingsChanged } from './settings.ts';
+
+const theaterKey = 'review-theater';
+let theater = recall(theaterKey) === 'true';
+
+/** Shows how the video in review stands. */
+export function updateReviewPlayback(): void {
+  const player = reviewVideo();
+  const isPlaying = !!player && !player.paused;
+  document.body.classList.toggle('review-playing', isPlaying);
+  document.body.classList.toggle('review-theater', isPlaying && theater);
+  byId('review-theater').ariaPressed = String(theater);
+  if (!player) return;
+  const length = duration() ?? 0;
+  const time = playhead();
+  const { muted, volume, loop, playbackRate } = player;
+  const isSilent = muted || volume === 0;
+  say(byId('review-time'), 'textContent', `${reviewLabel(time)} / ${reviewLabel(length)}`);
+  picture('review-play', isPlaying ? 'pause' : 'play', isPlaying ? 'Pause' : 'Play');
+  picture('review-mute', isSilent ? 'mute' : 'sound', isSilent ? 'Unmute video' : 'Mute video');
+  say(byId('review-mute'), 'ariaPressed', String(isSilent));
+  say(byId('review-loop'), 'ariaPressed', String(loop));
+  say(byId<HTMLSelectElement>('review-speed'), 'value', String(playbackRate));
+  say(byId<HTMLInputElement>('review-volume'), 'value', String(muted ? 0 : volume));
+  const slider = byId<HTMLInputElement>('review-scrub');
+  say(slider, 'max', String(length || 1));
+  if (!scrubbing) slider.valueAsNumber = time;
+  say(slider, 'ariaValueText', reviewLabel(time));
+  byId('review-fps').hidden = !needsFrameRate();
+  updateRangeUI();
+}
+
+/** Several times a second: an icon is made only when it changes. */
+function picture(id: string, icon: IconName, label: string): void {
+  if (byId(id).title !== label) iconButton(byId(id), icon, label);
+}
+
+export function updateRangeUI(): void {
+  const length = duration() ?? 1;
+  const share = (time = 0): string => `${(time / length) * 100}%`;
+  for (const [id, name, time] of [
+    ['review-in', 'In', range.start],
+    ['review-out', 'Out', range.end],
+  ] as const) {
+    const handle = byId(id);
+    handle.hidden = time === undefined;
+    handle.style.left = share(time);
+    handle.title = `${name}: ${reviewLabel(time ?? 0)} — drag to adjust`;
+  }
+  const span = byId('review-span');
+  span.hidden = !isWhole(range);
+  span.style.left = share(range.start);
+  span.style.width = share((range.end ?? 0) - (range.start ?? 0));
+  byId('review-clear-range').hidden = range.start === undefined && range.end === undefined;
+}
+
+export function installTransport(): void {
+  const on = (id: string, event: string, action: (control: HTMLInputElement, player: HTMLVideoElement) => unknown) =>
+    byId(id).addEventListener(
+      event,
+      run(() => {
+        const player = reviewVideo();
+        return player && action(byId<HTMLInputElement>(id), player);
+      }),
+    );
+  on('review-play', 'click', toggleReviewPlayback);
+  on('review-prev', 'click', () => stepReview(-1));
+  on('review-next', 'click', () => stepReview(1));
+  on('review-loop', 'click', (_, player) => {
+    player.loop = !player.loop;
+    playbackChanged();
+    playerChanged.tell();
+  });
+  on('review-speed', 'change', ({ value }, player) => (player.playbackRate = Number(value)));
+  on('review-mute', 'click', (_, player) => (player.muted = !player.muted));
+  on('review-volume', 'input', ({ valueAsNumber }, player) => {
+    player.volume = valueAsNumber;
+    if (valueAsNumber) player.muted = false;
+  });
+  on('review-set-in', 'click', () => setReviewBoundary('start'));
+  on('review-set-out', 'click', () => setReviewBoundary('end'));
+  on('review-clear-range', 'click', clearRange);
+  on('review-theater', 'click', () => {
+    theater = !theater;
+    keep(theaterKey, String(theater));
+    playerChanged.tell();
+  });
+  installScrubbing();
+  installHandle('review-in', 'start');
+  installHandle('review-out', 'end');
+
+  const work = {
+    draw() {
+      if (!review) return;
+      followPlayhead();
+      updateReviewPlayback();
+    },
+  };
+  for (const news of [playerChanged, rangeChanged, settingsChanged]) news.hear(() => nextFrame(work));
+  reviewOpened.hear(() => nextFrame(work));
+  bottomBars.add(() => (review ? byId('review-transport') : null));
+}
+
+function installScrubbing(): void {
+  const slider = byId<HTMLInputElement>('review-scrub');
+  slider.addEventListener('pointerdown', () => scrub(true));
+  slider.addEventListener('input', () => seek(slider.valueAsNumber));
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => scrubbing && scrub(false));
+  byArrows(slider, stepReview);
+}
+
+/** A point of the range is dragged along the timeline, or moved frame by frame with the arrow keys. */
+function installHandle(id: string, side: 'start' | 'end'): void {
+  const handle = byId(id);
+  handle.addEventListener('pointerdown', (event) => {
+    event.preventDefault();
+    handle.setPointerCapture(event.pointerId);
+    handle.focus();
+    scrub(true);
+  });
+  handle.addEventListener('pointermove', ({ clientX, pointerId }) => {
+    if (!handle.hasPointerCapture(pointerId)) return;
+    const { left, width } = byId('review-scrub').getBoundingClientRect();
+    setReviewBoundary(side, Math.min(1, Math.max(0, (clientX - left) / width)) * (duration() ?? 0));
+  });
+  byArrows(handle, (by) => setReviewBoundary(side, (range[side] ?? 0) + by / fps()));
+}
+
+function byArrows(control: HTMLElement, step: (by: 1 | -1) => void): void {
+  control.addEventListener('keydown', (event) => {
+    const by = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : undefined;
+    if (!by) return;
+    event.preventDefault();
+    event.stopPropagation();
+    step(by);
+  });
+}
