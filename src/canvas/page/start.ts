@@ -8,6 +8,7 @@ import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts'
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
 import { installWidgets } from '../../media/page/widgets.ts';
+import { installReview } from '../../review/page/review.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
 import { installBoards } from './commands/boards.ts';
 import { installClipboard } from './commands/clipboard.ts';
@@ -109,6 +110,7 @@ export function start(): void {
   installWheel(viewportElement());
   installDoubleClick(viewportElement());
   installRightClick(viewportElement());
+  installReview();
   installKeys();
   doubleClicks.add(editTextAt);
   readers.add((asset) => (asset.type === 'pdf' ? pdfSize(asset) : undefined));
