@@ -18,7 +18,12 @@ export async function setUpPackages() {
   throw new Error('The packages could not be installed. See above for the reason, then run "npm ci".');
 }
 
-const installPackages = () => run('npm', ['ci', '--no-audit', '--no-fund']) && hasPackages();
+function installPackages() {
+  // The headers for such builds often lie beside Node.js, and then need not be fetched.
+  const node = resolve(process.execPath, '../..');
+  if (existsSync(join(node, 'include/node/node.h'))) process.env.npm_config_nodedir ??= node;
+  return run('npm', ['ci', '--no-audit', '--no-fund']) && hasPackages();
+}
 
 /** Whether npm has installed what the lock file names, for this version of Node.js. */
 function hasPackages() {
