@@ -3,6 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { api } from '../../cloud/core/api.ts';
+import { stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
@@ -53,7 +54,7 @@ export function answerBoardRequests(host: Host, profile: string, canvas: Canvas,
 
 function answerMediaRequests(host: Host, cacheDir: string): void {
   const { dialogs, clipboard } = host;
-  host.serve('pelmedia', pelmedia);
+  host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills'))));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, () => readPaste(clipboard, cacheDir));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));

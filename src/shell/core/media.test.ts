@@ -52,7 +52,11 @@ test('a page reads registered files in ranges and never more than it may', async
     ['elsewhere', '', 404, '', 'Missing media'],
   ];
   for (const [medium, range, status, answered, body, method = 'GET'] of cases) {
-    const answer = await pelmedia({ method, url: media[medium]!, ...(range && { range }) });
+    const answer = await pelmedia({ of: async () => undefined })({
+      method,
+      url: media[medium]!,
+      ...(range && { range }),
+    });
     let text = typeof answer.body === 'string' ? answer.body : '';
     if (answer.body && typeof answer.body !== 'string')
       for await (const part of answer.body as AsyncIterable<Uint8Array>) text += Buffer.from(part);

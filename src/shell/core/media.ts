@@ -2,6 +2,7 @@
 
 import { open, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import type { Stills } from '../../media/core/stills.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
@@ -9,12 +10,16 @@ import { findAsset } from './assets.ts';
 
 const chunk = 256 * 1024;
 
-/** Answers "pelmedia://asset/<id>". */
-export async function pelmedia(request: SchemeRequest): Promise<SchemeAnswer> {
-  const { host, pathname } = new URL(request.url);
-  const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
-  return asset ? mediaResponse(asset.path, request) : missing('Missing media');
-}
+/** Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels. */
+export const pelmedia =
+  (stills: Stills) =>
+  async (request: SchemeRequest): Promise<SchemeAnswer> => {
+    const { host, pathname, searchParams } = new URL(request.url);
+    const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
+    if (!asset) return missing('Missing media');
+    const still = searchParams.has('fit') && (await stills.of(asset.path, Number(searchParams.get('fit'))));
+    return mediaResponse(still || asset.path, request);
+  };
 
 export async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
   const file = await stat(path).catch(() => undefined);

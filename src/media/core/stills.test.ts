@@ -1,0 +1,53 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { stillStore } from './stills.ts';
+
+let folder = '';
+beforeAll(async () => void (folder = await mkdtemp(join(tmpdir(), 'quillfen-'))));
+afterAll(() => rm(folder, { recursive: true }));
+
+const picture = async (name: string, width: number, height: number, alpha = 1): Promise<string> => {
+  const file = join(folder, name);
+  const background = { r: 200, g: 30, b: 30, alpha };
+  await sharp({ create: { width, height, channels: alpha < 1 ? 4 : 3, background } })
+    .withMetadata({ orientation: name.startsWith('turned') ? 6 : 1 })
+    .toFile(file);
+  return file;
+};
+
+test('a still fits what was asked for, upright and as clear as the picture, or there is none', async () => {
+  const drawing = join(folder, 'drawing.svg');
+  await writeFile(drawing, '<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="4000"/>');
+  const damaged = join(folder, 'damaged.png');
+  await writeFile(damaged, 'not a picture');
+  const cases: [file: string, fit: number, still: unknown[] | undefined][] = [
+    [await picture('photo.jpg', 3000, 2000), 512, ['jpeg', 512, 341, false]],
+    [await picture('turned.jpg', 3000, 2000), 320, ['jpeg', 213, 320, false]],
+    [await picture('cut-out.png', 2000, 2000, 0.4), 1280, ['webp', 1280, 1280, true]],
+    [await picture('small.png', 300, 500), 512, undefined],
+    [await picture('middle.png', 900, 500), 512, ['jpeg', 512, 284, false]],
+    [drawing, 512, undefined],
+    [damaged, 512, undefined],
+    [join(folder, 'gone.png'), 512, undefined],
+    [join(folder, 'photo.jpg'), 5000, undefined],
+    [join(folder, 'photo.jpg'), Number.NaN, undefined],
+  ];
+  const stills = stillStore(join(folder, 'stills'));
+  for (const [file, fit, expected] of cases) {
+    const still = await stills.of(file, fit);
+    const made = still && (await sharp(still).metadata());
+    expect(made && [made.format, made.width, made.height, made.hasAlpha], `${file} ${fit}`).toEqual(expected);
+  }
+});
+
+test('a still is made once, also for the same picture in another place', async () => {
+  const kept = join(folder, 'once');
+  const stills = stillStore(kept);
+  const files = [await picture('a.jpg', 2000, 1000), await picture('b.jpg', 2000, 1000)];
+  const made = await Promise.all([...files, ...files].map((file) => stills.of(file, 200)));
+  expect(new Set(made).size).toBe(1);
+  expect((await readdir(kept)).map((name) => name.replace(/^.*-/, '')).sort()).toEqual(['1280.jpg', '200.jpg']);
+});

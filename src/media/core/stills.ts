@@ -1,0 +1,121 @@
+// Stills of pictures, for boards that show many at once: pages ask for "pelmedia://asset/<id>?fit=512". A large one is
+// made from the file, smaller ones from that. They are kept on this computer, and made anew when they have gone.
+
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import sharp from 'sharp';
+
+/** In pixels of the longer side. Pages ask for nothing larger. */
+const largest = 1280;
+/** At a time: reading and scaling take the threads that also read the videos. */
+const lanes = 3;
+/** Of all stills together. */
+const mostBytes = 500 * 1024 * 1024;
+
+export type Stills = {
+  /** The file of a picture's still; nothing if the picture itself serves as well, or only a browser can read it. */
+  of(path: string, fit: number): Promise<string | undefined>;
+};
+
+export function stillStore(folder: string): Stills {
+  const inLane = lanesOf(lanes);
+  const making = new Map<string, Promise<string | undefined>>();
+  sharp.concurrency(1);
+  void prune(folder).catch(() => {});
+
+  async function still(path: string, key: string, fit: number): Promise<string | undefined> {
+    const name = join(folder, `${key}-${fit}`);
+    for (const kept of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(kept)) return kept;
+    const source = fit < largest ? ((await once(path, key, largest)) ?? path) : path;
+    return inLane(() => scale(source, name, fit));
+  }
+
+  /** Whoever asks while a still is being made gets the same one. */
+  function once(path: string, key: string, fit: number): Promise<string | undefined> {
+    const name = `${key}-${fit}`;
+    const made = making.get(name) ?? still(path, key, fit).finally(() => making.delete(name));
+    making.set(name, made);
+    return made;
+  }
+
+  return {
+    async of(path, fit) {
+      if (!Number.isInteger(fit) || fit < 1 || fit > largest) return undefined;
+      return keyOf(path)
+        .then((key) => once(path, key, fit))
+        .catch(() => undefined);
+    },
+  };
+}
+
+/** Is the still there? It then counts as just used. */
+async function isUsed(file: string): Promise<boolean> {
+  const now = new Date();
+  return utimes(file, now, now).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function scale(source: string, name: string, fit: number): Promise<string | undefined> {
+  const picture = sharp(source, { sequentialRead: true });
+  const { format, width, height, hasAlpha, space } = await picture.metadata();
+  // Drawings are as sharp as the zoom wants them.
+  if (format === 'svg' || Math.max(width, height) <= fit) return undefined;
+  const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside' });
+  // With its own profile the still has the very colours of the picture.
+  if (space !== 'cmyk') scaled.keepIccProfile();
+  const target = `${name}.${hasAlpha ? 'webp' : 'jpg'}`;
+  const temporary = `${target}.${randomUUID()}.tmp`;
+  await mkdir(dirname(target), { recursive: true });
+  try {
+    await (hasAlpha ? scaled.webp({ quality: 90, effort: 1 }) : scaled.jpeg({ quality: 88 })).toFile(temporary);
+    await rename(temporary, target);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+  return target;
+}
+
+/** Tells pictures apart by what is in them: a board that is opened again has its files in another place. */
+async function keyOf(path: string): Promise<string> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    const length = 64 * 1024;
+    const hash = createHash('sha256').update(String(size));
+    for (const position of [0, Math.max(0, size - length)]) {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position);
+      hash.update(buffer.subarray(0, bytesRead));
+    }
+    return hash.digest('hex').slice(0, 40);
+  } finally {
+    await file.close();
+  }
+}
+
+function lanesOf(count: number): <T>(work: () => Promise<T>) => Promise<T> {
+  const waiting: (() => void)[] = [];
+  let free = count;
+  return async (work) => {
+    if (free) free--;
+    else await new Promise<void>((resolve) => waiting.push(resolve));
+    try {
+      return await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else free++;
+    }
+  };
+}
+
+/** Deletes those that were not used for the longest time. */
+async function prune(folder: string): Promise<void> {
+  const names = await readdir(folder);
+  const files = await Promise.all(names.map(async (name) => ({ name, ...(await stat(join(folder, name))) })));
+  files.sort((a, b) => b.mtimeMs - a.mtimeMs);
+  let bytes = 0;
+  for (const { name, size } of files) if ((bytes += size) > mostBytes) await rm(join(folder, name), { force: true });
+}
