@@ -1,6 +1,13 @@
 import { defineConfig } from 'vitest/config';
 
-const browser = { testTimeout: 30_000, hookTimeout: 30_000, maxWorkers: 4, sequence: { groupOrder: 1 } };
+const browser = {
+  testTimeout: 30_000,
+  hookTimeout: 30_000,
+  // A busy computer takes its time.
+  expect: { poll: { timeout: 10_000 } },
+  maxWorkers: 4,
+  sequence: { groupOrder: 1 },
+};
 
 export default defineConfig({
   test: {

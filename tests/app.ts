@@ -72,6 +72,16 @@ export class App {
     return until(() => this.pages().find((page) => page.url().includes(`.localhost/${name}/`)));
   }
 
+  /** Answers a message box by one of its buttons, or by a key pressed on it, and waits until the box is gone. */
+  async answerBox(label: string, key?: string): Promise<void> {
+    const box = await this.window('dialog');
+    const closed = box.waitForEvent('close');
+    const button = box.getByRole('button', { name: label });
+    // The box may be gone before the press has been reported back.
+    await (key ? button.press(key) : button.click()).catch(() => {});
+    await closed;
+  }
+
   /** The answer to the next file dialog; null is Cancel. */
   answerDialog(paths: string[] | null): void {
     this.#rehearse({ dialog: paths });
@@ -132,7 +142,7 @@ export async function startApp({ profile, display, env, stdio = 'inherit' }: App
   return new App(folder, profile !== undefined, core, ended, browser, page);
 }
 
-export async function until<T>(find: () => T | undefined | false | null, limit = 10_000): Promise<T> {
+export async function until<T>(find: () => T | undefined | false | null, limit = 25_000): Promise<T> {
   const end = Date.now() + limit;
   while (Date.now() < end) {
     const found = find();

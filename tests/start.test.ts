@@ -5,7 +5,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { type App, type AppOptions, startApp, until } from './app.ts';
+import { type App, type AppOptions, startApp } from './app.ts';
 import { builtApp } from './build.ts';
 
 const running: App[] = [];
@@ -57,14 +57,11 @@ test('closing an unsaved board asks once, and "Keep editing" keeps it', async ()
     board.dirty(true);
     for (let i = 0; i < 3; i++) board.window('close');
   });
-  const box = await app.window('dialog');
-  await box.getByRole('button', { name: 'Keep editing' }).press('Escape');
-  await until(() => box.isClosed());
+  await app.answerBox('Keep editing', 'Escape');
   expect(app.pages()).toEqual([app.page]);
 
   await app.page.evaluate(() => board.window('close'));
-  const again = await app.window('dialog');
-  await again.getByRole('button', { name: 'Discard changes' }).click();
+  await app.answerBox('Discard changes');
   expect(await app.ended).toBe(0);
 });
 
