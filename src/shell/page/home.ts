@@ -23,6 +23,11 @@ for (const id of ['signin', 'new', 'open', 'quit', 'dismiss'] as const satisfies
   };
 }
 iconButton(element<HTMLButtonElement>('dismiss'), 'close', 'Back to canvas');
+// Keys scroll what has the focus.
+document.querySelector('main')?.focus();
+addEventListener('keydown', ({ key }) => {
+  if (key === 'Escape') element('dismiss').click();
+});
 welcome.status((sentence) => (status.textContent = sentence));
 showLocalBoards();
 
