@@ -3,21 +3,21 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { basename, extname, join, resolve } from 'node:path';
 import sharp from 'sharp';
 import type { Dialogs } from '../../platform/host.ts';
-import { findAsset } from './assets.ts';
+import { type AssetRecord, findAsset } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
+import { downloadsFolder } from './user-folders.ts';
 
 /** `still` is a PNG data address. Answers false when the user cancels. */
 export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown): Promise<boolean> {
   const asset = findAsset(id);
   if (!asset) throw new Error('Asset unavailable.');
   const frame = still ? await readStill(still) : undefined;
-  const name = frame ? `${basename(asset.name, extname(asset.name))}-frame.png` : basename(asset.name);
+  const name = frame ? `${basename(asset.name, extname(asset.name))}-frame.png` : fileName(asset);
   const title = frame ? 'Download still' : 'Download asset';
-  const target = await dialogs.save({ title, path: join(homedir(), 'Downloads', name), filters: [] });
+  const target = await dialogs.save({ title, path: join(downloadsFolder(), name), filters: [] });
   if (!target) return false;
   if (!frame && resolve(target) === resolve(asset.path)) return true;
   const temporary = `${target}.${randomUUID()}.download`;
@@ -31,6 +31,12 @@ export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown
     await rm(temporary, { force: true }).catch(() => undefined);
   }
   return true;
+}
+
+/** Users rename what lies on a board, and other programs know files by their ending. */
+function fileName({ name, path }: AssetRecord): string {
+  const ending = extname(path);
+  return basename(name) + (name.toLowerCase().endsWith(ending.toLowerCase()) ? '' : ending);
 }
 
 const stillPrefix = 'data:image/png;base64,';

@@ -10,12 +10,12 @@ import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.t
 import type { EarlierSaves } from './archive-versions.ts';
 import { assetRecords } from './assets.ts';
 import type { BoardText } from './board-text.ts';
-import { documentsFolder } from './documents-folder.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
+import { documentsFolder } from './user-folders.ts';
 import { queueWrite } from './write-queue.ts';
 
 export type SavingOptions = {
