@@ -1,5 +1,6 @@
 // The one window of the board. Whatever would take the board off it, the close button included, asks here first.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import type { Command } from '../board-files.ts';
@@ -91,20 +92,27 @@ export function canvasWindow(
   };
 }
 
+/** After the user has chosen to wait, in milliseconds. */
+const patience = 20_000;
+
 /** A page that hangs or crashes can't be closed or saved by the user; somebody has to offer it. */
 function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () => Promise<unknown>): void {
   board.on('hung', async () => {
     const answering = new AbortController();
-    const stop = board.on('answering', () => answering.abort());
+    const { signal } = answering;
+    for (const news of ['answering', 'closed'] as const) board.on(news, () => answering.abort());
     const question = {
       title: 'The board is not responding',
       message: 'You can wait, or close it.',
       detail: 'Closing loses the changes since the last save.',
       buttons: ['Wait', 'Close'],
     };
-    const { response } = await showDialog(board, question, answering.signal);
-    stop();
-    if (response === 1) await board.destroy();
+    while (!signal.aborted) {
+      const { response } = await showDialog(board, question, signal);
+      if (response === 1) return board.destroy();
+      // Its own buttons do nothing, so the question has to come again.
+      await wait(patience, undefined, { signal }).catch(() => {});
+    }
   });
 
   board.on('crashed', async () => {
