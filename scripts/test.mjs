@@ -18,5 +18,6 @@ await main(async () => {
         ]),
     ['exec', '--', 'vitest', 'run', ...chosen],
   ];
-  for (const check of checks) if (!run('npm', check)) process.exit(1);
+  const failed = checks.filter((check) => !run('npm', check));
+  if (failed.length) throw new Error(`Failed: ${failed.map((check) => `npm ${check.join(' ')}`).join(', ')}`);
 });
