@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { stillStore } from './stills.ts';
@@ -29,6 +30,7 @@ test('a still fits what was asked for, upright and as clear as the picture, or t
     [await picture('cut-out.png', 2000, 2000, 0.4), 1280, ['webp', 1280, 1280, true]],
     [await picture('small.png', 300, 500), 512, undefined],
     [await picture('middle.png', 900, 500), 512, ['jpeg', 512, 284, false]],
+    [fileURLToPath(new URL('../../../tests/media/three-colors.gif', import.meta.url)), 512, ['webp', 8, 6, false]],
     [drawing, 512, undefined],
     [damaged, 512, undefined],
     [join(folder, 'gone.png'), 512, undefined],

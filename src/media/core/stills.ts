@@ -27,8 +27,8 @@ export function stillStore(folder: string): Stills {
   async function still(path: string, key: string, fit: number): Promise<string | undefined> {
     const name = join(folder, `${key}-${fit}`);
     for (const kept of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(kept)) return kept;
-    const source = fit < largest ? ((await once(path, key, largest)) ?? path) : path;
-    return inLane(() => scale(source, name, fit));
+    const large = fit < largest ? await once(path, key, largest) : undefined;
+    return (await inLane(() => scale(large ?? path, name, fit))) ?? large;
   }
 
   /** Whoever asks while a still is being made gets the same one. */
@@ -60,10 +60,12 @@ async function isUsed(file: string): Promise<boolean> {
 
 async function scale(source: string, name: string, fit: number): Promise<string | undefined> {
   const picture = sharp(source, { sequentialRead: true });
-  const { format, width, height, hasAlpha, space } = await picture.metadata();
+  const { format, width, height, hasAlpha, space, pages = 1 } = await picture.metadata();
   // Drawings are as sharp as the zoom wants them.
-  if (format === 'svg' || Math.max(width, height) <= fit) return undefined;
-  const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside' });
+  if (format === 'svg') return undefined;
+  // Of a moving picture even a small one has a still.
+  if (Math.max(width, height) <= fit && pages === 1) return undefined;
+  const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
   // With its own profile the still has the very colours of the picture.
   if (space !== 'cmyk') scaled.keepIccProfile();
   const target = `${name}.${hasAlpha ? 'webp' : 'jpg'}`;

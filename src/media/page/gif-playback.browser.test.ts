@@ -6,49 +6,58 @@ declare const gifs: typeof import('./gif-playback.ts');
 declare let playback: import('./gif-playback.ts').GifPlayback;
 declare let image: HTMLImageElement;
 declare const states: import('./gif-playback.ts').GifState[];
+/** Every source that the image was given. */
+declare const sources: (string | null)[];
 
 const page = await openPage(import.meta.url, { gifs: './gif-playback.ts' }, { markup: '<div id="item"></div>' });
 await serveMedia(page);
 
-/** Starts anew with one GIF on the board. */
-const start = () =>
-  page.evaluate(() => {
-    Object.assign(globalThis, { states: [], image: new Image() });
+/** Starts anew with one GIF on the board, 100 pixels large. */
+const start = (active = true) =>
+  page.evaluate((active) => {
+    Object.assign(globalThis, { states: [], image: new Image(100, 100), sources: [] });
+    new MutationObserver(() => sources.push(image.getAttribute('src'))).observe(image, { attributeFilter: ['src'] });
     playback = new gifs.GifPlayback((state) => states.push(state));
+    playback.active = active;
     image.className = 'media';
     document.getElementById('item')!.replaceChildren(image);
     playback.track(image, 'pelmedia://asset/three-colors.gif');
-    playback.setActive(false);
-    image.src = 'http://pelmedia.localhost/test/three-colors.gif';
-  });
+  }, active);
 const shown = () =>
   page.evaluate(() => {
     const element = document.getElementById('item')!.firstElementChild as HTMLCanvasElement | HTMLImageElement;
-    return [element.localName, element.className, element.width, image.hasAttribute('src')];
+    return [element.localName, element.className, image.getAttribute('src')?.replace(/^.*\//, '')];
   });
+const running = ['img', 'media', 'three-colors.gif'];
+const frozen = ['canvas', 'media', undefined];
 
-test('a GIF rests as a still in the background and runs again in front', async () => {
+test('a GIF stops at its frame in the background and runs again in front', async () => {
   await start();
-  await expect.poll(shown).toEqual(['canvas', 'media', 8, false]);
+  await expect.poll(() => page.evaluate(() => image.naturalWidth)).toBe(8);
+  await page.evaluate(() => playback.setActive(false));
+  expect(await shown()).toEqual(frozen);
   expect(await page.evaluate(() => states.at(-1))).toEqual({ active: false, paused: 1, total: 1 });
   await page.evaluate(() => playback.setActive(true));
-  await expect.poll(shown).toEqual(['img', 'media', 8, true]);
+  await expect.poll(shown).toEqual(running);
   expect(await page.evaluate(() => states.at(-1))).toEqual({ active: true, paused: 0, total: 1 });
 });
 
-test('the still of a GIF out of view is one pixel, and a picture again once it is in view', async () => {
+test('a GIF that is still loading stops as soon as it has loaded', async () => {
   await start();
-  await expect.poll(shown).toEqual(['canvas', 'media', 8, false]);
+  await page.evaluate(() => playback.setActive(false));
+  await expect.poll(shown).toEqual(frozen);
+});
+
+test('a GIF that may not run loads as a still, and one that may not even load shows nothing', async () => {
+  await start(false);
+  await expect.poll(shown).toEqual(['img', 'media', 'three-colors.gif?fit=200']);
   await page.evaluate(() => {
-    image.dataset['saverOffscreen'] = 'yes';
+    image.dataset['saverBlocked'] = 'yes';
+    playback.rest(image);
     playback.refresh();
   });
-  expect(await shown()).toEqual(['canvas', 'media', 1, false]);
-  await page.evaluate(() => {
-    image.dataset['saverOffscreen'] = 'no';
-    playback.refresh();
-  });
-  await expect.poll(shown).toEqual(['canvas', 'media', 8, false]);
+  expect(await shown()).toEqual(['img', 'media', undefined]);
+  expect(await page.evaluate(() => sources.some((source) => source?.endsWith('.gif')))).toBe(false);
 });
 
 test('a GIF that left the board is forgotten', async () => {

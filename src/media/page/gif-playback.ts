@@ -1,7 +1,9 @@
-// Pausing animated GIFs. Pages can't stop one, so a still takes the image's place and the image loses its
-// source: nothing decodes it any more. Giving the source back starts the animation again.
+// Pausing animated GIFs. Pages can't stop one, so a still of the frame that shows takes the image's place, and the image
+// loses its source: nothing decodes it any more. A GIF that may not run when it comes into view isn't even loaded, but
+// the core's still of it is.
 
 import { loadable } from '../../page/loadable.ts';
+import { type MediaTier, stillSize } from '../resource-policy.ts';
 
 export type GifState = {
   /** The window is in the foreground. */
@@ -10,27 +12,35 @@ export type GifState = {
   readonly total: number;
 };
 
-type Still = { readonly canvas: HTMLCanvasElement; readonly source: string; tiny: boolean };
+type Gif = {
+  readonly image: HTMLImageElement;
+  readonly source: string;
+  /** Nothing, a still of that size, or the animation. */
+  shows: number;
+  /** The frame that showed last, until the image has something else to show. */
+  frame?: HTMLCanvasElement | undefined;
+};
+const nothing = 0;
+const animation = Number.POSITIVE_INFINITY;
 
 export class GifPlayback {
   active = true;
-  /** May this GIF run now? Also marks the image with `saverOffscreen` and `saverPaused`, which size its still. */
+  /** May this GIF run now? One whose image is marked `saverBlocked` may not even load. */
   shouldAnimate: (image: HTMLImageElement, visible: HTMLElement) => boolean = () => true;
 
-  readonly #images = new Set<HTMLImageElement>();
-  readonly #stills = new Map<HTMLImageElement, Still>();
+  readonly #gifs = new Map<HTMLImageElement, Gif>();
   readonly #onChange: (state: GifState) => void;
 
   constructor(onChange: (state: GifState) => void) {
     this.#onChange = onChange;
   }
 
-  /** Follows an image that is in the page by the end of the current task. */
+  /** Shows a GIF in an image that is in the page by the end of the current task. */
   track(image: HTMLImageElement, source: string): void {
+    const gif: Gif = { image, source, shows: nothing };
     image.dataset['gif'] = 'true';
-    image.dataset['gifSource'] = source;
-    if (!this.#images.has(image)) image.addEventListener('load', () => this.#loaded(image));
-    this.#images.add(image);
+    image.addEventListener('load', () => this.#loaded(gif));
+    this.#gifs.set(image, gif);
     queueMicrotask(() => this.refresh());
   }
 
@@ -41,76 +51,79 @@ export class GifPlayback {
 
   refresh(): void {
     // All are measured before any is changed, or each change would lay out the page anew.
-    const running = [...this.#images].map((image) => {
-      const visible = this.#stills.get(image)?.canvas ?? image;
-      return {
-        image,
-        gone: !visible.isConnected,
-        width: visible.getBoundingClientRect().width,
-        // Not asked in the background: the test would mark every GIF as off screen, and one pixel would be left
-        // of each beside the window that the user works in.
-        run: this.active && this.shouldAnimate(image, visible) && visible.getClientRects().length > 0,
-      };
+    const seen = [...this.#gifs.values()].map((gif) => {
+      const visible = gif.frame ?? gif.image;
+      const { width, height } = visible.getBoundingClientRect();
+      const mayRun = this.active && width > 0 && this.shouldAnimate(gif.image, visible);
+      return { gif, isGone: !visible.isConnected, detail: Math.max(width, height) * devicePixelRatio, mayRun };
     });
-    for (const { image, gone, width, run } of running) {
-      const still = this.#stills.get(image);
-      if (gone) this.#forget(image);
-      // One pixel is too little for a GIF that came into view: it loads, and pauses again as a better still.
-      else if (run || (still?.tiny && image.dataset['saverOffscreen'] !== 'yes')) this.#thaw(image);
-      else if (still) this.#rest(image, still);
-      else if (image.naturalWidth && image.hasAttribute('src')) this.#freeze(image, width);
+    for (const { gif, isGone, detail, mayRun } of seen) {
+      if (isGone) this.#forget(gif);
+      else if (mayRun) this.#show(gif, animation);
+      else if (gif.shows === animation) this.#freeze(gif, detail);
+      else if (detail && gif.image.dataset['saverBlocked'] !== 'yes') this.#show(gif, stillSize(detail, gif.shows));
     }
-    this.#onChange({ active: this.active, paused: this.#stills.size, total: this.#images.size });
+    const paused = seen.filter(({ gif }) => gif.shows !== nothing && gif.shows !== animation).length;
+    this.#onChange({ active: this.active, paused, total: this.#gifs.size });
   }
 
-  /** Gives a paused image its source again. It takes its place back once it has loaded, or it would flicker. */
-  #thaw(image: HTMLImageElement): void {
-    const still = this.#stills.get(image);
-    if (still && !image.hasAttribute('src')) image.src = loadable(still.source);
+  /** What the page keeps of a GIF. */
+  holds(image: HTMLImageElement): MediaTier {
+    const shows = this.#gifs.get(image)?.shows ?? nothing;
+    return shows === animation ? 'full' : shows ? 'preview' : 'none';
   }
 
-  #loaded(image: HTMLImageElement): void {
-    this.#stills.get(image)?.canvas.replaceWith(image);
-    this.#stills.delete(image);
+  /** Lets go of the still, too. */
+  rest(image: HTMLImageElement): void {
+    const gif = this.#gifs.get(image);
+    if (gif) this.#show(gif, nothing);
+  }
+
+  #show(gif: Gif, next: number): void {
+    const { image, source } = gif;
+    if (next === gif.shows) return;
+    gif.shows = next;
+    if (next !== nothing) image.src = loadable(next === animation ? source : `${source}?fit=${next}`);
+    else {
+      image.removeAttribute('src');
+      this.#replaceFrame(gif);
+    }
+  }
+
+  #loaded(gif: Gif): void {
+    this.#replaceFrame(gif);
     this.refresh();
   }
 
-  #forget(image: HTMLImageElement): void {
-    this.#images.delete(image);
-    this.#stills.delete(image);
-    image.removeAttribute('src');
+  #replaceFrame(gif: Gif): void {
+    gif.frame?.replaceWith(gif.image);
+    gif.frame = undefined;
   }
 
-  #freeze(image: HTMLImageElement, width: number): void {
-    const tiny = image.dataset['saverOffscreen'] === 'yes';
-    const small = Math.min(256, Math.max(32, width * devicePixelRatio));
-    const longest = tiny ? 1 : image.dataset['saverPaused'] === 'yes' ? small : 2048;
-    const scale = Math.min(1, longest / Math.max(image.naturalWidth, image.naturalHeight));
-    const canvas = document.createElement('canvas');
-    canvas.width = Math.max(1, Math.round(image.naturalWidth * scale));
-    canvas.height = Math.max(1, Math.round(image.naturalHeight * scale));
-    const context = canvas.getContext('2d');
+  #forget(gif: Gif): void {
+    this.#gifs.delete(gif.image);
+    gif.image.removeAttribute('src');
+  }
+
+  #freeze(gif: Gif, detail: number): void {
+    const { image } = gif;
+    // While it loads there is no frame; it is asked again then.
+    if (!image.complete || !image.naturalWidth) return;
+    const size = stillSize(detail);
+    const scale = Math.min(1, Math.max(size, detail) / Math.max(image.naturalWidth, image.naturalHeight));
+    const frame = document.createElement('canvas');
+    frame.width = Math.max(1, Math.round(image.naturalWidth * scale));
+    frame.height = Math.max(1, Math.round(image.naturalHeight * scale));
+    const context = frame.getContext('2d');
     if (!context) return;
-    context.drawImage(image, 0, 0, canvas.width, canvas.height);
-    canvas.className = image.className;
-    canvas.dataset['gifFrozen'] = 'true';
-    canvas.role = 'img';
-    canvas.ariaLabel = image.alt || 'Paused animated reference';
-    this.#stills.set(image, { canvas, source: image.dataset['gifSource'] ?? image.src, tiny });
-    image.replaceWith(canvas);
+    context.drawImage(image, 0, 0, frame.width, frame.height);
+    frame.className = image.className;
+    frame.dataset['gifFrozen'] = 'true';
+    frame.role = 'img';
+    frame.ariaLabel = image.alt || 'Paused animated reference';
+    image.replaceWith(frame);
     image.removeAttribute('src');
-  }
-
-  /** Of a GIF far outside the view one pixel is kept, in its average colour. */
-  #rest(image: HTMLImageElement, still: Still): void {
-    image.removeAttribute('src');
-    const { canvas } = still;
-    if (image.dataset['saverOffscreen'] !== 'yes' || still.tiny) return;
-    const pixel = new OffscreenCanvas(1, 1);
-    pixel.getContext('2d')?.drawImage(canvas, 0, 0, 1, 1);
-    canvas.width = 1;
-    canvas.height = 1;
-    canvas.getContext('2d')?.drawImage(pixel, 0, 0);
-    still.tiny = true;
+    gif.frame = frame;
+    gif.shows = size;
   }
 }

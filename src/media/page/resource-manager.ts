@@ -5,6 +5,7 @@
 import type { Camera, Item, Scene } from '../../model/scene.ts';
 import { withSceneIndex } from '../../model/scene-index.ts';
 import { type MediaMode, type MediaTier, type ResourcePlan, resourcePlan, saverEnabled } from '../resource-policy.ts';
+import type { GifPlayback } from './gif-playback.ts';
 
 /** One item's medium. The page that shows it keeps these for the budget. */
 export type Medium = {
@@ -51,14 +52,22 @@ export class ResourceManager {
   optimizing = false;
 
   readonly #view: () => BudgetView;
+  readonly #gifs: Pick<GifPlayback, 'refresh' | 'setActive'>;
   readonly #onStats: (stats: MediaStats) => void;
   readonly #media = new Map<string, Medium>();
+  /** Of the last refresh. */
+  readonly #plans = new Map<Medium, ResourcePlan>();
   /** Media that hold a still; those that were last in view stand last. */
   readonly #stills = new Set<Medium>();
   #timer = 0;
 
-  constructor(view: () => BudgetView, onStats: (stats: MediaStats) => void) {
+  constructor(
+    view: () => BudgetView,
+    gifs: Pick<GifPlayback, 'refresh' | 'setActive'>,
+    onStats: (stats: MediaStats) => void,
+  ) {
     this.#view = view;
+    this.#gifs = gifs;
     this.#onStats = onStats;
   }
 
@@ -70,6 +79,7 @@ export class ResourceManager {
     this.schedule();
     return () => {
       this.#stills.delete(medium);
+      this.#plans.delete(medium);
       if (this.#media.get(id) === medium) this.#media.delete(id);
     };
   }
@@ -96,6 +106,7 @@ export class ResourceManager {
 
   setActive(active: boolean): void {
     this.active = active;
+    this.#gifs.setActive(active);
     this.schedule();
   }
 
@@ -114,30 +125,41 @@ export class ResourceManager {
 
   #apply(view: BudgetView): void {
     this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
-    const plans = [...this.#media.values()].map((medium) => ({ medium, plan: this.plan(medium.item, view) }));
-    if (this.optimizing) {
-      const wanted = plans.filter(({ plan }) => plan.tier !== 'none');
-      wanted.sort((a, b) => Number(b.plan.priority) - Number(a.plan.priority) || a.plan.distance - b.plan.distance);
-      for (const { plan } of wanted.slice(mostLoaded)) plan.tier = 'none';
-    }
-    for (const { medium, plan } of plans) {
-      medium.show(plan.tier, plan.pixels * devicePixelRatio, plan);
-      if (medium.holds !== 'preview') this.#stills.delete(medium);
-      else if (plan.tier !== 'none' || !this.#stills.has(medium)) {
-        this.#stills.delete(medium);
-        this.#stills.add(medium);
-      }
-    }
-    this.#dropStills(new Set(plans.filter(({ plan }) => plan.tier === 'none').map(({ medium }) => medium)));
+    for (const medium of this.#media.values()) this.#plans.set(medium, this.plan(medium.item, view));
+    if (this.optimizing) this.#limitLoaded();
+    for (const [medium, plan] of this.#plans) medium.show(plan.tier, plan.pixels * devicePixelRatio, plan);
+    this.#gifs.refresh();
+    this.#limitStills();
   }
 
-  #dropStills(resting: ReadonlySet<Medium>): void {
+  /** What has priority loads first, then what is nearest to the middle. */
+  #limitLoaded(): void {
+    const wanted = [...this.#plans.values()].filter(({ tier }) => tier !== 'none');
+    wanted.sort((a, b) => Number(b.priority) - Number(a.priority) || a.distance - b.distance);
+    for (const plan of wanted.slice(mostLoaded)) plan.tier = 'none';
+  }
+
+  #limitStills(): void {
+    for (const [medium, { tier }] of this.#plans) {
+      const isKept = medium.holds === 'preview';
+      if (isKept && tier === 'none' && this.#stills.has(medium)) continue;
+      this.#stills.delete(medium);
+      if (isKept) this.#stills.add(medium);
+    }
     for (const medium of this.#stills) {
       if (this.#stills.size <= mostPreviews) return;
-      if (!resting.has(medium)) continue;
+      if (this.#plans.get(medium)?.tier !== 'none') continue;
       medium.rest();
       this.#stills.delete(medium);
     }
+  }
+
+  /** Does a GIF on the board show large enough to run? None does on the card of a folded group. */
+  gifCanAnimate(visible: HTMLElement): boolean {
+    if (!this.optimizing) return true;
+    const id = visible.closest<HTMLElement>('.reference')?.dataset['id'];
+    const medium = this.#media.get(id ?? '');
+    return !!medium && this.#plans.get(medium)?.tier === 'full';
   }
 
   /** Only so many videos play at a time on a budgeted board: the one just started first, then the focused one. */

@@ -1,6 +1,7 @@
 // The board's media budget. Each kind of item that has a large medium hands it over here, and is then told how much of
 // it to keep loaded.
 
+import { GifPlayback, type GifState } from '../../../media/page/gif-playback.ts';
 import { type MediaStats, ResourceManager } from '../../../media/page/resource-manager.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { camera, viewport } from '../board/camera.ts';
@@ -10,6 +11,10 @@ import { assetFocus, isHidden, reviewId } from '../board/shown.ts';
 
 /** Told after each pass over the media. */
 export const mediaCounted = announcement<MediaStats>();
+
+export const gifsCounted = announcement<GifState>();
+
+export const gifs = new GifPlayback((state) => gifsCounted.tell(state));
 
 export const budget = new ResourceManager(
   () => ({
@@ -21,5 +26,8 @@ export const budget = new ResourceManager(
     focus: reviewId ?? assetFocus?.id,
     hidden: (item) => isHidden(item) || (!!assetFocus && assetFocus.id !== item.id),
   }),
+  gifs,
   (stats) => mediaCounted.tell(stats),
 );
+
+gifs.shouldAnimate = (_, visible) => budget.gifCanAnimate(visible);

@@ -3,10 +3,11 @@
 import { kinds } from '../view/items.ts';
 import { audio } from './audio.ts';
 import { file } from './file.ts';
+import { gif } from './gif.ts';
 import { image } from './image.ts';
 import { pdf } from './pdf.ts';
 import { video } from './video.ts';
 
 export function installMedia(): void {
-  for (const kind of [image, video, audio, pdf, file]) kinds.add(kind);
+  for (const kind of [image, gif, video, audio, pdf, file]) kinds.add(kind);
 }

@@ -6,7 +6,7 @@ import { boardChanged } from '../board/edits.ts';
 import { boardLoaded } from '../board/scene.ts';
 import { selectionChanged } from '../board/selection.ts';
 import { shownChanged } from '../board/shown.ts';
-import { budget, mediaCounted } from '../kinds/budget.ts';
+import { budget, gifsCounted, mediaCounted } from '../kinds/budget.ts';
 
 const key = 'performance-mode';
 
@@ -36,6 +36,9 @@ export function installQuality(): void {
   boardChanged.hear(soon);
   boardLoaded.hear(() => budget.refresh());
   mediaCounted.hear(showStats);
+  gifsCounted.hear(({ active, paused }) => {
+    document.getElementById('gif-state')!.hidden = active || !paused;
+  });
   followActivity();
 }
 

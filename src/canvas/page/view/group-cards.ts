@@ -2,13 +2,12 @@
 
 import { videoThumbnail } from '../../../media/page/posters.ts';
 import type { Item } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets, thisBoard } from '../board/scene.ts';
 
-/** Told of each picture in a tile, for whoever keeps animated ones in check. */
-export const tilePictures = answers<(picture: HTMLImageElement, item: Item) => void>();
+/** Of the core's still for a tile, in pixels. Animated pictures rest in it. */
+const tileSize = 320;
 
 const drawn = new WeakMap<HTMLElement, string>();
 
@@ -24,21 +23,18 @@ function tile(item: Item): HTMLElement {
   const element = make('div', { className: 'group-tile', title: item.name });
   const address = assets.get(item.assetId ?? '')?.url;
   if (item.type === 'image' && address) {
-    element.append(picture(item, address));
+    element.append(picture(`${address}?fit=${tileSize}`));
   } else if (item.type === 'video') {
     element.textContent = '▶';
-    void posterOf(item).then((poster) => poster && element.replaceChildren(picture(item, poster)));
+    void posterOf(item).then((poster) => poster && element.replaceChildren(picture(poster)));
   } else {
     element.textContent = item.type === 'pdf' ? 'PDF' : '✎';
   }
   return element;
 }
 
-function picture(item: Item, address: string): HTMLImageElement {
-  const image = make('img', { alt: '', draggable: false, loading: 'lazy', decoding: 'async', src: loadable(address) });
-  for (const follow of tilePictures) follow(image, item);
-  return image;
-}
+const picture = (address: string): HTMLImageElement =>
+  make('img', { alt: '', draggable: false, loading: 'lazy', decoding: 'async', src: loadable(address) });
 
 const posterOf = async ({ thumbnail, assetId }: Item): Promise<string | undefined> =>
   thumbnail ?? videoThumbnail(assets.get(assetId ?? '')?.url);

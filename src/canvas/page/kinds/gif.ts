@@ -1,0 +1,43 @@
+// An animated picture on the board. It runs only where it can be watched: see src/media/page/gif-playback.ts.
+
+import { isGif, type MediaTier } from '../../../media/resource-policy.ts';
+import { make } from '../../../page/elements.ts';
+import { assets } from '../board/scene.ts';
+import type { Kind } from '../view/items.ts';
+import { budget, gifs } from './budget.ts';
+import { showMediaError } from './media-error.ts';
+import { restingLabel } from './resting.ts';
+
+export const gif: Kind = {
+  fits: isGif,
+  madeOf: (item) => item.assetId,
+  make(item, element) {
+    const image = make('img', { className: 'media', draggable: false, alt: item.name });
+    const label = restingLabel(element);
+    const asset = assets.get(item.assetId ?? '');
+    element.prepend(image);
+    const fail = (): void => showMediaError(element, 'This image could not be loaded.');
+    image.addEventListener('error', fail);
+    if (!asset) {
+      fail();
+      return {};
+    }
+    gifs.track(image, asset.url);
+
+    const leave = budget.join({
+      item,
+      get holds(): MediaTier {
+        return gifs.holds(image);
+      },
+      show(tier) {
+        image.dataset['saverBlocked'] = tier === 'none' ? 'yes' : 'no';
+        label(tier === 'none' && gifs.holds(image) === 'none' ? 'Image resting' : undefined);
+      },
+      rest() {
+        gifs.rest(image);
+        label('Image resting');
+      },
+    });
+    return { draw: () => (image.alt = item.name), end: leave };
+  },
+};
