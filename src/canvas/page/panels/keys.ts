@@ -59,7 +59,7 @@ export function installKeys(): void {
 export function boardKeydown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
   for (const mode of modes) if (mode.key?.(event)) return;
-  if (document.querySelector('dialog[open]') || isForField(event)) return;
+  if (document.querySelector('dialog[open], [popover="auto"]:popover-open') || isForField(event)) return;
   const { target, key } = event;
   const onBoard = target === document.body || target === viewportElement();
   // With the focus on a control, Space presses it and Tab moves on.

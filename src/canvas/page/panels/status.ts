@@ -23,12 +23,12 @@ export function showStatus(text: string, reason = text): void {
 }
 
 function updateStatus(): void {
-  const { items, annotations } = scene;
+  const { items, annotations, groups } = scene;
   const [name, unsaved] = byId('scene-name').children as HTMLCollectionOf<HTMLElement>;
   name!.textContent = opening ? 'Opening board…' : sceneName;
   unsaved!.hidden = opening || !dirty;
   document.title = `${dirty ? '• ' : ''}${sceneName} - Quillfen`;
-  byId('welcome').hidden = items.length + annotations.length > 0;
+  byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
   if (problem) showStatus('Not saved yet · retrying automatically', problem);

@@ -170,7 +170,7 @@ function measure(): void {
   const { width, height } = barElement().getBoundingClientRect();
   const rail = document.getElementById('toolbox')?.getBoundingClientRect();
   place = box && {
-    x: Math.max((rail?.width ? rail.right : 58) + 8, Math.min(box.x, innerWidth - width - 10)),
+    x: Math.max(8, (rail?.width ? rail.right : 58) + 8, Math.min(box.x, innerWidth - width - 10)),
     y: clamp(box.y >= height + 12 ? box.y - height - 8 : box.y + box.h + 8, innerHeight - height),
   };
 }
