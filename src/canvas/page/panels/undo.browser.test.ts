@@ -7,6 +7,7 @@ import type { Scene } from '../../../model/scene.ts';
 import { drawing, group, item, board as scene } from '../../../model/small-scene.ts';
 
 declare const steps: typeof import('../board/steps.ts');
+declare const boardScene: typeof import('../board/scene.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 declare const selection: typeof import('../board/selection.ts');
 
