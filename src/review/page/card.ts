@@ -39,7 +39,7 @@ export function commentCard(item: Item, id: string, jump: () => void): Card {
   const avatar = make('span', { className: 'review-avatar', ariaHidden: 'true' });
   const name = make('strong', { dir: 'auto' });
   const time = button(jump);
-  time.className = 'small figure review-chip';
+  time.className = 'review-chip figure';
   time.title = time.ariaLabel = 'Jump to comment';
   const whose = make('span', { className: 'review-visibility hint' });
   const text = make('p', { dir: 'auto' });

@@ -5,7 +5,7 @@
 import { playerOf, shownFrames } from '../../canvas/page/view/timed-drawings.ts';
 import { frameTime, seekPoint, stepped } from '../../media/time.ts';
 import { announcement } from '../../page/announcement.ts';
-import { review } from './session.ts';
+import { review, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';
 
 /** The video has moved, started, stopped or changed in any other way. */
@@ -75,4 +75,12 @@ export function installPlayer(items: HTMLElement): void {
       },
       true,
     );
+  // A player that hasn't moved yet shows its poster, which is another frame.
+  const showFrame = (): void => {
+    const player = reviewVideo();
+    const { currentTime = 0 } = player ?? {};
+    if (player?.paused) player.currentTime = currentTime;
+  };
+  reviewOpened.hear(showFrame);
+  items.addEventListener('loadeddata', ({ target }) => target === reviewVideo() && showFrame(), true);
 }

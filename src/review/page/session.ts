@@ -97,7 +97,7 @@ const boxOf = (item: Item): Rect => turnedBounds(item, item.rotation);
 function leave(next?: Item): void {
   if (!review) return;
   const { back } = review;
-  end(next);
+  end();
   const isThere = (id: string): boolean => scene.items.some((item) => item.id === id);
   setReview(undefined);
   setAssetFocus(back.focus && isThere(back.focus.id) ? back.focus : undefined);
@@ -114,7 +114,7 @@ function leave(next?: Item): void {
 }
 
 /** The review itself is over; what the board shows is up to the caller. */
-function end(_next?: Item): void {
+function end(): void {
   review = undefined;
   finishInteraction();
   showPanels(false);
@@ -125,6 +125,8 @@ function showPanels(isOpen: boolean): void {
   classList.toggle('review-mode', isOpen);
   classList.toggle('review-image', !!review?.isImage);
   byId('review').hidden = !isOpen;
+  // The tool rail has other tools now, and more room for them.
+  dispatchEvent(new Event('resize'));
 }
 
 export function installSession(): void {

@@ -40,7 +40,7 @@ function markElements(mark: Mark): HTMLElement[] {
   const text = entries.length > 1 ? String(entries.length) : isComment ? initials(first.author ?? '') : '';
   const button = make('button', { type: 'button', title: label, ariaLabel: label }, text);
   button.className = `review-mark ${first.kind}`;
-  button.classList.toggle('active', isComment && entries.some(({ id }) => id === activeComment));
+  button.classList.toggle('chosen', isComment && entries.some(({ id }) => id === activeComment));
   button.style.left = `${start * 100}%`;
   button.addEventListener('click', () => (entries.length > 1 ? openPicker(mark) : jumpTo(first)));
   if (end === undefined) return [button];
