@@ -66,6 +66,8 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
       '--disable-component-update',
       '--disable-background-networking',
       '--disable-features=Translate,MediaRouter',
+      // Lets a page forbid its frames to take the keyboard's focus by themselves.
+      '--enable-blink-features=BlockingFocusWithoutUserActivation',
       '--password-store=basic',
       '--disable-pinch',
       '--autoplay-policy=no-user-gesture-required',

@@ -121,17 +121,18 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     showStopped();
   }
 
-  /** Stops, and keeps how it looks now. */
+  /** Stops, and keeps how it looks now, unless that takes long: the widget may hang. */
   async function pause(): Promise<void> {
     const mine = generation;
-    await pictures.take(preview);
+    await Promise.race([pictures.take(preview), new Promise((resolve) => setTimeout(resolve, 1000))]);
     if (mine === generation) stop();
   }
 
   function hear(message: FrameMessage): void {
     const { frame } = preview!;
     if (message.type === 'quillfen-request') consent.ask(message, frame);
-    if (message.type !== 'quillfen-widget-menu') return;
+    // A press into the page gives it the focus. Without one, nobody has asked for a menu.
+    if (message.type !== 'quillfen-widget-menu' || document.activeElement !== frame) return;
     const { left, top, width, height } = frame.getBoundingClientRect();
     // The page counts its own pixels, which the board may show larger or smaller.
     const along = (at: unknown, shown: number, own: number): number =>

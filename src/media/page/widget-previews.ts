@@ -65,6 +65,8 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
   }
   const frame = make('iframe', { title: `${item.name} preview`, referrerPolicy: 'no-referrer', src: loadable(url) });
   frame.sandbox.add('allow-scripts');
+  // Else it could hear what is typed on the board.
+  frame.allow = "focus-without-user-activation 'none'";
   const inView = new IntersectionObserver((entries) => {
     if (!entries.at(-1)!.isIntersecting) use.stop();
   });

@@ -45,6 +45,13 @@ export function reportState(socket: BridgeSocket): void {
     socket.tell(hostChannel.state, [state]);
   };
   for (const type of ['focus', 'blur', 'resize']) addEventListener(type, report);
+  // With the focus in a frame, only that frame's page hears when the window loses it.
+  let inFrame = 0;
+  addEventListener('focus', () => clearInterval(inFrame));
+  addEventListener('blur', () => {
+    clearInterval(inFrame);
+    if (document.hasFocus()) inFrame = window.setInterval(report, 300);
+  });
   document.addEventListener('visibilitychange', report);
   addEventListener('DOMContentLoaded', report);
   new PerformanceObserver((_, paints) => {
