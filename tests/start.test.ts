@@ -65,6 +65,33 @@ test('closing an unsaved board asks once, and "Keep editing" keeps it', async ()
   expect(await app.ended).toBe(0);
 });
 
+test('a question about the board can be answered while the board is in an endless loop', async () => {
+  const app = await start();
+  await app.page.evaluate(() => {
+    const spin = (): void => {
+      for (;;);
+    };
+    Object.assign(window, {
+      async prepareCanvasUpdate() {
+        setTimeout(spin, 50);
+        return false;
+      },
+    });
+    board.dirty(true);
+    board.window('close');
+  });
+  await app.answerBox('Discard changes');
+  expect(await app.ended).toBe(0);
+});
+
+test('a board that crashes is opened again', async () => {
+  const app = await start();
+  const devtools = await app.page.context().newCDPSession(app.page);
+  devtools.send('Page.crash').catch(() => {});
+  await app.answerBox('Okay');
+  expect(app.pages().map((page) => page.url())).toEqual(['http://board.localhost/board/']);
+});
+
 test('a board that can still be saved closes without a question', async () => {
   const { page, ended } = await start();
   await page.evaluate(() => {
