@@ -99,8 +99,9 @@ async function select({ open, screen }: SnipHost, snip: Snip): Promise<Selection
       const painted = new Promise<void>((resolve) => (paint = resolve));
       snip.overlays.push({ window, capture, paint, painted });
       window.on('closed', () => snip.end(null));
-      // Some systems keep a new window off the edges of the screen.
-      await window.setBounds(bounds);
+      // Some systems keep a new window off the edges of the screen, and the browser makes one that fills it exactly
+      // a pixel smaller.
+      await window.setBounds({ ...bounds, w: bounds.w + 1, h: bounds.h + 1 });
     }),
   );
   snip.opened = opened;

@@ -6,6 +6,10 @@ import type { SnipFrame } from '../snip-bridge.ts';
 const element = <E extends HTMLElement>(id: string) => document.getElementById(id) as E;
 const [capture, selection, size] = [element<HTMLImageElement>('capture'), element('selection'), element('size')];
 
+/** The window may be a pixel off the size of its screen; the picture may not. */
+const { width, height } = screen;
+Object.assign(capture, { width, height });
+
 /** There once the picture shows, and gone once a selection was sent. */
 let frame: SnipFrame | undefined;
 let start: { x: number; y: number } | undefined;
@@ -25,15 +29,15 @@ async function show(): Promise<void> {
 
 function areaTo({ clientX, clientY }: PointerEvent): Rect {
   const { x, y } = start ?? { x: 0, y: 0 };
-  const [right, bottom] = [within(clientX, innerWidth), within(clientY, innerHeight)];
+  const [right, bottom] = [within(clientX, width), within(clientY, height)];
   return { x: Math.min(x, right), y: Math.min(y, bottom), w: Math.abs(right - x), h: Math.abs(bottom - y) };
 }
 
 const within = (at: number, end: number) => Math.min(Math.max(at, 0), end);
 
-function draw({ x, y, w, h }: Rect, { width, height }: SnipFrame): void {
+function draw({ x, y, w, h }: Rect, pixels: SnipFrame): void {
   Object.assign(selection.style, { left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` });
-  size.textContent = `${Math.round((w * width) / innerWidth)} × ${Math.round((h * height) / innerHeight)} px`;
+  size.textContent = `${Math.round((w * pixels.width) / width)} × ${Math.round((h * pixels.height) / height)} px`;
   size.classList.toggle('inside', y < 32);
 }
 
@@ -45,7 +49,7 @@ function select(on: boolean): void {
 
 addEventListener('pointerdown', (event) => {
   if (event.button !== 0 || !frame || start || (event.target as Element).closest('button')) return;
-  start = { x: within(event.clientX, innerWidth), y: within(event.clientY, innerHeight) };
+  start = { x: within(event.clientX, width), y: within(event.clientY, height) };
   document.body.setPointerCapture(event.pointerId);
   draw(areaTo(event), frame);
   select(true);
