@@ -111,7 +111,7 @@ const moved = ({ x, y, w, h }: Rect, from: Point, to: Point): Rect => ({
   h,
 });
 
-export function takenOff(maximized: Rect, { w, h }: Size, from: Point, pointer: Point): Rect {
+function takenOff(maximized: Rect, { w, h }: Size, from: Point, pointer: Point): Rect {
   const ratio = Math.min(1, Math.max(0, (from.x - maximized.x) / maximized.w));
   const below = Math.min(grip, Math.max(0, from.y - maximized.y));
   return { x: Math.round(pointer.x - w * ratio), y: pointer.y - below, w, h };
