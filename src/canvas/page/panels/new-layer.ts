@@ -78,13 +78,15 @@ function installChooser(): void {
     const [id] = ids;
     return [ids.size === 1 ? id! : '', option('', ids.size > 1 ? 'Mixed layers' : 'Choose a layer')];
   };
+  // Cuts long names.
+  const chosen = make('button', {}, document.createElement('selectedcontent'));
   let isFilled = false;
   const draw = (): void => {
     if (list.matches(':focus')) return;
     isFilled = false;
     const [id, first] = current();
     const layer = scene.layers.find((each) => each.id === id);
-    list.replaceChildren(first, ...(layer ? [option(id, layer.name)] : []));
+    list.replaceChildren(chosen, first, ...(layer ? [option(id, layer.name)] : []));
     list.value = id;
   };
   const fill = (): void => {
@@ -96,7 +98,7 @@ function installChooser(): void {
         option(layer.id, `${'\u00a0\u00a0'.repeat(layerAncestors(scene, layer.id).length - 1)}${layer.name}`),
       ),
     );
-    list.replaceChildren(first, ...layers);
+    list.replaceChildren(chosen, first, ...layers);
     list.value = id;
   };
   list.addEventListener('pointerdown', fill);
