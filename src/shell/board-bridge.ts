@@ -42,7 +42,8 @@ export const boardBridge = {
   dirty: send<[unsaved: boolean]>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */
   importFiles: request<[paths?: string[]], ImportResult | null>('import'),
-  paste: request<[], PasteResult>('paste'),
+  /** `files` are the paths of copied files that the page was given, for systems that tell the core of none. */
+  paste: request<[files?: string[]], PasteResult>('paste'),
   /** Answers null when the user cancels. */
   snip: request<[], ImportResult | null>('snip'),
   copyImage: request<[assetId: string], true>('copy-image'),

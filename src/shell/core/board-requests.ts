@@ -56,7 +56,7 @@ function answerMediaRequests(host: Host, cacheDir: string): void {
   const { dialogs, clipboard } = host;
   host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills'))));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
-  answer(boardBridge.paste, () => readPaste(clipboard, cacheDir));
+  answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
   answer(boardBridge.copyImage, (id) => copyImage(clipboard, id));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));

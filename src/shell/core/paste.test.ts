@@ -52,15 +52,19 @@ test('copied files are pasted where they lie, and what is no medium is told', as
     string,
   ];
   await Promise.all([writeFile(picture, ''), writeFile(notes, ''), mkdir(inside)]);
-  const { assets, errors } = await readPaste(clipboard([{ 'image/png': 'icon' }], [inside, picture, notes]), folder);
-  assert.deepEqual(
-    assets.map(({ id }) => findAsset(id)?.path),
-    [picture],
-  );
-  assert.deepEqual(errors, [
-    'inside: Only files can be pasted onto the board.',
-    'notes.txt: Unsupported file: notes.txt',
-  ]);
+  const icon = [{ 'image/png': 'icon' }];
+  const files = [inside, picture, notes];
+  for (const pasted of [readPaste(clipboard(icon, files), folder), readPaste(clipboard(icon), folder, files)]) {
+    const { assets, errors } = await pasted;
+    assert.deepEqual(
+      assets.map(({ id }) => findAsset(id)?.path),
+      [picture],
+    );
+    assert.deepEqual(errors, [
+      'inside: Only files can be pasted onto the board.',
+      'notes.txt: Unsupported file: notes.txt',
+    ]);
+  }
 });
 
 test('images are copied as pictures, and any medium as a file', async () => {

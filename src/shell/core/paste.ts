@@ -19,9 +19,11 @@ const formats = [
   ['image/bmp', '.bmp'],
 ] as const;
 
-export async function readPaste(clipboard: Clipboard, cacheDir: string): Promise<PasteResult> {
+/** `given` are the copied files that the page knows of. */
+export async function readPaste(clipboard: Clipboard, cacheDir: string, given?: unknown): Promise<PasteResult> {
   // Without the list of copied files, pictures can still be pasted.
-  const files = await clipboard.readFiles().catch(() => []);
+  const known = await clipboard.readFiles().catch(() => []);
+  const files = !known.length && Array.isArray(given) ? given : known;
   if (files.length) return registerFiles(files, 'Only files can be pasted onto the board.');
   const result: PasteResult = { assets: [], errors: [], text: '', empty: false };
   for (const item of await clipboard.read()) {

@@ -11,10 +11,10 @@ import { editable } from '../view/targets.ts';
 import { addImported } from './import.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
-export const pasteReferences = oneAtATime(async () => {
+export const pasteReferences = oneAtATime(async (files?: string[]) => {
   requireEdit();
   const isHere = thisBoard();
-  const pasted = await call(board.paste());
+  const pasted = await call(board.paste(files));
   if (!pasted) return;
   if (pasted.empty) {
     toast('Copy an image, text, or reference files, then paste onto the canvas.');
@@ -62,7 +62,9 @@ export function installClipboard(): void {
   addEventListener('paste', (event) => {
     if (isText(event)) return;
     event.preventDefault();
-    void run(pasteReferences)();
+    const files = [...(event.clipboardData?.files ?? [])].map((file) => board.filePath(file));
+    // What was copied as a picture has no path.
+    void run(async () => pasteReferences((await Promise.all(files)).filter(Boolean)))();
   });
   addEventListener('copy', (event) => {
     const [item] = selected.size === 1 ? selectedItems() : [];

@@ -66,6 +66,8 @@ export function boardKeydown(event: KeyboardEvent): void {
   if (!onBoard && (key === ' ' || key === 'Tab')) return;
 
   const id = shortcutAction(event);
+  // The browser's own paste follows, and brings copied files along.
+  if (id === 'paste' && chord(event) === 'Ctrl+V') return;
   const name = id ?? chord(event);
   const action = id ? actionOf(id) : defaultChord(event) ? undefined : key === ' ' ? () => hold(true) : fixed[name];
   if (!action) return;
