@@ -6,7 +6,7 @@
 //
 // The page has the same address and policy as the application's own, so what the policy forbids fails here too.
 
-import { dirname, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -41,6 +41,11 @@ export async function openPage(
     const { pathname } = new URL(route.request().url());
     if (pathname === '/page.js') return route.fulfill({ contentType: 'text/javascript', body: script });
     if (pathname === '/style.css') return route.fulfill({ contentType: 'text/css', body: css });
+    if (pathname.startsWith('/vendor/'))
+      return route.fulfill({
+        path: join('node_modules/pdfjs-dist', pathname.slice(8)),
+        contentType: 'text/javascript',
+      });
     if (pathname !== '/') return route.fulfill({ status: 404 });
     await route.fulfill({
       contentType: 'text/html',

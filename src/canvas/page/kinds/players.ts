@@ -12,6 +12,7 @@ const players = new Map<Player, Item>();
 /** Follows a player that is open and seen. The answer ends that, and keeps how it stands. */
 export function followPlayer(player: Player, item: Item): () => void {
   players.set(player, item);
+  capture(player, item);
   return () => {
     capture(player, item);
     players.delete(player);
@@ -25,16 +26,20 @@ export function syncPlayback(): void {
 
 beforeComparing.add(syncPlayback);
 
-function capture(player: Player, item: Item): void {
+/** Answers whether anything has changed. */
+function capture(player: Player, item: Item): boolean {
   const { currentTime, muted, loop, paused, volume, unmutedVolume = 1 } = player;
   const now: Playback = { time: currentTime || 0, muted, loop, paused, volume, unmutedVolume };
   const was = item.playback;
   // The same object while nothing has changed, or each edit would find a change here.
-  if (!was || Object.entries(now).some(([field, value]) => was[field as keyof Playback] !== value)) item.playback = now;
+  if (was && Object.entries(now).every(([field, value]) => was[field as keyof Playback] === value)) return false;
+  item.playback = now;
+  return true;
 }
 
-/** The user has changed how a player stands: to be saved, but no undo step. */
+/** A player may stand differently now: if one does, that is saved, but it is no undo step. */
 export function playbackChanged(): void {
-  syncPlayback();
-  markChanged();
+  let hasChanged = false;
+  for (const [player, item] of players) hasChanged = capture(player, item) || hasChanged;
+  if (hasChanged) markChanged();
 }

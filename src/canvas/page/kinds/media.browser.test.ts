@@ -1,0 +1,156 @@
+import { afterEach, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import { serveMedia } from '../../../../tests/media.ts';
+import type { Asset, Item, Playback } from '../../../model/scene.ts';
+import { group, item } from '../../../model/small-scene.ts';
+
+declare const boardScene: typeof import('../board/scene.ts');
+declare const boardEdits: typeof import('../board/edits.ts');
+declare const boardHistory: typeof import('../board/history.ts');
+declare const steps: typeof import('../board/steps.ts');
+declare const awaited: typeof import('./awaited.ts');
+
+const board = await openBoard({
+  steps: '../src/canvas/page/board/steps.ts',
+  awaited: '../src/canvas/page/kinds/awaited.ts',
+});
+const { page } = board;
+await serveMedia(page);
+await page.evaluate(() => {
+  const asset = (type: Asset['type'], file: string, id = file) =>
+    boardScene.assets.set(id, { id, name: file, type, url: `pelmedia://asset/${file}` });
+  asset('video', 'red-then-blue.mp4');
+  asset('video', 'gone.mp4');
+  asset('image', 'gone.png');
+  asset('image', 'three-colors.gif');
+  asset('pdf', 'three-pages.pdf');
+});
+
+const medium = (id: string, type: Item['type'], assetId: string, fields: Partial<Item> = {}): Item =>
+  item(id, { type, assetId, name: assetId, x: 300, y: 200, w: 320, h: 180, ...fields });
+const clip = (fields: Partial<Item> = {}): Item => medium('a', 'video', 'red-then-blue.mp4', fields);
+const says = (id: string): Promise<string | null> =>
+  page.evaluate((id) => document.querySelector(`[data-id="${id}"] .media-error`)?.textContent ?? null, id);
+const player = <T>(read: (video: HTMLVideoElement) => T): Promise<T> =>
+  page.evaluate(`(${read})(document.querySelector('#items video'))`);
+const ready = () => page.waitForSelector('[data-media-ready=yes]');
+const playback = () => page.evaluate(() => boardScene.scene.items[0]!.playback!);
+
+const missing = /Failed to load resource/;
+afterEach(() => expect(board.faults.splice(0).filter((fault) => !missing.test(fault))).toEqual([]));
+
+test('a video opens as it was left, and how it stands is saved but never undone', async () => {
+  const left: Playback = { time: 0.5, muted: false, loop: true, paused: true, volume: 0.4 };
+  await board.show({ items: [clip({ playback: left, thumbnailVersion: 2 })] });
+  await ready();
+  expect(await player(({ currentTime, muted, loop, volume }) => [currentTime, muted, loop, volume])).toEqual([
+    0.5,
+    false,
+    true,
+    0.4,
+  ]);
+  expect(await page.evaluate(() => boardEdits.dirty)).toBe(false);
+  await player((video) => void (video.currentTime = 0.7));
+  await page.waitForFunction(() => boardEdits.dirty);
+  expect(await playback()).toMatchObject({ time: 0.7, paused: true });
+  expect(await page.evaluate(() => steps.past.length)).toBe(0);
+});
+
+test('muting and volume are one setting, and the volume comes back with the sound', async () => {
+  const cases: [stored: Partial<Playback> | undefined, starts: unknown[], unmuted: number][] = [
+    [undefined, [true, 0], 1],
+    [{ muted: true, volume: 0.3 }, [true, 0], 0.3],
+    [{ muted: false, volume: 0 }, [true, 0], 1],
+    [{ muted: true, volume: 0, unmutedVolume: 0.004 }, [true, 0], 0.01],
+  ];
+  for (const [stored, starts, unmuted] of cases) {
+    const record = stored && { time: 0, paused: true, loop: false, muted: false, volume: 1, ...stored };
+    await board.show({ items: [clip({ playback: record, thumbnailVersion: 2 })] });
+    await ready();
+    expect(await player(({ muted, volume }) => [muted, volume])).toEqual(starts);
+    await player((video) => void (video.muted = false));
+    await expect.poll(() => player(({ volume }) => volume)).toBe(unmuted);
+  }
+  await player((video) => void (video.volume = 0));
+  await expect.poll(() => player(({ muted }) => muted)).toBe(true);
+});
+
+test('a video gets its poster once, and an undo leaves it playing', async () => {
+  await board.show({ items: [clip()] });
+  await page.waitForFunction(() => boardScene.scene.items[0]!.thumbnailVersion === 2);
+  expect(await player(({ poster }) => poster.slice(0, 22))).toBe('data:image/jpeg;base64');
+  await player((video) => video.play());
+  await board.drag('a', 40, 0);
+  await page.evaluate(() => {
+    Object.assign(globalThis, { before: document.querySelector('#items video') });
+    boardHistory.undo();
+  });
+  expect(await page.evaluate('document.querySelector("#items video") === before && !before.paused')).toBe(true);
+  expect((await board.scene()).items[0]).toMatchObject({ x: 300, thumbnailVersion: 2 });
+});
+
+test('a video in a folded group waits, and goes on when the group is opened', async () => {
+  const playing = { time: 0, muted: true, loop: true, paused: false, volume: 1 };
+  const items = [clip({ groupId: 'g', thumbnailVersion: 2, playback: playing })];
+  await board.show({ items, groups: [group('g')] });
+  const fold = (collapsed: boolean) =>
+    page.evaluate((folded) => boardEdits.edit(() => void (boardScene.scene.groups[0]!.collapsed = folded)), collapsed);
+  for (const folded of [false, true, false]) {
+    await fold(folded);
+    await expect.poll(() => player(({ paused }) => paused)).toBe(folded);
+  }
+});
+
+test('what is missing is said on that item alone, and a video can be tried again', async () => {
+  await board.show({
+    items: [
+      medium('a', 'video', 'gone.mp4', { thumbnailVersion: 2 }),
+      medium('b', 'image', 'gone.png', { x: 700 }),
+      medium('c', 'image', 'unknown', { y: 500 }),
+      medium('d', 'pdf', 'unknown', { x: 700, y: 500 }),
+      medium('e', 'image', 'three-colors.gif', { x: 1030 }),
+    ],
+  });
+  await expect.poll(() => says('a')).toBe('Video could not load. Retry');
+  await expect.poll(() => says('b')).toBe('This image could not be loaded.');
+  expect(await says('c')).toBe('This image could not be loaded.');
+  await expect.poll(() => says('d')).toBe('Could not display this PDF.\nPDF media is missing.');
+  expect(await says('e')).toBeNull();
+  await page.evaluate(() => {
+    boardScene.assets.get('gone.mp4')!.url = 'pelmedia://asset/red-then-blue.mp4';
+  });
+  await page.click('[data-id=a] .media-error button');
+  await ready();
+  expect(await says('a')).toBeNull();
+});
+
+test('a PDF shows its pages one by one, the last one if the stored page is beyond it', async () => {
+  await board.show({ items: [medium('a', 'pdf', 'three-pages.pdf', { page: 9 })] });
+  const place = () => page.textContent('.pdf-controls span');
+  await expect.poll(place).toBe('3 / 3');
+  await page.hover('[data-type=pdf]');
+  expect(await page.isDisabled('[title="Next page"]')).toBe(true);
+  await page.click('[title="Previous page"]');
+  await expect.poll(place).toBe('2 / 3');
+  expect(await page.evaluate(() => [boardScene.scene.items[0]!.page, steps.past.length])).toEqual([2, 0]);
+});
+
+test('a file that is on its way shows how it fares, and then itself', async () => {
+  const asset = (availability: Asset['availability'], error?: string): Asset => ({
+    ...{ id: 'late', name: 'Late.gif', type: 'image', url: 'pelmedia://asset/three-colors.gif', availability },
+    ...(error && { error }),
+  });
+  const update = (...list: Asset[]) => page.evaluate((media) => awaited.updateMedia(media), list);
+  const card = () => page.textContent('[data-id=a]');
+  await update(asset('loading'));
+  await board.show({ items: [medium('a', 'image', 'late')] });
+  expect(await card()).toBe('lateDownloading original…');
+  await update(asset('failed', 'The file is gone.'));
+  expect(await card()).toBe('lateThe file is gone.Retry download');
+  await page.evaluate(() => awaited.downloads.add(() => Promise.reject(new Error('You are offline.'))));
+  await page.click('[data-id=a] button');
+  await expect.poll(card).toBe('lateYou are offline.Retry download');
+  expect(await page.isEnabled('[data-id=a] button')).toBe(true);
+  await update(asset('ready'));
+  await page.waitForFunction(() => document.querySelector<HTMLImageElement>('[data-id=a] img')?.naturalWidth);
+});

@@ -1,0 +1,56 @@
+// Media of a team board that aren't on this computer yet: a card stands in their place until they are.
+
+import type { Asset, Item } from '../../model/scene.ts';
+import { make } from '../../page/elements.ts';
+
+/** `retry` asks for the download again; it fails with a sentence. */
+export function mountMediaPlaceholder(
+  element: HTMLElement,
+  item: Item,
+  asset: Asset,
+  { retry }: { retry(assetId: string): unknown },
+): void {
+  const { availability, error } = asset;
+  const text = make('p');
+  const card = make('div', { className: 'media-placeholder', role: 'status' });
+  card.append(make('strong', {}, item.name || asset.name), text);
+  if (availability === 'failed') {
+    text.textContent = error || 'File unavailable. Retry to download it.';
+    const again = make('button', { type: 'button', className: 'small' }, 'Retry download');
+    // Presses on it are no presses on the board.
+    for (const press of ['pointerdown', 'click']) again.addEventListener(press, (event) => event.stopPropagation());
+    again.addEventListener('click', async () => {
+      again.disabled = true;
+      try {
+        await retry(asset.id);
+      } catch (error) {
+        text.textContent = (error as Error).message;
+        again.disabled = false;
+      }
+    });
+    card.append(again);
+  } else text.textContent = 'Downloading original…';
+  if (availability) element.dataset['mediaAvailability'] = availability;
+  element.prepend(card);
+}
+
+/** Takes over what the core says of media, and has the items drawn anew that this concerns. Answers whether any is. */
+export function applyMediaUpdates(
+  list: readonly Asset[],
+  page: {
+    assets: Map<string, Asset>;
+    nodes: ReadonlyMap<string, HTMLElement>;
+    items: readonly Item[];
+    replace(item: Item): void;
+  },
+): boolean {
+  const changed = new Set<string | undefined>();
+  for (const asset of list) {
+    const was = page.assets.get(asset.id);
+    page.assets.set(asset.id, asset);
+    if (was?.availability !== asset.availability || was?.error !== asset.error || was?.url !== asset.url)
+      changed.add(asset.id);
+  }
+  for (const item of page.items) if (changed.has(item.assetId) && page.nodes.has(item.id)) page.replace(item);
+  return changed.size > 0;
+}

@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Item } from '../../model/scene.ts';
+import { board, item } from '../../model/small-scene.ts';
+import type { MediaTier } from '../resource-policy.ts';
+import { type BudgetView, type Medium, ResourceManager } from './resource-manager.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('window', globalThis);
+  vi.stubGlobal('devicePixelRatio', 1);
+});
+afterEach(() => void vi.useRealTimers());
+
+/** Media in a row, 200 pixels each, that obey. */
+function row(count: number, fields: Partial<Item> = {}) {
+  const items = Array.from({ length: count }, (_, at) =>
+    item(String(at), { x: at * 200, w: 200, h: 200, assetId: 'a', ...fields }),
+  );
+  const view = {
+    scene: board({ items }),
+    camera: { x: 0, y: 0, z: 1 },
+    width: 1000,
+    height: 800,
+    selected: new Set<string>(),
+    focus: undefined as string | undefined,
+    hidden: () => false,
+  } satisfies BudgetView;
+  const stats = vi.fn();
+  const budget = new ResourceManager(() => view, { refresh() {}, setActive() {} }, stats);
+  const media = items.map((record) => {
+    const player = { paused: true, pause: () => void (player.paused = true) };
+    const medium = {
+      item: record,
+      holds: 'none' as MediaTier,
+      show: (tier: MediaTier) => void (medium.holds = tier === 'none' ? medium.holds : tier),
+      rest: () => void (medium.holds = 'none'),
+      player,
+    };
+    budget.join(medium satisfies Medium);
+    return medium;
+  });
+  const look = (to: Partial<typeof view>): string => {
+    Object.assign(view, to);
+    budget.schedule();
+    vi.advanceTimersByTime(80);
+    return media.map(({ holds }) => holds[0]).join('');
+  };
+  return { budget, media, look, stats };
+}
+
+test('a small board loads everything, a large one what is near the view', () => {
+  expect(row(10).look({})).toBe('f'.repeat(10));
+  expect(row(30).look({})).toBe(`${'f'.repeat(6)}${'n'.repeat(24)}`);
+});
+
+test('of all that is in view, the 48 nearest to its middle are loaded, and first of all what is selected', () => {
+  const { look, stats } = row(60);
+  const all = { camera: { x: 0, y: 390, z: 1 / 12 } };
+  expect(look(all)).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(6)}`);
+  expect(look({ selected: new Set(['59']) })).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(5)}f`);
+  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 48 });
+});
+
+test('no more than 64 stills stay behind: those that were last in view', () => {
+  const { look } = row(120);
+  const pan = (x: number) => look({ camera: { x: -x / 12, y: 390, z: 1 / 12 }, width: 400 });
+  pan(0);
+  pan(8000);
+  expect(pan(16_000)).toMatch(/^n+p{64}n*$/);
+});
+
+test('two videos play at a time, one with Memory Saver on; the one just started goes first, then the focused one', () => {
+  const { budget, media, look } = row(5, { type: 'video' });
+  look({ focus: '0' });
+  const play = (at: number) => {
+    media[at]!.player.paused = false;
+    budget.limitPlayback(media[at]);
+    return media.flatMap(({ player }, place) => (player.paused ? [] : [place]));
+  };
+  expect([play(0), play(1), play(2)]).toEqual([[0], [0, 1], [0, 2]]);
+  budget.setMode('saver');
+  expect(play(3)).toEqual([3]);
+});
+
+test('in the background a large board loads nothing more, and a small one stays as it is', () => {
+  for (const [count, expected] of [
+    [30, 'n'.repeat(30)],
+    [5, 'f'.repeat(5)],
+  ] as const) {
+    const { budget, look } = row(count);
+    budget.setActive(false);
+    expect(look({})).toBe(expected);
+  }
+});
