@@ -1,8 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
 const browser = {
-  testTimeout: 30_000,
-  hookTimeout: 30_000,
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
   // A busy computer takes its time.
   expect: { poll: { timeout: 10_000 } },
   maxWorkers: 4,

@@ -1,11 +1,11 @@
 // The application as a whole: how it starts, what asks before it closes, and what happens when things go wrong.
 
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { type App, type AppOptions, startApp } from './app.ts';
+import { type App, type AppOptions, startApp, until } from './app.ts';
 import { builtApp } from './build.ts';
 
 const running: App[] = [];
@@ -37,11 +37,14 @@ test('the board opens themed, with its bridge, and is gone when its window is cl
   expect(await ended).toBe(0);
 });
 
-test('a second start of the same profile only brings the window forward', async () => {
+test('a second start of the same profile only brings the window forward, even while the first is starting', async () => {
   const env = { QUILLFEN_TEST_USER_VIEW: '1' };
-  const { profile } = await start({ env });
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const first = start({ env, profile });
+  await until(() => existsSync(join(profile, 'browser')));
   const second = await startedInVain({ ...env, PELLITON_TEST_PROFILE: profile });
   expect(second).toEqual({ said: expect.stringContaining('already running'), code: 0 });
+  await first;
 });
 
 test('two starts of one test profile run side by side', async () => {

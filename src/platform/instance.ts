@@ -5,6 +5,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 
 /** Holds the lock until this process ends; answers false when another has it. */
@@ -46,11 +47,21 @@ export async function hearStarts(profile: string, again: () => void): Promise<vo
 
 /** Brings the running application to the front. */
 export async function tellRunning(profile: string): Promise<void> {
-  const { port, secret } = JSON.parse(readFileSync(doorFile(profile), 'utf8')) as Door;
-  await new Promise<void>((resolve, reject) => {
+  // It may itself be starting, and listen a moment later.
+  for (const end = Date.now() + 10_000; ; await wait(100)) {
+    try {
+      return await knock(JSON.parse(readFileSync(doorFile(profile), 'utf8')));
+    } catch (cause) {
+      if (Date.now() > end)
+        throw new Error("Quillfen is already running, but doesn't answer. End it and start it again.", { cause });
+    }
+  }
+}
+
+const knock = ({ port, secret }: Door): Promise<void> =>
+  new Promise((resolve, reject) => {
     const socket = connect(port, '127.0.0.1', () => socket.end(secret));
     socket.once('close', () => resolve());
     socket.once('error', reject);
     socket.setTimeout(3000, () => socket.destroy());
   });
-}
