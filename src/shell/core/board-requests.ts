@@ -33,7 +33,7 @@ export function answerBoardRequests(host: Host, profile: string, canvas: Canvas,
   const library = boardLibrary(join(profile, 'My boards'));
   answer(boardBridge.dirty, heardDirty);
 
-  const saver = boardSaver({ profile, dialogs, library, api });
+  const saver = boardSaver({ profile, dialogs, library, api, canvas, showDialog });
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
   answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
   answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);

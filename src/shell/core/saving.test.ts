@@ -24,22 +24,27 @@ vi.mock('./in-background.ts', async () => {
 let profile = '';
 let chosen: string | null = null;
 let mayDiscard = true;
+/** The button that the user presses in message boxes. */
+let answer = 0;
 let saver: ReturnType<typeof boardSaver>;
 let opener: ReturnType<typeof boardOpener>;
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quillfen-'));
   const library = boardLibrary(join(profile, 'My boards'));
   const dialogs = { open: async () => (chosen ? [chosen] : null), save: async () => chosen };
-  saver = boardSaver({ profile, dialogs, library, api });
+  const canvas = { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} };
+  const showDialog = async () => ({ response: answer });
+  saver = boardSaver({ profile, dialogs, library, api, canvas, showDialog });
   opener = boardOpener({
     profile,
     cacheDir: join(profile, 'media-cache'),
     dialogs,
     library,
-    canvas: { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} },
-    showDialog: async () => ({ response: 0 }),
+    canvas,
+    showDialog,
   });
   mayDiscard = true;
+  answer = 0;
   switchBoard(null);
   heardDirty(false);
 });
@@ -93,9 +98,19 @@ test('save as asks for a place, and a board that is invalid never gets that far'
     name: 'Trip.pelliton',
     homeSaved: false,
   });
+  const path = openBoard().path ?? '';
+  // The name that was typed is free, but not with its ending.
+  for (const [button, text] of [
+    [0, 'a'],
+    [1, 'b'],
+  ] as const) {
+    answer = button;
+    assert.equal(Boolean(await saver.save(board('b'), true)), button === 1);
+    assert.equal(await read(path), text);
+  }
   chosen = null;
-  assert.equal(await saver.save(board('b'), true), null);
-  assert.equal(await read(openBoard().path ?? ''), 'a');
+  assert.equal(await saver.save(board('c'), true), null);
+  assert.equal(await read(path), 'b');
 });
 
 test('what a page sends is never saved into another board', async () => {

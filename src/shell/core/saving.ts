@@ -10,9 +10,11 @@ import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.t
 import type { EarlierSaves } from './archive-versions.ts';
 import { assetRecords } from './assets.ts';
 import type { BoardText } from './board-text.ts';
+import type { Canvas } from './canvas-window.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
+import type { ShowDialog } from './message-box.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
 import { documentsFolder } from './user-folders.ts';
@@ -23,6 +25,8 @@ export type SavingOptions = {
   dialogs: Dialogs;
   library: BoardLibrary;
   api: Api;
+  canvas: Pick<Canvas, 'window'>;
+  showDialog: ShowDialog;
 };
 
 /** What the service tells of the signed-in account. */
@@ -30,7 +34,7 @@ type Account = { canCreateBoards?: boolean; user?: { id: string }; team?: { name
 
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
-export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
+export function boardSaver({ profile, dialogs, library, api, canvas, showDialog }: SavingOptions) {
   let earlier: EarlierSaves = { profile, archives: [] };
 
   /** Writes the board to each file in turn. A text is gone from the caller afterwards. */
@@ -47,7 +51,21 @@ export function boardSaver({ profile, dialogs, library, api }: SavingOptions) {
     if (!as) return saveFirst(board, checked, choice);
     const path = board.path ?? join(documentsFolder(), portableSceneName());
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
-    return chosen ? queueWrite(() => write(board, withArchiveExtension(chosen), checked)) : null;
+    const target = chosen && withArchiveExtension(chosen);
+    if (!target || !(target === chosen || (await mayWrite(target)))) return null;
+    return queueWrite(() => write(board, target, checked));
+  }
+
+  /** The file dialog asks before a file is replaced, but only for the name as it was typed. */
+  async function mayWrite(path: string): Promise<boolean> {
+    if (!(await fileVersion(path))) return true;
+    const { response } = await showDialog(canvas.window(), {
+      title: 'Replace this scene?',
+      message: `"${basename(path)}" is already there.`,
+      detail: 'Replacing it overwrites what is in it.',
+      buttons: ['Keep it', 'Replace'],
+    });
+    return response === 1;
   }
 
   async function saveFirst(board: OpenBoard, scene: BoardText, choice: unknown): Promise<Saved> {
