@@ -1,0 +1,149 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import type { Scene } from '../../../model/scene.ts';
+import type { Result } from '../../../shell/bridge.ts';
+
+declare const autosaves: typeof import('./autosave.ts');
+declare const boardLoad: typeof import('./load.ts');
+declare const notation: typeof import('../../../model/notation.ts');
+
+const canvas = await openBoard({
+  autosaves: '../src/canvas/page/commands/autosave.ts',
+  boardLoad: '../src/canvas/page/commands/load.ts',
+});
+const { page } = canvas;
+
+declare const sent: string[];
+declare const heard: boolean[];
+declare let settle: (result: Result<unknown>) => void;
+
+// A core that answers saves when the test says so.
+await page.evaluate(() => {
+  const last = board;
+  const saving = {
+    autosave: async (text: Blob) => {
+      const scene = JSON.parse(await text.text()) as Scene;
+      sent.push([notation.text({ ...scene, annotations: [] }), ...scene.annotations.map(({ text }) => text)].join(' '));
+      return new Promise((resolve) => Object.assign(globalThis, { settle: resolve }));
+    },
+    dirty: (unsaved: boolean) => void heard.push(unsaved),
+  };
+  const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in saving ? saving : target, name) });
+  Object.assign(globalThis, { sent: [], heard: [], board: bridge });
+});
+// Waits of a second and more end when the test says so.
+await page.evaluate(() => {
+  const [setReal, clearReal] = [setTimeout, clearTimeout];
+  const waiting = new Map<number, { at: number; work: () => void }>();
+  let [now, last] = [0, 0];
+  Object.assign(window, {
+    setTimeout: (work: () => void, delay = 0) => {
+      if (delay < 1000) return setReal(work, delay);
+      waiting.set(--last, { at: now + delay, work });
+      return last;
+    },
+    clearTimeout: (id: number) => waiting.delete(id) || clearReal(id),
+    pass: (seconds: number) => {
+      now += seconds * 1000;
+      for (const [id, { at, work }] of waiting) if (at <= now && waiting.delete(id)) work();
+    },
+  });
+});
+
+const pass = (seconds: number) => page.evaluate(`pass(${seconds})`);
+/** The boards that were sent since the last question, as notation. */
+async function saves(...boards: string[]): Promise<void> {
+  await expect.poll(() => page.evaluate(() => sent)).toEqual(boards);
+  await page.evaluate(() => void sent.splice(0));
+}
+const answer = (error?: string) =>
+  page.evaluate((error) => settle(error ? { ok: false, error } : { ok: true, value: { path: null } }), error);
+const toast = () => page.evaluate(() => document.getElementById('toast')!.textContent);
+
+beforeEach(async () => {
+  await canvas.show('a0 b200');
+  await page.evaluate(() => heard.splice(0));
+});
+
+test('the first change decides when the board is saved, and one made meanwhile is saved next', async () => {
+  await canvas.drag('a', 10, 0);
+  await pass(1);
+  await canvas.drag('a', 10, 0);
+  await saves();
+  await pass(1);
+  await saves('b200 a20');
+  await canvas.drag('a', 10, 0);
+  await answer();
+  await pass(2);
+  await saves('b200 a30');
+  await answer();
+  await pass(60);
+  await saves();
+  expect(await page.evaluate(() => heard)).toEqual([true, false]);
+});
+
+test('a save waits until the hand lets go, but not until the typing ends', async () => {
+  await canvas.drag('a', 10, 0);
+  await canvas.page.keyboard.press('t');
+  const { x, y } = await canvas.at(300, 300);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 100, y + 50);
+  await pass(5);
+  await saves();
+  await page.mouse.up();
+  await page.keyboard.type('Glaze');
+  await pass(2);
+  await saves('b200 a10 Glaze');
+  await answer();
+  expect(await page.evaluate(() => !!document.querySelector('.inline-text-editor'))).toBe(true);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('v');
+});
+
+test('a save that fails is tried again, ever more seldom, and told of once', async () => {
+  await canvas.drag('a', 10, 0);
+  for (const [seconds, sentence] of [
+    [1.8, 'The disk is full.'],
+    [15, 'Something else.'],
+    [30, 'The disk is full.'],
+    [60, 'The disk is full.'],
+    [120, 'The disk is full.'],
+  ] as const) {
+    await pass(seconds - 0.5);
+    await saves();
+    await pass(0.6);
+    await saves('b200 a10');
+    await answer(sentence);
+    await expect.poll(toast).toBe('The disk is full.');
+  }
+  await pass(120);
+  await saves('b200 a10');
+  await answer();
+  await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
+});
+
+test('another board drops what the hand and the keyboard were doing, and the answer that was still to come', async () => {
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b200 a10');
+  const { x, y } = await canvas.at(205, 5);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 50, y);
+  await page.evaluate(() => boardLoad.loadScene({ scene: notation.scene('c0'), assets: [], name: 'Next' }));
+  await answer('Board changed before saving.');
+  await page.mouse.up();
+  await pass(60);
+  await saves();
+  expect(await canvas.text()).toBe('c0');
+  expect(await page.evaluate(() => [heard, document.title])).toEqual([[true, false], 'Next - Quillfen']);
+});
+
+test('a scene of an early version opens with all that a board needs', async () => {
+  const old = { version: 1, items: [], annotations: [], camera: { x: 0, y: 0, z: 0 } };
+  await page.evaluate((scene) => boardLoad.loadScene({ scene: scene as never, assets: [], name: 'Old' }), old);
+  const { colorLibraryId, ...scene } = await canvas.scene();
+  expect(scene).toEqual({ ...old, groups: [], layers: [], camera: { x: 0, y: 0, z: 1 } });
+  expect(colorLibraryId).toHaveLength(36);
+});
