@@ -23,6 +23,7 @@ import { installGroupBorders } from './gestures/group-border.ts';
 import { begin } from './gestures/order.ts';
 import { installWheel } from './gestures/wheel.ts';
 import { checklist } from './kinds/checklist.ts';
+import { installLabels } from './kinds/labels.ts';
 import { installMedia } from './kinds/media.ts';
 import { note } from './kinds/note.ts';
 import { pdfSize } from './kinds/pdf-documents.ts';
@@ -77,6 +78,7 @@ export function start(): void {
   installWidgets();
   installGroups();
   installMarks();
+  installLabels();
   installDrawings();
   installLockedAlphaHit();
   installHandles();

@@ -9,10 +9,12 @@ declare const boardEdits: typeof import('../board/edits.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 declare const steps: typeof import('../board/steps.ts');
 declare const awaited: typeof import('./awaited.ts');
+declare const preferences: typeof import('../board/preferences.ts');
 
 const board = await openBoard({
   steps: '../src/canvas/page/board/steps.ts',
   awaited: '../src/canvas/page/kinds/awaited.ts',
+  preferences: '../src/canvas/page/board/preferences.ts',
 });
 const { page } = board;
 await serveMedia(page);
@@ -153,4 +155,19 @@ test('a file that is on its way shows how it fares, and then itself', async () =
   expect(await page.isEnabled('[data-id=a] button')).toBe(true);
   await update(asset('ready'));
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('[data-id=a] img')?.naturalWidth);
+});
+
+test('file names show where the user wants them', async () => {
+  await board.show({ items: [clip({ thumbnailVersion: 2 }), medium('b', 'image', 'three-colors.gif', { y: 500 })] });
+  const named = async (names: string): Promise<string[]> => {
+    await page.evaluate((value) => preferences.storePreferences({ names: value as 'off' }), names);
+    await board.frame();
+    return page.locator('.asset-label:visible').allTextContents();
+  };
+  await board.click('a');
+  await page.mouse.move(400, 600);
+  expect(await named('always')).toEqual(['VIDEOred-then-blue.mp4', 'GIFthree-colors.gif']);
+  expect(await named('selected')).toEqual(['VIDEOred-then-blue.mp4']);
+  expect(await named('hover')).toEqual(['GIFthree-colors.gif']);
+  expect(await named('off')).toEqual([]);
 });

@@ -10,6 +10,7 @@ import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { amend } from '../board/edits.ts';
 import { assets, scene } from '../board/scene.ts';
+import { setSelection, updateSelection } from '../board/selection.ts';
 import { isHidden, reviewId } from '../board/shown.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
@@ -40,6 +41,8 @@ class BoardVideo implements Medium, Face {
   #timer = 0;
   #poster = '';
   #posterComes = false;
+  /** As soon as its file is there. */
+  #plays = false;
 
   constructor(item: Item, element: HTMLElement) {
     this.item = item;
@@ -74,11 +77,13 @@ class BoardVideo implements Medium, Face {
     else if (!this.#posterComes) this.#unload();
     if (tier === 'preview') this.#showPoster();
     this.#followIfSeen();
-    this.#label(this.#isLoaded ? undefined : tier === 'preview' ? 'Select video to load' : 'Video resting');
+    if (this.holds !== 'none') this.#label();
+    else this.#label(tier === 'preview' ? 'Select video to load' : 'Video resting');
   }
 
   rest(): void {
     this.#showPoster('');
+    this.#label('Video resting');
   }
 
   end(): void {
@@ -97,7 +102,10 @@ class BoardVideo implements Medium, Face {
     player.addEventListener('error', () => {
       if (this.#isLoaded && player.isConnected && !isHidden(item)) this.#fail();
     });
-    player.addEventListener('play', () => budget.limitPlayback(this));
+    player.addEventListener('play', () => {
+      if (this.#isLoaded) budget.limitPlayback(this);
+      else this.#loadToPlay();
+    });
     for (const news of ['play', 'pause', 'seeked', 'volumechange'])
       player.addEventListener(news, () => {
         if (this.#element.dataset['mediaReady']) playbackChanged();
@@ -111,6 +119,14 @@ class BoardVideo implements Medium, Face {
     const asset = assets.get(this.item.assetId ?? '');
     if (asset) this.player.src = loadable(asset.url);
     else this.#fail();
+  }
+
+  /** Play was pressed while the file is away. What is selected gets its file. */
+  #loadToPlay(): void {
+    this.player.pause();
+    this.#plays = true;
+    setSelection([this.item.id]);
+    updateSelection();
   }
 
   #unload(): void {
@@ -138,7 +154,8 @@ class BoardVideo implements Medium, Face {
       return;
     }
     const mayPlay = (!reviewId || reviewId === item.id) && !budget.plan(item).optimizing;
-    if (item.playback?.paused === false && mayPlay) player.play().catch(() => {});
+    if (this.#plays || (item.playback?.paused === false && mayPlay)) player.play().catch(() => {});
+    this.#plays = false;
     this.#unfollow = followPlayer(player, item);
     this.#timer = window.setTimeout(() => (this.#element.dataset['mediaReady'] = 'yes'), opening);
   }
