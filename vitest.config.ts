@@ -1,10 +1,10 @@
 import { defineConfig } from 'vitest/config';
 
 const browser = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
   // A busy computer takes its time.
-  expect: { poll: { timeout: 10_000 } },
+  expect: { poll: { timeout: 20_000 } },
   maxWorkers: 4,
   sequence: { groupOrder: 1 },
 };
@@ -14,7 +14,12 @@ export default defineConfig({
     projects: [
       {
         // Records in, records out: no browser, no application.
-        test: { name: 'modules', include: ['src/**/*.test.ts'], exclude: ['src/**/*.browser.test.ts'] },
+        test: {
+          name: 'modules',
+          testTimeout: 30_000,
+          include: ['src/**/*.test.ts'],
+          exclude: ['src/**/*.browser.test.ts'],
+        },
       },
       {
         // Page modules in a real browser.

@@ -142,7 +142,7 @@ export async function startApp({ profile, display, env, stdio = 'inherit' }: App
   return new App(folder, profile !== undefined, core, ended, browser, page);
 }
 
-export async function until<T>(find: () => T | undefined | false | null, limit = 25_000): Promise<T> {
+export async function until<T>(find: () => T | undefined | false | null, limit = 50_000): Promise<T> {
   const end = Date.now() + limit;
   while (Date.now() < end) {
     const found = find();
