@@ -12,31 +12,25 @@ beforeAll(async () => {
 });
 afterAll(() => app.stop());
 
-/** Runs widgets on the board's page, as the board does, in place of the last ones; answers once their scripts have started. */
-const run = (widgets: { html?: string; js?: string }[]) =>
-  app.page.evaluate(async (codes) => {
-    const { __quillfenSecret: secret } = window as unknown as { __quillfenSecret: string };
-    for (const last of document.querySelectorAll('iframe[sandbox]')) {
-      last.remove();
-      await board.widgets('stop', last.id);
-    }
-    for (const { html = '', js = '' } of codes) {
-      const code = { version: 1, html, css: '', js: `parent.postMessage('started', '*');\n${js}` };
-      const answer = await board.widgets('start', code);
-      if (!answer.ok) throw new Error(answer.error);
-      const { id } = answer.value as { id: string };
-      const frame = document.createElement('iframe');
-      frame.setAttribute('sandbox', 'allow-scripts');
-      frame.id = id;
-      frame.referrerPolicy = 'no-referrer';
-      frame.src = `http://vqwidget-${id}.localhost/${secret}/preview/${id}`;
-      const started = new Promise((resolve) =>
-        addEventListener('message', ({ source }) => source === frame.contentWindow && resolve(undefined)),
-      );
-      document.body.append(frame);
-      await started;
-    }
-  }, widgets);
+/** Takes widgets from the library onto the board, in place of the last ones, and runs them. Answers once their scripts have started. */
+async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
+  const { page } = app;
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  // The browser waits for an answer to each real press, which a page that hangs doesn't give.
+  const press = (selector: string, type = 'click') => page.locator(selector).last().dispatchEvent(type);
+  for (const { html = '', js = '' } of widgets) {
+    const code = { version: 1, html, css: '', js: `parent.postMessage('started', '*');\n${js}`, presentation: 'frame' };
+    await page.evaluate((code) => board.widgets('saveToLibrary', { name: 'Hostile', group: '', code }), code);
+    await press('#widgets-open', 'contextmenu');
+    await press('.widget-library .list-row > button:nth-child(2)');
+    const started = page.evaluate(
+      () => new Promise((resolve) => addEventListener('message', ({ data }) => data === 'started' && resolve(true))),
+    );
+    await press('.widget-choices > button:first-child');
+    await started;
+  }
+}
 
 /** A program on this computer at whose door nobody may knock. */
 async function listen(heard: () => void): Promise<{ port: number; close(): void }> {
@@ -59,12 +53,9 @@ async function listen(heard: () => void): Promise<{ port: number; close(): void 
 test('a widget reaches nothing outside its page', async () => {
   const peer = (
     port: number,
-  ) => `const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
-    peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer));`;
+  ) => `{ const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
+    peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer)); }`;
   const ways: Record<string, (address: string, port: number) => { html?: string; js?: string }> = {
-    request: (address) => ({ js: `navigator.sendBeacon('${address}', 'x'); fetch('${address}', { mode: 'no-cors' })` }),
-    peer: (_, port) => ({ js: peer(port) }),
-    'peer of a nested page': (_, port) => ({ html: `<iframe srcdoc="<script>${peer(port)}</script>"></iframe>` }),
     navigation: (address) => ({ js: `location.href = '${address}'` }),
     refresh: (address) => ({ html: `<meta http-equiv="refresh" content="0;url=${address}">` }),
     form: (address) => ({
@@ -75,6 +66,9 @@ test('a widget reaches nothing outside its page', async () => {
       html: `<a href="${address}" ping="${address}">x</a>`,
       js: 'document.querySelector("a").click()',
     }),
+    request: (address) => ({ js: `navigator.sendBeacon('${address}', 'x'); fetch('${address}', { mode: 'no-cors' })` }),
+    peer: (_, port) => ({ js: peer(port) }),
+    'peer of a nested page': (_, port) => ({ html: `<iframe srcdoc="<script>${peer(port)}</script>"></iframe>` }),
     preconnection: (address) => ({
       html: `<link rel="preconnect" href="${address}"><link rel="prefetch" href="${address}">`,
     }),
@@ -85,19 +79,50 @@ test('a widget reaches nothing outside its page', async () => {
   };
   const reached = new Set<string>();
   const doors = await Promise.all(Object.keys(ways).map((way) => listen(() => reached.add(way))));
-  await run(Object.values(ways).map((way, i) => way(`http://127.0.0.1:${doors[i]!.port}/`, doors[i]!.port)));
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  const tries = Object.values(ways).map((way, i) => way(`http://127.0.0.1:${doors[i]!.port}/`, doors[i]!.port));
+  // Those that leave their page need one each, the others share one.
+  const [staying, leaving] = [tries.slice(4), tries.slice(0, 4)];
+  const all = (part: 'html' | 'js') => staying.map((code) => code[part] ?? '').join('\n');
+  await run([...leaving, { html: all('html'), js: all('js') }]);
+  await wait(1000);
   for (const door of doors) door.close();
   expect([...reached]).toEqual([]);
 });
 
-test('a widget that never ends leaves the board alone', async () => {
-  await run([{ js: 'setTimeout(() => { for (;;); })' }]);
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  const time = await app.page.evaluate(async () => {
+/** How long the board's page takes for ten frames, in milliseconds. */
+const tenFrames = () =>
+  app.page.evaluate(async () => {
     const start = performance.now();
     for (let i = 0; i < 10; i++) await new Promise(requestAnimationFrame);
     return performance.now() - start;
   });
-  expect(time).toBeLessThan(1000);
+const frames = () => app.page.locator('.widget-body iframe').count();
+const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+
+test('a widget that never ends leaves the board alone, and can be stopped', async () => {
+  await run([{ js: 'setTimeout(() => { for (;;); })' }]);
+  await wait(200);
+  expect(await tenFrames()).toBeLessThan(1000);
+  await app.page.locator('.widget-name').dispatchEvent('contextmenu');
+  await app.page.getByText('Pause', { exact: true }).dispatchEvent('click');
+  await expect.poll(frames, { timeout: 5000 }).toBe(0);
+});
+
+test('a widget that floods the board with messages is stopped', async () => {
+  await run([{ js: 'setInterval(() => { for (let i = 0; i < 1000; i++) parent.postMessage(i, "*"); })' }]);
+  await expect.poll(frames).toBe(0);
+  expect(await app.page.textContent('#toast')).toBe('This widget was stopped because it sent too many messages.');
+  expect(await tenFrames()).toBeLessThan(1000);
+});
+
+test('a widget neither takes the keyboard nor opens its menu unasked', async () => {
+  const js = `setInterval(() => {
+    window.focus();
+    document.querySelector('input').focus();
+    parent.postMessage({ type: 'quillfen-widget-menu', x: 0, y: 0 }, '*');
+  }, 20);`;
+  await run([{ html: '<input>', js }]);
+  await wait(300);
+  expect(await app.page.evaluate(() => document.activeElement!.tagName)).not.toBe('IFRAME');
+  expect(await app.page.locator('.widget-menu').count()).toBe(0);
 });

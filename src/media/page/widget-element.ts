@@ -98,12 +98,11 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     preview = started;
     editor = undefined;
     const { frame } = preview;
-    frame.addEventListener('load', () => {
-      pictureTimer = window.setTimeout(function take() {
-        void pictures.take(preview);
-        pictureTimer = window.setTimeout(take, 4000);
-      }, 300);
-    });
+    const take = (): void => {
+      void pictures.take(preview);
+      pictureTimer = window.setTimeout(take, 4000);
+    };
+    frame.addEventListener('load', () => (pictureTimer = window.setTimeout(take, 300)), { once: true });
     show(frame);
   }
 
