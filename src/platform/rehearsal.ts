@@ -42,6 +42,8 @@ export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 
   const waiting: ((paths: string[] | null) => void)[] = [];
   let formats = new Map<string, Uint8Array>();
   let files: string[] = [];
+  // A test program that dies leaves nothing running.
+  process.once('disconnect', () => process.exit());
   process.on('message', ({ rehearse: message }: { rehearse?: Rehearsal }) => {
     if (message?.dialog !== undefined) {
       const next = waiting.shift();
