@@ -14,6 +14,7 @@ import { drawChecklist, drawNote, drawText, drawWidget, writeInText } from './ou
 import { pan } from './pan.ts';
 import { resizeItem } from './resize.ts';
 import { rotateItem } from './rotate.ts';
+import { scrollText } from './scroll-bar.ts';
 import { selectItem, selectNote } from './select.ts';
 import { selectDrawing } from './select-drawing.ts';
 import { selectGroup } from './select-group.ts';
@@ -30,6 +31,7 @@ export const modes = answers<Mode>();
 
 /** Before anyone may edit. */
 const always: readonly Start[] = [
+  scrollText,
   (press) => (press.on === 'controls' ? 'done' : undefined),
   (press) => {
     for (const mode of modes) {

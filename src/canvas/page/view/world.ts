@@ -6,20 +6,26 @@ import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
 import { boardLoaded } from '../board/scene.ts';
 
+/** Closer dots would only turn the board grey: from afar, every second one is left out, or more. */
+const leastTile = 10;
+
 export const viewportElement = (): HTMLElement => document.getElementById('viewport')!;
 
 export function installWorld(): void {
   const view = viewportElement();
   const world = document.getElementById('world')!;
+  const percent = document.getElementById('zoom-reset')!;
   let still = 0;
 
   const draw = (): void => {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
     world.style.setProperty('--shared-badge-scale', String(1 / z));
-    const tile = prefs.spacing * z;
+    let tile = prefs.spacing * z;
+    while (tile < leastTile) tile *= 2;
     view.style.backgroundSize = `${tile}px ${tile}px`;
     view.style.backgroundPosition = `${x}px ${y}px`;
+    percent.textContent = `${Math.round(z * 100)}%`;
   };
 
   cameraMoved.hear(() => {
