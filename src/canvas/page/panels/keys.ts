@@ -51,7 +51,8 @@ export function installKeys(): void {
   addEventListener('blur', () => hold(false));
   // A tool chosen with the mouse must not keep the keys: Space would press its button again.
   addEventListener('click', ({ target, detail }) => {
-    const button = target instanceof Element && target.closest(':is(#toolbox, #titlebar) button');
+    const button =
+      target instanceof Element && target.closest(':is(#toolbox, #titlebar, #review) :is(button, [type=checkbox])');
     if (detail && button && button === document.activeElement) viewportElement().focus({ preventScroll: true });
   });
 }

@@ -1,0 +1,157 @@
+// Reviewing real videos frame by frame. Each frame of the clips shows its own number in eight bars, black for 0 and
+// white for 1, the lowest bit on the left:
+//   ffmpeg -f lavfi -i "color=gray:s=128x64:r=30000/1001:d=2,geq=lum='if(mod(floor(N/pow(2,floor(X/16))),2),235,16)'"
+
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BoardPage, openBoard } from '../../../tests/board.ts';
+import { serveMedia } from '../../../tests/media.ts';
+import type { Item } from '../../model/scene.ts';
+import { item } from '../../model/small-scene.ts';
+
+declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
+declare const review: typeof import('./review.ts');
+declare const player: typeof import('./player.ts');
+
+const rates = [23.976, 25, 29.97, 60];
+let board: BoardPage;
+
+beforeAll(async () => {
+  board = await openBoard({ review: '../src/review/page/review.ts', player: '../src/review/page/player.ts' });
+  board.page.setDefaultTimeout(5000);
+  await serveMedia(board.page);
+  await board.page.evaluate((all) => {
+    for (const rate of all) {
+      const name = `frames-${rate}.mp4`;
+      boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
+    }
+  }, rates);
+});
+beforeEach(() => {
+  board.faults.length = 0;
+});
+
+const clip = (rate: number, fields: Partial<Item> = {}): Item =>
+  item(`v${rate}`, {
+    ...{ type: 'video', assetId: `frames-${rate}.mp4`, thumbnailVersion: 2, x: 200, y: 150, w: 640, h: 320 },
+    ...fields,
+  });
+
+async function open(rate: number, fields?: Partial<Item>): Promise<void> {
+  await board.show({ items: [clip(rate, fields)] });
+  await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
+  await board.page.selectOption('#review-format', 'frames');
+  await board.page.selectOption('#review-fps', String(rate));
+  await board.page.waitForFunction(() => player.reviewVideo()!.readyState > 1 && !player.reviewVideo()!.seeking);
+}
+
+/** The number of the frame that shows, once the player has come to rest. */
+const shownFrame = (): Promise<number> =>
+  board.page.evaluate(async () => {
+    const video = player.reviewVideo()!;
+    while (video.seeking) await new Promise((sought) => video.addEventListener('seeked', sought, { once: true }));
+    await new Promise((shown) => setTimeout(shown, 50));
+    const picture = new OffscreenCanvas(128, 64).getContext('2d')!;
+    picture.drawImage(video, 0, 0);
+    const bars = [...Array(8).keys()].map((bar) => picture.getImageData(bar * 16 + 8, 32, 1, 1).data[0]! > 128);
+    return bars.reduce((sum, isOne, bar) => sum + (isOne ? 2 ** bar : 0), 0);
+  });
+
+const press = (key: string) => board.page.keyboard.press(key);
+const label = async () => Number((await board.page.textContent('#review-time'))!.split(' ')[0]);
+const comments = async () => (await board.scene()).items[0]!.videoComments ?? [];
+
+async function comment(text: string): Promise<void> {
+  await board.page.click('#review-text');
+  await board.page.keyboard.type(text);
+  await press('Enter');
+  await press('Escape');
+}
+
+test.each(rates)('at %d frames a second, steps land on each frame', async (rate) => {
+  await open(rate);
+  const seen: number[] = [];
+  const named: number[] = [];
+  for (let step = 0; step < 30; step++) {
+    seen.push(await shownFrame());
+    named.push(await label());
+    await press('ArrowRight');
+  }
+  const expected = [...Array(30).keys()];
+  expect(seen).toEqual(expected);
+  expect(named).toEqual(expected);
+  await press('ArrowLeft');
+  expect(await shownFrame()).toBe(29);
+  expect(board.faults).toEqual([]);
+});
+
+test.each(rates)('at %d frames a second, a comment on a paused frame leads back to that frame', async (rate) => {
+  await open(rate);
+  for (let time = 0; time < 3; time++) {
+    await press('Space');
+    await board.page.waitForTimeout(170 + 60 * time);
+    await press('Space');
+    const frame = await shownFrame();
+    await comment(String(frame));
+    expect(await label()).toBe(frame);
+    expect((await comments()).at(-1)!.start).toBe(frame / rate);
+    await press('ArrowRight');
+    expect(await shownFrame()).toBe(frame + 1);
+    await board.page.click(`.review-comment:has-text("${frame}") .review-chip`);
+    expect(await shownFrame()).toBe(frame);
+  }
+});
+
+test('playback rests on the Out point, begins again at In, and stays between them in a loop', async () => {
+  await open(25);
+  for (let step = 0; step < 5; step++) await press('ArrowRight');
+  await press('i');
+  for (let step = 0; step < 10; step++) await press('ArrowRight');
+  await press('o');
+  await press('Space');
+  await board.page.waitForTimeout(100);
+  await board.page.waitForFunction(() => player.reviewVideo()!.paused);
+  expect(await shownFrame()).toBe(15);
+  expect(await label()).toBe(15);
+
+  await board.page.click('#review-loop');
+  await board.page.evaluate(() => {
+    const frames: number[] = [];
+    Object.assign(globalThis, { frames });
+    const video = player.reviewVideo()!;
+    const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
+      frames.push(Math.round(mediaTime * 25));
+      video.requestVideoFrameCallback(next);
+    };
+    video.requestVideoFrameCallback(next);
+  });
+  await press('Space');
+  await board.page.waitForTimeout(1500);
+  await press('Space');
+  const frames = await board.page.evaluate(() => (globalThis as unknown as { frames: number[] }).frames);
+  expect(Math.min(...frames)).toBe(5);
+  expect(Math.max(...frames)).toBeLessThanOrEqual(16);
+  expect(frames.filter((frame, at) => frame < frames[at - 1]!).length).toBeGreaterThan(1);
+});
+
+test('a drawing shows on its frame alone, and faintly beside it as an onion skin', async () => {
+  await open(29.97);
+  for (let step = 0; step < 7; step++) await press('ArrowRight');
+  await press('b');
+  await board.drag({ x: 300, y: 250 }, 100, 40);
+  await press('v');
+  const [drawing] = (await board.scene()).annotations;
+  expect(drawing).toMatchObject({ parent: 'v29.97', videoStart: 7 / 29.97, videoEnd: 8 / 29.97 });
+  const strokes = () => board.page.locator('.item-annotations .stroke').count();
+  const steps: number[] = [];
+  for (const key of ['ArrowLeft', 'ArrowRight', 'ArrowRight']) {
+    await press(key);
+    await shownFrame();
+    await board.frame();
+    steps.push(await strokes());
+  }
+  expect(steps).toEqual([0, 1, 0]);
+  await board.page.evaluate(() => document.getElementById('review-onion')!.click());
+  await board.frame();
+  expect(await strokes()).toBe(1);
+  expect(board.faults).toEqual([]);
+});
