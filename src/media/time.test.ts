@@ -4,7 +4,10 @@ import {
   drawingOpacity,
   drawingSeconds,
   drawingStretch,
+  frameTime,
   reviewRange,
+  seekPoint,
+  stepped,
   type TimeDisplay,
   timeLabel,
 } from './time.ts';
@@ -66,4 +69,30 @@ test('onion skins fade with the distance, and only while the video rests', () =>
   expect(drawingOpacity(drawing, 2, { onion: true, paused: false })).toBe(0);
   expect(drawingOpacity(drawing, 2)).toBe(0);
   expect(drawingOpacity(drawing, 1.5)).toBe(1);
+});
+
+test.each([
+  [23.976, 24_000 / 1001],
+  [29.97, 30_000 / 1001],
+  [59.94, 60_000 / 1001],
+  [25, 25],
+])('at %d frames a second, an hour of frames is found again, each in its place', (fps, exact) => {
+  for (const frame of [0, 1, 23, 1799, Math.floor(3600 * exact)]) {
+    // The file's own time of the frame, as a browser tells it.
+    const time = Math.round((frame / exact) * 1e6) / 1e6;
+    expect(frameTime(time, fps)).toBe(frame / fps);
+    expect(Math.floor(seekPoint(frame / fps, fps) * exact)).toBe(frame);
+    expect(stepped(frame / fps, 1, Number.NaN, fps)).toBe((frame + 1) / fps);
+  }
+});
+
+test('a time between two frames stays as it is', () => {
+  expect(frameTime(1.02, 24)).toBe(1.02);
+  expect(seekPoint(1.02, 24)).toBeCloseTo(1.02, 2);
+});
+
+test('steps end at the first and at the last frame', () => {
+  expect(stepped(0, -1, 10, 24)).toBe(0);
+  expect(stepped(239 / 24, 1, 10, 24)).toBe(239 / 24);
+  expect(stepped(10, -1, 10, 24)).toBe(238 / 24);
 });

@@ -20,7 +20,7 @@ const lastFrame = (duration: number, fps: number): number =>
 
 /**
  * The frame that begins at a time. What the user calls 29.97 is 30000 / 1001 in the file, so its times drift away from
- * n / 29.97, by a quarter of a frame in two hours.
+ * n / 29.97, by a fifth of a frame in an hour at most.
  */
 function frameFrom(time: number, fps: number): number | undefined {
   const frame = Math.round(time * fps);

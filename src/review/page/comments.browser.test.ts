@@ -1,0 +1,127 @@
+// Comments in review, written with real keys and presses.
+
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BoardPage, openBoard } from '../../../tests/board.ts';
+import type { ReviewComment } from '../../model/scene.ts';
+import { item } from '../../model/small-scene.ts';
+
+declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
+declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');
+declare const boardHistory: typeof import('../../canvas/page/board/history.ts');
+declare const review: typeof import('./review.ts');
+
+let board: BoardPage;
+beforeAll(async () => {
+  board = await openBoard({ review: '../src/review/page/review.ts' });
+  board.page.setDefaultTimeout(5000);
+});
+beforeEach(() => {
+  board.faults.length = 0;
+});
+
+const comment = (id: string, fields: Partial<ReviewComment> = {}): ReviewComment => ({
+  ...{ id, author: 'Ana', text: `Text ${id}`, start: 0, created: 0, resolved: false, replies: [] },
+  ...fields,
+});
+
+async function open(reviewComments: ReviewComment[] = [], fields = {}): Promise<void> {
+  await board.show({ items: [item('a', { x: 300, y: 200, w: 400, h: 300, reviewComments, ...fields }), item('b')] });
+  await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
+  await board.frame();
+}
+
+const comments = async () => (await board.scene()).items[0]!.reviewComments!;
+const cards = () => board.page.locator('.review-comment');
+const toast = () => board.page.textContent('#toast');
+
+test('what is written is posted, answered, resolved and deleted, each as one undo step', async () => {
+  await open();
+  await board.page.fill('#review-author', 'Ana');
+  await board.page.click('#review-text');
+  await board.page.keyboard.type('Warmer');
+  await board.page.keyboard.press('Shift+Enter');
+  await board.page.keyboard.type('please');
+  await board.page.keyboard.press('Enter');
+  expect(await comments()).toEqual([
+    comment(expect.any(String), {
+      ...{ text: 'Warmer\nplease', end: null, shared: true, reviewOrigin: 'app', created: expect.any(Number) },
+    }),
+  ]);
+  await cards().getByText('Reply').click();
+  await board.page.keyboard.type('Done');
+  await cards().getByText('Post reply').click();
+  expect((await comments())[0]!.replies).toMatchObject([{ author: 'Ana', text: 'Done' }]);
+  await cards().getByText('Make internal').click();
+  await cards().getByText('Resolve').click();
+  expect((await comments())[0]).toMatchObject({ shared: false, resolved: true });
+  await board.frame();
+  expect(await board.page.textContent('#review-empty')).toBe('No unresolved comments.');
+  await board.page.click('#review-show-resolved');
+  await board.frame();
+  await cards().getByTitle('Delete comment').click();
+  expect(await comments()).toEqual([]);
+  for (let step = 0; step < 5; step++) await board.page.evaluate(() => boardHistory.undo());
+  expect(await comments()).toEqual([]);
+  await board.page.click('#review-resolved');
+  expect(board.faults).toEqual([]);
+});
+
+test('a half-typed reply stays, with its caret, whatever else changes', async () => {
+  await open([comment('x'), comment('y', { created: 1 })]);
+  await cards().nth(1).getByText('Reply').click();
+  await board.page.keyboard.type('I thnk');
+  for (let step = 0; step < 2; step++) await board.page.keyboard.press('ArrowLeft');
+  await board.page.evaluate(() =>
+    boardEdits.edit(() => {
+      const [first] = boardScene.scene.items;
+      const [x, y] = first!.reviewComments!;
+      first!.reviewComments = [
+        { ...x!, resolved: true },
+        { ...y!, text: 'Changed by another member' },
+      ];
+    }),
+  );
+  await board.frame();
+  await board.page.keyboard.type('i');
+  expect(await cards().getByRole('textbox').inputValue()).toBe('I think');
+  expect(await cards().textContent()).toContain('Changed by another member');
+});
+
+test('among ten thousand comments only those in view are in the page, and the chosen one is', async () => {
+  const many = Array.from({ length: 9999 }, (_, at) =>
+    comment(`c${at}`, { created: at, text: `Text c${at} ${'and more '.repeat((at * 7) % 40)}` }),
+  );
+  await open(many);
+  expect(await cards().count()).toBeLessThan(30);
+  await board.page.evaluate(() => review.selectReviewComment('c7000'));
+  await expect.poll(() => cards().filter({ hasText: 'Text c7000 ' }).count()).toBe(1);
+  await board.page.waitForTimeout(300);
+  const [card, feed] = await Promise.all([
+    cards().filter({ hasText: 'Text c7000 ' }).boundingBox(),
+    board.page.locator('#review-feed').boundingBox(),
+  ]);
+  expect(card!.y).toBeGreaterThanOrEqual(feed!.y - 1);
+  expect(card!.y + card!.height).toBeLessThanOrEqual(feed!.y + feed!.height + 1);
+
+  const post = async (text: string): Promise<void> => {
+    await board.page.click('#review-text');
+    await board.page.keyboard.type(text);
+    await board.page.keyboard.press('Enter');
+  };
+  await post('The last that fits');
+  await expect.poll(() => cards().filter({ hasText: 'The last that fits' }).count()).toBe(1);
+  await post('One too many');
+  expect(await toast()).toBe('Too many review notes.');
+  expect((await comments()).length).toBe(10_000);
+  expect(board.faults.filter((fault) => !fault.includes('Too many review notes.'))).toEqual([]);
+});
+
+test('nobody writes where nobody may', async () => {
+  await open([comment('x')], { locked: true });
+  expect(await cards().getByText('Reply').isVisible()).toBe(false);
+  expect(await board.page.isDisabled('#review-add')).toBe(true);
+  await board.page.click('#review-text');
+  await board.page.keyboard.type('No');
+  await board.page.keyboard.press('Enter');
+  expect(await toast()).toBe('Unlock this video before adding comments.');
+});

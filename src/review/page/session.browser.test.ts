@@ -1,0 +1,137 @@
+// Going into a review and out of it, with real keys and presses.
+
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { type BoardPage, openBoard } from '../../../tests/board.ts';
+import type { Scene } from '../../model/scene.ts';
+import { group, item } from '../../model/small-scene.ts';
+
+declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
+declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');
+declare const boardCamera: typeof import('../../canvas/page/board/camera.ts');
+declare const selection: typeof import('../../canvas/page/board/selection.ts');
+declare const tools: typeof import('../../canvas/page/board/tool.ts');
+declare const review: typeof import('./review.ts');
+
+let board: BoardPage;
+beforeAll(async () => {
+  const path = (file: string) => `../src/canvas/page/board/${file}.ts`;
+  board = await openBoard({
+    review: '../src/review/page/review.ts',
+    selection: path('selection'),
+    tools: path('tool'),
+  });
+  board.page.setDefaultTimeout(5000);
+});
+beforeEach(() => {
+  board.faults.length = 0;
+});
+
+const box = { w: 400, h: 300 };
+const two = { items: [item('a', { x: 300, y: 200, ...box }), item('b', { x: 800, y: 200, ...box })] };
+
+async function open(records: Partial<Scene> = two): Promise<void> {
+  await board.show(records);
+  await board.page.evaluate(() => {
+    selection.setSelection(['b']);
+    tools.setTool('pen');
+    boardCamera.moveCamera({ x: 10, y: 20, z: 0.7 });
+    review.openReview(boardScene.scene.items[0]!);
+  });
+  await board.frame();
+}
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await board.page.keyboard.press(key);
+  await board.frame();
+};
+const state = () =>
+  board.page.evaluate(() => ({
+    camera: { ...boardCamera.camera() },
+    selected: [...selection.selected],
+    tool: tools.tool,
+    isOpen: document.body.classList.contains('review-mode'),
+  }));
+const before = { camera: { x: 10, y: 20, z: 0.7 }, selected: ['b'], tool: 'pen', isOpen: false };
+
+test('the board is as it was once the review is over', async () => {
+  await open();
+  expect(await state()).toMatchObject({ selected: ['a'], tool: 'select', isOpen: true });
+  expect(await board.page.locator('[data-id=b]').isVisible()).toBe(false);
+  await press('Escape');
+  expect(await state()).toEqual(before);
+  expect(await board.page.locator('[data-id=b]').isVisible()).toBe(true);
+  expect(board.faults.filter((fault) => !fault.includes('404'))).toEqual([]);
+});
+
+test('a picture that was zoomed and moved goes back to its place, and only then to the board', async () => {
+  await open();
+  const { camera } = await state();
+  await board.page.mouse.move(500, 400);
+  await board.page.mouse.wheel(0, -300);
+  await board.page.mouse.down({ button: 'right' });
+  await board.page.mouse.move(600, 420);
+  await board.page.mouse.up({ button: 'right' });
+  await board.frame();
+  const moved = await state();
+  expect(moved.camera.z).toBeGreaterThan(camera.z);
+  await press('Escape');
+  expect(await state()).toMatchObject({ camera, isOpen: true });
+  await press('Escape');
+  expect(await state()).toEqual(before);
+});
+
+test('the tools draw on the picture, and what else the board can do rests', async () => {
+  await open();
+  await press('r');
+  await board.drag('a', 60, 40);
+  await press('v', 'n', 'Delete', 'l', 'f', 'Control+d');
+  await board.drag('a', 60, 40);
+  const { items, annotations } = await board.scene();
+  expect(items.map(({ id, x, y, locked }) => [id, x, y, locked])).toEqual([
+    ['a', 300, 200, false],
+    ['b', 800, 200, false],
+  ]);
+  expect(annotations).toMatchObject([{ type: 'box', parent: 'a' }]);
+  await press('Control+z');
+  expect((await board.scene()).annotations).toEqual([]);
+  expect(await state()).toMatchObject({ isOpen: true });
+});
+
+test('a press beside a picture leads back to the board', async () => {
+  await open();
+  const { x, y } = await board.at(300, 200);
+  await board.page.mouse.click(x + 50, y - 20);
+  await board.frame();
+  expect(await state()).toEqual(before);
+});
+
+test('a review ends with what it is about', async () => {
+  await open();
+  await board.page.evaluate(() => boardEdits.edit(() => boardScene.scene.items.shift()));
+  await board.frame();
+  expect(await state()).toMatchObject({ isOpen: false });
+});
+
+test('a group is gone through from its grid, until that is closed or another board opens', async () => {
+  const inGroup = { groups: [group('g')], items: two.items.map((each) => ({ ...each, groupId: 'g' })) };
+  await board.show(inGroup);
+  const grid = board.page.getByRole('dialog', { name: 'g' });
+  const isOpen = () => grid.isVisible();
+  const start = () => board.page.evaluate(() => review.openGroupReview(boardScene.scene.groups[0]!));
+  await start();
+  for (const way of ['#review-files', '#review-exit']) {
+    await grid.getByText('b', { exact: true }).click();
+    expect(await isOpen()).toBe(false);
+    expect(await board.page.textContent('#review-name')).toBe('b');
+    await board.page.mouse.move(500, 400);
+    await board.page.click(way);
+    expect(await isOpen()).toBe(true);
+  }
+  await press('Escape');
+  expect(await isOpen()).toBe(false);
+  await start();
+  await grid.getByText('a', { exact: true }).click();
+  await board.show(inGroup);
+  expect(await isOpen()).toBe(false);
+  expect(await state()).toMatchObject({ isOpen: false });
+});
