@@ -1,46 +1,131 @@
-// Drawing with a real pointer: one stroke is one undo step, and the board can be saved after it.
+// Drawing with a real pointer: each gesture is one undo step, and the board can be saved after it.
 
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { type BoardPage, openBoard } from '../../../../tests/board.ts';
-import type { Annotation } from '../../../model/scene.ts';
+import type { Annotation, Point } from '../../../model/scene.ts';
 import { drawing, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
+declare const boardAccess: typeof import('../board/access.ts');
 
 let board: BoardPage;
 beforeAll(async () => {
-  board = await openBoard();
-  await board.page.evaluate(() => document.body.classList.add('controls-pinned'));
+  board = await openBoard({ boardAccess: '../src/canvas/page/board/access.ts' });
 });
 beforeEach(() => {
   board.faults.length = 0;
 });
 
-const tool = (name: string) => board.page.click(`#toolbox [data-tool=${name}]`, { timeout: 3000 });
+const tool = (name: string) => board.page.locator(`#toolbox [data-tool=${name}]`).dispatchEvent('click');
 const drawings = async () => (await board.scene()).annotations;
-const last = async () => (await drawings()).at(-1)!;
+const undo = () => board.page.evaluate(() => boardHistory.undo());
+/** Where the drawing is seen. */
+const box = async (selector = '.stroke') => {
+  const { x, y, width, height } = (await board.page.locator(selector).boundingBox())!;
+  return [x, y, width, height].map(Math.round);
+};
+const line = (...[x1, y1, x2, y2]: [number, number, number, number]): { points: Point[] } => ({
+  points: [
+    { x: x1, y: y1 },
+    { x: x2, y: y2 },
+  ],
+});
 
-test('try', async () => {
-  await board.show({ items: [item('a', { x: 700, y: 200, w: 300, h: 200 })] });
+test('every tool draws as thick as on the screen, as one step', async () => {
+  const cases: [tool: string, drawn: Partial<Annotation>][] = [
+    ['pen', { type: 'pen', width: 6, opacity: 1 }],
+    ['highlighter', { type: 'highlighter', width: 6, opacity: 0.35 }],
+    ['arrow', { type: 'arrow', ...line(600, 600, 1000, 700) }],
+    ['box', { type: 'box', shape: 'box', ...line(600, 600, 1000, 700) }],
+  ];
+  for (const [name, drawn] of cases) {
+    await board.show({ camera: { x: 0, y: 0, z: 0.5 } });
+    await tool(name);
+    await board.drag({ x: 600, y: 600 }, 400, 100);
+    expect(await drawings()).toMatchObject([drawn]);
+    await undo();
+    expect(await drawings()).toEqual([]);
+  }
+  expect(board.faults).toEqual([]);
+});
+
+test('a click leaves a dot of ink, but no arrow and no shape', async () => {
+  await board.show('');
+  for (const name of ['arrow', 'box', 'pen']) {
+    await tool(name);
+    await board.page.mouse.click(600, 600);
+  }
+  expect(await drawings()).toMatchObject([{ type: 'pen', points: [{ x: 600, y: 600 }] }]);
+});
+
+test('nothing is drawn where the board is view only, or when the pointer was taken away', async () => {
+  await board.show('');
   await tool('pen');
+  await board.page.evaluate(() => boardAccess.setAccess('viewer'));
+  await board.drag({ x: 600, y: 600 }, 100, 0);
+  await board.page.evaluate(() => boardAccess.setAccess(undefined));
   const { mouse } = board.page;
-  await mouse.move(300, 300);
+  await mouse.move(600, 600);
   await mouse.down();
-  for (let i = 0; i < 60; i++) await mouse.move(300 + i * 5, 300 + 60 * Math.sin(i / 6));
-  await board.page.screenshot({ path: '/tmp/h9/b1.png' });
+  await mouse.move(700, 600);
+  await board.page.evaluate(() => dispatchEvent(new PointerEvent('pointercancel', { pointerId: 1 })));
   await mouse.up();
-  await tool('highlighter');
-  await board.drag({ x: 300, y: 450 }, 200, 30);
-  await tool('arrow');
-  await board.drag({ x: 300, y: 500 }, 200, 30);
-  await tool('box');
-  await board.page.screenshot({ path: '/tmp/h9/b2.png' });
-  await board.page.click('[data-shape=ellipse]');
-  await board.drag({ x: 300, y: 550 }, 200, 100);
-  await tool('select');
-  await board.page.mouse.click(300, 600);
   await board.frame();
-  await board.page.screenshot({ path: '/tmp/h9/b3.png' });
-  console.log(JSON.stringify((await drawings()).map((d) => ({ ...d, points: d.points.length }))));
+  expect(await drawings()).toEqual([]);
+  expect(await board.page.locator('.stroke').count()).toBe(0);
+});
+
+test('a drawing belongs to the picture under it if the user wants that, and goes along with it', async () => {
+  await board.show({ items: [item('a', { x: 500, y: 300, w: 300, h: 300, rotation: 30 })] });
+  const toggle = () => board.page.locator('#drawing-attachment').dispatchEvent('click');
+  await toggle();
+  await tool('arrow');
+  await board.drag({ x: 600, y: 450 }, 100, 0);
+  await toggle();
+  await board.drag({ x: 600, y: 500 }, 100, 0);
+  expect((await drawings()).map(({ parent }) => parent)).toEqual(['a', null]);
+
+  const drawn = await box('.item-annotations .stroke');
+  // The box on the screen has room for the arrow's width.
+  expect(Math.abs(drawn[0]! - 600)).toBeLessThan(4);
+  await tool('select');
+  await board.drag({ x: 650, y: 350 }, 50, 20);
+  expect(await box('.item-annotations .stroke')).toEqual([drawn[0]! + 50, drawn[1]! + 20, ...drawn.slice(2)]);
+});
+
+test('the eraser takes whatever it crosses in one step, and spares what is locked', async () => {
+  const column = (x: number) => line(x, 500, x, 700);
+  await board.show({
+    annotations: [
+      drawing('a', column(600)),
+      drawing('b', { ...column(700), locked: true }),
+      drawing('c', { type: 'box', shape: 'ellipse', ...line(740, 500, 800, 700) }),
+      drawing('d', { type: 'text', text: 'Clay', fontSize: 20, points: [{ x: 860, y: 600 }], textWidth: 60 }),
+      drawing('e', column(1000)),
+    ],
+  });
+  await tool('eraser');
+  await board.drag({ x: 560, y: 600 }, 380, 0);
+  expect((await drawings()).map(({ id }) => id)).toEqual(['b', 'e']);
+  await undo();
+  expect((await drawings()).map(({ id }) => id)).toEqual(['a', 'b', 'c', 'd', 'e']);
+  expect(board.faults).toEqual([]);
+});
+
+test('a drawing is moved, scaled away from the opposite corner, and turned', async () => {
+  await board.show({ annotations: [drawing('a', { type: 'box', ...line(600, 500, 700, 550) })] });
+  await tool('select');
+  const grip = async (selector: string, dx: number, dy: number) => {
+    const [x, y, w, h] = await box(selector);
+    await board.drag({ x: x! + w! / 2, y: y! + h! / 2 }, dx, dy);
+  };
+  await board.drag({ x: 650, y: 500 }, 10, 10);
+  expect(await drawings()).toMatchObject([line(610, 510, 710, 560)]);
+  await grip('.annotation-resize[data-corner=nw]', -100, -50);
+  expect(await drawings()).toMatchObject([line(510, 460, 710, 560)]);
+  await grip('.annotation-rotate[data-corner=ne]', 0, 200);
+  expect((await drawings())[0]!.rotation).toBeGreaterThan(30);
+  for (let step = 0; step < 3; step++) await undo();
+  expect(await drawings()).toMatchObject([line(600, 500, 700, 550)]);
   expect(board.faults).toEqual([]);
 });

@@ -2,6 +2,9 @@
 
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { item } from '../../../model/small-scene.ts';
+
+declare const boardHistory: typeof import('../board/history.ts');
 
 let board: BoardPage;
 beforeAll(async () => {
@@ -30,4 +33,32 @@ for (const [name, before, after, act] of cases)
     expect(board.faults).toEqual([]);
   });
 
-declare const boardHistory: typeof import('../board/history.ts');
+test('a second finger lets go of what the first one drags', async () => {
+  await board.show('a300,300 b500,300');
+  const touches = await board.page.context().newCDPSession(board.page);
+  const touch = async (type: 'touchStart' | 'touchMove' | 'touchEnd', ...fingers: [x: number, y: number][]) => {
+    const touchPoints = fingers.map(([x, y], id) => ({ id, x, y }));
+    await touches.send('Input.dispatchTouchEvent', { type, touchPoints });
+  };
+  await touch('touchStart', [350, 350]);
+  await touch('touchMove', [350, 450]);
+  await touch('touchStart', [350, 450], [550, 350]);
+  await touch('touchMove', [350, 700], [550, 450]);
+  await touch('touchEnd');
+  expect(await board.text()).toBe('a300,400 b500,400');
+  await board.page.evaluate(() => boardHistory.undo());
+  expect(await board.text()).toBe('b500,300 a300,400');
+  expect(board.faults).toEqual([]);
+});
+
+test('a text that is too long for its note scrolls by the edge of the note', async () => {
+  const text = 'What we said about this one. '.repeat(40);
+  await board.show({ items: [item('a', { type: 'note', text, x: 300, y: 300, w: 200, h: 200, rotation: 90 })] });
+  const note = board.page.locator('.note.scrolls');
+  await note.waitFor();
+  const longest = await note.evaluate((element) => element.scrollHeight - element.clientHeight);
+  // Turned by a quarter, its right edge lies below and its top on the right.
+  await board.drag({ x: 495, y: 495 }, -195, 0);
+  expect(await note.evaluate((element) => element.scrollTop)).toBeCloseTo(longest, 0);
+  expect((await board.scene()).items).toMatchObject([{ x: 300, y: 300 }]);
+});
