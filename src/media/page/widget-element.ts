@@ -35,6 +35,8 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   let isFinished = !!widget.presentation;
   let preview: Preview | undefined;
   let editor: CodeEditor | undefined;
+  /** There is something in the editor that nobody has tried to store yet. */
+  let isTyped = false;
   /** Raised whenever the widget stops: what was asked for before is not wanted any more. */
   let generation = 0;
   let pictureTimer = 0;
@@ -47,14 +49,25 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   appearance.append(new Option('With frame', 'frame'), new Option('Content only', 'content'));
 
   function store(next: Widget, name?: string): void {
-    editWidget(item, next, name);
+    const before = widget;
+    // First, since the board tells of the change at once.
     widget = next;
+    try {
+      editWidget(item, next, name);
+    } catch (error) {
+      widget = before;
+      throw error;
+    }
   }
 
   // What the body shows
 
   function show(...content: HTMLElement[]): void {
     body.replaceChildren(...content);
+    mark();
+  }
+
+  function mark(): void {
     element.dataset['widget'] = !isFinished ? 'unfinished' : (widget.presentation ?? 'frame');
     element.classList.toggle('paused', isFinished && !preview);
   }
@@ -77,15 +90,19 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   function openCode(): void {
     end();
     isFinished = false;
-    editor = codeEditor(widget, markChanged, run(settle));
+    const typed = (): void => {
+      isTyped = true;
+      markChanged();
+    };
+    editor = codeEditor(widget, typed, settle);
     show(editor.element);
   }
 
-  function settle(): void {
-    if (!editor) return;
-    const { html, css, js } = editor.code();
-    if (html !== widget.html || css !== widget.css || js !== widget.js) store({ ...widget, html, css, js });
-  }
+  const settle = run(() => {
+    if (!editor || !isTyped) return;
+    isTyped = false;
+    store({ ...widget, ...editor.code() });
+  });
 
   // Running
 
@@ -158,7 +175,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     store({ ...widget, presentation: chosen });
     isFinished = true;
     if (!preview || isOther) await start();
-    else show(preview.frame);
+    else mark();
   }
 
   const replace = (): void =>

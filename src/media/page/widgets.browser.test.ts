@@ -1,0 +1,161 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test } from 'vitest';
+import { openBoard } from '../../../tests/board.ts';
+import type { Item, Widget } from '../../model/scene.ts';
+import { item } from '../../model/small-scene.ts';
+import { privateAddress } from '../../platform/frames.ts';
+import type { Host, HostWindow, SchemeRequest } from '../../platform/host.ts';
+import { setup } from '../core/widgets.ts';
+import type { WidgetAction } from '../widget-requests.ts';
+
+declare const steps: typeof import('../../canvas/page/board/steps.ts');
+declare const undoing: typeof import('../../canvas/page/board/history.ts');
+declare const camera: typeof import('../../canvas/page/board/camera.ts');
+
+const folder = '../src/canvas/page/board';
+const board = await openBoard({
+  steps: `${folder}/steps.ts`,
+  undoing: `${folder}/history.ts`,
+  camera: `${folder}/camera.ts`,
+});
+const { page } = board;
+
+// The core's own service behind the page.
+const profile = mkdtempSync(join(tmpdir(), 'widgets-'));
+afterAll(() => rmSync(profile, { recursive: true }));
+let load: (request: SchemeRequest) => Promise<{ status: number; headers: object; body?: unknown }>;
+const serve: Host['serve'] = (_, handler) => (load = handler);
+const service = setup({ serve }, profile);
+service.attach({
+  on: () => () => {},
+  evaluate: async () => [1360, 900],
+  capture: async () => Buffer.from('picture'),
+} as Partial<HostWindow> as HostWindow);
+await page.exposeFunction('askService', (action: WidgetAction, data: unknown) =>
+  service.answer(action, data).then(
+    (value) => ({ ok: true, value }),
+    (error) => ({ ok: false, error: error.message }),
+  ),
+);
+await page.route('http://vqwidget-*/**', async (route) => {
+  const { status, headers, body } = await load({ method: 'GET', url: privateAddress(route.request().url()) });
+  await route.fulfill({ status, headers: headers as Record<string, string>, body: String(body) });
+});
+await page.evaluate(() => {
+  const page = globalThis as unknown as { askService: unknown; board: object };
+  const others = page.board;
+  const get = (_: object, name: string) => (name === 'widgets' ? page.askService : Reflect.get(others, name));
+  Object.assign(page, { __quillfenSecret: 'test', board: new Proxy(others, { get }) });
+});
+
+const widget = (code: Partial<Widget> = {}, fields: Partial<Item> = {}): Item =>
+  item('w', {
+    ...{ type: 'note', name: 'Tally', x: 300, y: 200, w: 480, h: 360 },
+    widget: { version: 1, html: '', css: '', js: '', ...code },
+    ...fields,
+  });
+const record = async () => (await board.scene()).items.at(-1)!;
+const undoSteps = () => page.evaluate(() => steps.past.length);
+const press = (label: string) => page.locator('.widget-reference').getByText(label, { exact: true }).click();
+const frame = page.frameLocator('.widget-body iframe');
+const isRunning = async () => (await page.locator('.widget-body iframe').count()) === 1;
+
+afterEach(() => expect(board.faults.splice(0)).toEqual([]));
+
+test('a widget is drawn, written, run and finished', async () => {
+  await board.show({});
+  await page.dispatchEvent('#widgets-open', 'click');
+  await board.drag({ x: 300, y: 200 }, 50, 40);
+  expect(await record()).toMatchObject({ x: 300, y: 200, w: 100, h: 80, name: 'Widget', text: 'Widget: Widget' });
+
+  await board.show({ items: [widget()] });
+  await page.getByLabel('HTML code').fill('<b>0</b>');
+  // Leaving one text stores it, and the press that leaves it still counts.
+  await press('JavaScript');
+  await page.keyboard.type("onclick = () => document.querySelector('b').textContent++");
+  await press('Preview');
+  expect([await undoSteps(), (await record()).widget!.presentation]).toEqual([2, undefined]);
+  await frame.locator('b').click();
+  await press('Done');
+  expect((await record()).widget).toMatchObject({ html: '<b>0</b>', presentation: 'frame' });
+  expect(await frame.locator('b').textContent()).toBe('1');
+});
+
+test('a finished widget waits to be resumed, and stops when it is out of view', async () => {
+  await board.show({ items: [widget({ html: 'Hello', presentation: 'frame' })] });
+  expect(await isRunning()).toBe(false);
+  await page.hover('.widget-body');
+  await press('Resume');
+  await frame.getByText('Hello').waitFor();
+  await page.evaluate(() => camera.moveCamera({ x: 2000, y: 0, z: 1 }));
+  await expect.poll(isRunning).toBe(false);
+  await page.evaluate(() => camera.moveCamera({ x: 0, y: 0, z: 1 }));
+  await page.getByText('Resume').waitFor();
+});
+
+test('undo leaves a running widget alone unless it changes its code', async () => {
+  await board.show({ items: [widget({ html: 'One', presentation: 'frame' })] });
+  await page.hover('.widget-body');
+  await press('Resume');
+  await frame.getByText('One').waitFor();
+  await board.drag({ x: 400, y: 215 }, 50, 0);
+  await page.evaluate(() => undoing.undo());
+  expect([await undoSteps(), await isRunning()]).toEqual([0, true]);
+});
+
+test('another widget of the library takes the place of this one, in one step', async () => {
+  const code: Widget = { version: 1, html: 'Other', css: '', js: '', presentation: 'content' };
+  await service.answer('saveToLibrary', { name: 'Other', group: '', code });
+  await board.show({ items: [widget({ html: 'Mine' })] });
+  await press('My widgets');
+  await page.click('dialog >> text=Other');
+  await expect.poll(() => page.getByLabel('HTML code').inputValue()).toBe('Other');
+  expect(await record()).toMatchObject({ name: 'Other', widget: code });
+  await page.evaluate(() => undoing.undo());
+  expect(await page.getByLabel('HTML code').inputValue()).toBe('Mine');
+  expect([await undoSteps(), await page.textContent('.widget-name')]).toEqual([0, 'Tally']);
+});
+
+test('a widget is renamed at its title, and not while it is locked', async () => {
+  await board.show({ items: [widget()] });
+  await page.dblclick('.widget-name');
+  await page.keyboard.type('Counter');
+  await page.keyboard.press('Enter');
+  expect(await record()).toMatchObject({ name: 'Counter', text: 'Widget: Counter' });
+  await board.show({ items: [widget({}, { locked: true })] });
+  await page.getByLabel('HTML code').fill('x');
+  await press('CSS');
+  expect([(await record()).widget!.html, await page.textContent('#toast')]).toEqual([
+    '',
+    'Unlock this widget to edit it.',
+  ]);
+  expect(board.faults.splice(0)).toHaveLength(1);
+});
+
+test('the assistant hears of a widget only what the user has agreed to', async () => {
+  const js = `onmessage = ({ data }) => data.ask !== undefined && quillfen.request({ prompt: data.ask, email: 1, board: true })
+    .then((value) => JSON.stringify(value), (error) => error.message).then((text) => (document.body.textContent = text));`;
+  await board.show({ items: [widget({ html: 'Ready', js, presentation: 'frame' })] });
+  await page.hover('.widget-body');
+  await press('Resume');
+  await frame.getByText('Ready').waitFor();
+  const ask = (prompt: string) =>
+    page.evaluate((ask) => document.querySelector('iframe')!.contentWindow!.postMessage({ ask }, '*'), prompt);
+  const answer = (text: string) => frame.getByText(text, { exact: true }).waitFor();
+
+  for (const prompt of [' ', 'x'.repeat(12_001)]) {
+    await ask(prompt);
+    await answer('Invalid Assistant request.');
+  }
+  await ask('Sort my files');
+  await page.getByText('Tally wants to use Assistant').waitFor();
+  const uses = 'Includes this board as context. Linked services may be read to prepare a proposal.';
+  expect(await page.textContent('dialog[open] p')).toContain(uses);
+  await ask('Again');
+  await answer('Wait before starting another request.');
+  // Nobody is there to take it yet.
+  await page.click('text=Run request');
+  await answer('Connect an AI provider or wait for the current request.');
+});
