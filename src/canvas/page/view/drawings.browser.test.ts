@@ -2,77 +2,108 @@
 
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { type BoardPage, openBoard } from '../../../../tests/board.ts';
-import type { Annotation } from '../../../model/scene.ts';
+import type { Annotation, Scene } from '../../../model/scene.ts';
 import { drawing, group, item } from '../../../model/small-scene.ts';
+
+declare const boardCamera: typeof import('../board/camera.ts');
+declare const boardScene: typeof import('../board/scene.ts');
+declare const boardTouched: typeof import('../board/touched.ts');
 
 let board: BoardPage;
 beforeAll(async () => {
-  board = await openBoard();
+  board = await openBoard({ boardTouched: '../src/canvas/page/board/touched.ts' });
 });
 beforeEach(() => {
   board.faults.length = 0;
 });
 
-const at = (x: number, y: number, fields: Partial<Annotation> = {}): Partial<Annotation> => ({
-  points: Array.from({ length: 20 }, (_, i) => ({ x: x + i * 10, y: y + 40 * Math.sin(i / 2) })),
-  ...fields,
-});
-const ends = (x: number, y: number, w: number, h: number) => ({
-  points: [
-    { x, y },
-    { x: x + w, y: y + h },
-  ],
+/** The drawings that have elements, from the lowest up. */
+const shown = async (): Promise<string> => {
+  await board.frame();
+  return board.page
+    .locator('.stroke')
+    .evaluateAll((all) => all.map((each) => (each as SVGElement).dataset['annotation']).join(' '));
+};
+
+test('each type has its own shape and strength', async () => {
+  const filled = { type: 'box', fill: '#ffcc00', opacity: 0.5 } as const;
+  const cases: [drawing: Partial<Annotation>, element: string, attributes: Record<string, string | null>][] = [
+    [{ type: 'pen', width: 4 }, 'path', { 'stroke-width': '4', 'stroke-opacity': null }],
+    [{ type: 'highlighter', width: 4 }, 'path', { 'stroke-width': '20', 'stroke-opacity': '0.35' }],
+    [{ type: 'highlighter', opacity: 0.8 }, 'path', { 'stroke-opacity': '0.8' }],
+    [{ type: 'arrow', opacity: 0.5 }, 'g', { opacity: '0.5' }],
+    [filled, 'rect', { fill: '#ffcc00', 'stroke-opacity': '0.5', opacity: '1' }],
+    [{ ...filled, fill: 'url(#a)' }, 'rect', { fill: 'none' }],
+    [{ type: 'box', shape: 'ellipse' }, 'ellipse', { cx: '50', ry: '50' }],
+    [{ type: 'box', shape: 'triangle' }, 'polygon', { points: '50 0 100 100 0 100' }],
+    [{ type: 'box', shape: 'diamond', rotation: 30 }, 'polygon', { transform: 'rotate(30 50 50)' }],
+  ];
+  await board.show({ annotations: cases.map(([fields], at) => drawing(`d${at}`, fields)) });
+  for (const [at, [, element, attributes]] of cases.entries()) {
+    const names = Object.keys(attributes);
+    const seen = await board.page
+      .locator(`[data-annotation=d${at}]`)
+      .evaluate(
+        (drawn, names) => [drawn.localName, Object.fromEntries(names.map((name) => [name, drawn.getAttribute(name)]))],
+        names,
+      );
+    expect(seen).toEqual([element, attributes]);
+  }
 });
 
-test('try', async () => {
-  await board.show({
-    items: [item('a', { x: 700, y: 200, w: 300, h: 200, rotation: 20 })],
-    annotations: [
-      drawing('pen', at(200, 200, { color: '#e4572e' })),
-      drawing('high', at(200, 300, { type: 'highlighter', color: '#e4572e', width: 5 })),
-      drawing('arrow', { type: 'arrow', ...ends(200, 400, 150, 50), color: '#333333', opacity: 0.5, width: 6 }),
-      drawing('box', {
-        type: 'box',
-        ...ends(400, 400, 100, 60),
-        color: '#333333',
-        fill: '#ffcc00',
-        opacity: 0.5,
-        width: 8,
-      }),
-      drawing('el', { type: 'box', shape: 'ellipse', ...ends(520, 400, 100, 60) }),
-      drawing('tri', { type: 'box', shape: 'triangle', ...ends(400, 500, 100, 60) }),
-      drawing('dia', { type: 'box', shape: 'diamond', ...ends(520, 500, 100, 60), rotation: 30 }),
-      drawing('text', {
-        type: 'text',
-        text: 'Ink from the cup,\nclay from the bottle',
-        points: [{ x: 200, y: 600 }],
-        textWidth: 260,
-        textHeight: 80,
-        fontSize: 24,
-        bold: true,
-        color: '#e4572e',
-      }),
-      drawing('att', {
-        parent: 'a',
-        baseWidth: 150,
-        points: [
-          { x: 0.1, y: 0.1 },
-          { x: 0.5, y: 0.9 },
-          { x: 1.2, y: 0.5 },
-        ],
-      }),
-      drawing('att2', {
-        type: 'text',
-        text: 'On it',
-        parent: 'a',
-        baseWidth: 150,
-        fontSize: 18,
-        points: [{ x: 0.3, y: 0.5 }],
-        textWidth: 80,
-        textHeight: 30,
-      }),
+test('only what can be seen has an element', async () => {
+  const on = (parent: string, fields: Partial<Annotation> = {}) => ({ parent, baseWidth: 100, ...fields });
+  const cases: [why: string, board: Partial<Scene>, seen: string][] = [
+    ['in the order of the board', { annotations: [drawing('b'), drawing('a')] }, 'b a'],
+    [
+      'far away',
+      { annotations: Array.from({ length: 3 }, (_, at) => drawing(`d${at}`, { points: [{ x: at * 4000, y: 0 }] })) },
+      'd0',
     ],
-  });
-  await board.page.screenshot({ path: '/tmp/h9/a.png' });
+    [
+      'on the page that a PDF shows',
+      {
+        items: [item('p', { type: 'pdf', page: 2 })],
+        annotations: [1, 2].map((page) => drawing(`d${page}`, on('p', { page }))),
+      },
+      'd2',
+    ],
+    [
+      'on an item that is folded away',
+      {
+        items: [item('a', { groupId: 'g' }), item('b')],
+        groups: [group('g', { collapsed: true })],
+        annotations: [drawing('onA', on('a')), drawing('onB', on('b')), drawing('inG', { groupId: 'g' })],
+      },
+      'onB',
+    ],
+  ];
+  for (const [why, scene, seen] of cases) {
+    await board.show(scene);
+    expect(await shown(), why).toBe(seen);
+  }
   expect(board.faults).toEqual([]);
+});
+
+test('drawings come as the board moves to them', async () => {
+  await board.show({ annotations: [drawing('near'), drawing('far', { points: [{ x: 6000, y: 100 }] })] });
+  await board.page.evaluate(() => boardCamera.moveCamera({ x: -5500, y: 0, z: 1 }));
+  expect(await shown()).toContain('far');
+});
+
+test('while one drawing is changed, nothing is written to the others', async () => {
+  await board.show({ annotations: ['a', 'b', 'c'].map((id) => drawing(id)) });
+  const written = await board.page.evaluate(async () => {
+    const seen = new Set<string>();
+    const observer = new MutationObserver((records) => {
+      for (const { target } of records) seen.add((target as SVGElement).dataset['annotation'] ?? target.nodeName);
+    });
+    observer.observe(document.getElementById('annotations')!, { subtree: true, childList: true, attributes: true });
+    const drawing = boardScene.scene.annotations[1]!;
+    drawing.points = drawing.points.map(({ x, y }) => ({ x: x + 10, y }));
+    boardTouched.touched.tell({ drawings: [drawing] });
+    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+    return [...seen];
+  });
+  expect(written).toEqual(['b']);
 });
