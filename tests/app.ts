@@ -113,14 +113,14 @@ export class App {
   }
 }
 
-export async function startApp({ profile, display, env, stdio = 'inherit' }: AppOptions = {}): Promise<App> {
+/** Starts the core alone; `port` is where a test program reaches its windows. */
+export async function startCore({ profile, display, env, stdio = 'inherit' }: AppOptions & { profile: string }) {
   const build = await builtApp();
-  const folder = profile ?? mkdtempSync(join(tmpdir(), 'quillfen-'));
   const core = spawn(process.execPath, [join(build, 'core/main.js')], {
     stdio: ['ignore', stdio, stdio, 'ipc'],
     env: {
       ...process.env,
-      PELLITON_TEST_PROFILE: folder,
+      PELLITON_TEST_PROFILE: profile,
       QUILLFEN_REHEARSAL: '1',
       ...(display ? { DISPLAY: display } : { QUILLFEN_HEADLESS: '1' }),
       ...env,
@@ -131,6 +131,12 @@ export async function startApp({ profile, display, env, stdio = 'inherit' }: App
     core.on('message', ({ rehearsed }: { rehearsed?: Rehearsed }) => rehearsed?.port && resolve(rehearsed.port));
     ended.then((code) => reject(new Error(`The application ended with code ${code} before its window was open.`)));
   });
+  return { core, ended, port };
+}
+
+export async function startApp(options: AppOptions = {}): Promise<App> {
+  const profile = options.profile ?? mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const { core, ended, port } = await startCore({ ...options, profile });
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await until(() =>
     browser
@@ -139,7 +145,7 @@ export async function startApp({ profile, display, env, stdio = 'inherit' }: App
       .find((each) => each.url().startsWith('http://board.localhost/')),
   );
   await page.waitForLoadState();
-  return new App(folder, profile !== undefined, core, ended, browser, page);
+  return new App(profile, options.profile !== undefined, core, ended, browser, page);
 }
 
 export async function until<T>(find: () => T | undefined | false | null, limit = 50_000): Promise<T> {

@@ -9,8 +9,10 @@ export function median(work: () => unknown, prepare: () => unknown = () => {}, r
     work();
     times.push(performance.now() - start);
   }
-  return times.sort((a, b) => a - b)[rounds >> 1]!;
+  return middle(times);
 }
+
+export const middle = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1]!;
 
 /** One line of the table: what was measured, and whether it is as it must be. */
 export function report(what: string, value: number, most: number, unit = ''): void {

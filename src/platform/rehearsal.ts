@@ -27,12 +27,14 @@ export type Rehearsed = {
 
 const report = (news: Rehearsed): void => void process.send?.({ rehearsed: news });
 
+export const reportPort = async (folder: string): Promise<void> => report({ port: await debuggingPort(folder) });
+
 /** The browser writes its port into its folder as soon as it listens. */
-export async function reportPort(folder: string): Promise<void> {
+export async function debuggingPort(folder: string): Promise<number> {
   for (;;) {
     const text = await readFile(join(folder, 'DevToolsActivePort'), 'utf8').catch(() => '');
     const port = Number(text.split('\n')[0]);
-    if (port) return report({ port });
+    if (port) return port;
     await wait(10);
   }
 }

@@ -1,0 +1,180 @@
+// From the start of the application to its first paint, and what the bridge costs; each beside the same browser
+// with a page that has nothing of ours.
+
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import WebSocket from 'ws';
+import { startBrowser } from '../src/platform/browser.ts';
+import { debuggingPort } from '../src/platform/rehearsal.ts';
+import { startCore } from './app.ts';
+import { startDesktop } from './desktop.ts';
+import { middle, report } from './measure.ts';
+
+type Page = { run<T, A extends unknown[]>(work: (...args: A) => T | Promise<T>, ...args: A): Promise<T> };
+type Started = { paint: number; page: Page; core?: ChildProcess; stop(): Promise<unknown> };
+
+const profiles = mkdtempSync(join(tmpdir(), 'quillfen-'));
+const desktop = process.platform === 'linux' ? await startDesktop() : undefined;
+if (desktop) process.env['DISPLAY'] = desktop.display;
+
+/** Asks the page without playwright, which would slow down what is measured. */
+async function attach(port: number): Promise<Page> {
+  let address: string | undefined;
+  while (!address) {
+    await wait(100);
+    const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as Record<string, string>[];
+    address = targets.find(({ url }) => url?.startsWith('http://board.localhost/'))?.['webSocketDebuggerUrl'];
+  }
+  const socket = new WebSocket(address);
+  await once(socket, 'open');
+  return {
+    async run(work, ...args) {
+      const expression = `(${work})(...${JSON.stringify(args)})`;
+      const params = { expression, awaitPromise: true, returnByValue: true };
+      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
+      const [data] = await once(socket, 'message');
+      const answer = JSON.parse(String(data)).result;
+      // The page was only about to load.
+      if (!answer) return this.run(work, ...args);
+      const { result, exceptionDetails } = answer;
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
+      return result.value;
+    },
+  };
+}
+
+/** Milliseconds from a moment to the page's first paint. */
+async function paintSince(start: number, page: Page): Promise<number> {
+  const paint = await page.run(
+    () =>
+      new Promise<number>((resolve) =>
+        new PerformanceObserver((list) => resolve(performance.timeOrigin + list.getEntries()[0]!.startTime)).observe({
+          type: 'paint',
+          buffered: true,
+        }),
+      ),
+  );
+  return paint - start;
+}
+
+async function startOurs(): Promise<Started> {
+  const start = Date.now();
+  const { core, ended, port } = await startCore({
+    profile: join(profiles, 'ours'),
+    ...(desktop && { display: desktop.display }),
+    env: { NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/stalls.mjs')}` },
+  });
+  const page = await attach(port);
+  const stop = () => {
+    core.kill();
+    return ended;
+  };
+  return { paint: await paintSince(start, page), page, core, stop };
+}
+
+/** The same browser with the same flags and a page with one letter, which also takes what is posted to it. */
+const server = createServer(async (request, response) => {
+  const bytes = new Uint8Array(Number(request.headers['content-length'] ?? 0));
+  let at = 0;
+  for await (const chunk of request) {
+    bytes.set(chunk, at);
+    at += chunk.length;
+  }
+  response.writeHead(200, { 'Content-Type': 'text/html' }).end('<!doctype html><title>Empty</title>a');
+});
+server.listen(0, '127.0.0.1');
+await once(server, 'listening');
+
+async function startEmpty(): Promise<Started> {
+  const folder = join(profiles, 'empty');
+  rmSync(join(folder, 'DevToolsActivePort'), { force: true });
+  const start = Date.now();
+  const { devtools, ended } = startBrowser({
+    folder,
+    port: (server.address() as AddressInfo).port,
+    address: 'http://board.localhost/',
+    headless: !desktop,
+    attachable: true,
+  });
+  const page = await attach(await debuggingPort(folder));
+  const stop = () => {
+    devtools.send('Browser.close').catch(() => {});
+    return ended;
+  };
+  return { paint: await paintSince(start, page), page, stop };
+}
+
+// Each profile is warm after its first start.
+for (const start of [startOurs, startEmpty]) await (await start()).stop();
+const starts: { ours: number; empty: number }[] = [];
+for (let round = 0; round < 7; round++) {
+  const ours = await startOurs();
+  await ours.stop();
+  const empty = await startEmpty();
+  await empty.stop();
+  starts.push({ ours: ours.paint, empty: empty.paint });
+}
+console.table(starts);
+report(
+  'From the start to the first paint of the board / of an empty page',
+  middle(starts.map(({ ours }) => ours)) / middle(starts.map(({ empty }) => empty)),
+  1.3,
+);
+
+const ours = await startOurs();
+const empty = await startEmpty();
+await wait(2000);
+
+const small = await ours.page.run(async () => {
+  const times: number[] = [];
+  for (let i = 0; i < 501; i++) {
+    const start = performance.now();
+    await board.theme();
+    times.push(performance.now() - start);
+  }
+  return times.sort((a, b) => a - b)[250]!;
+});
+report('A small request to the core and its answer', small, 1, ' ms');
+
+const stall = async (): Promise<number> => {
+  ours.core!.send('stall');
+  const [message] = await once(ours.core!, 'message');
+  return message.stall;
+};
+const posts: { bridge: number; post: number; stall: number }[] = [];
+for (let round = 0; round < 15; round++) {
+  await stall();
+  const bridge = await ours.page.run(async () => {
+    // No board: the worker refuses it as soon as it has it, and nothing else is counted.
+    const text = 'no board '.repeat(20_000_000 / 9);
+    const start = performance.now();
+    await board.validateScene(new Blob([text]) as never);
+    return performance.now() - start;
+  });
+  const held = await stall();
+  const post = await empty.page.run(async () => {
+    const text = 'no board '.repeat(20_000_000 / 9);
+    const start = performance.now();
+    await (await fetch('/', { method: 'POST', body: new Blob([text]) })).text();
+    return performance.now() - start;
+  });
+  posts.push({ bridge, post, stall: held });
+}
+console.table(posts);
+report(
+  'A board of 20 MB from the page to the worker that reads it / a plain POST',
+  middle(posts.map(({ bridge }) => bridge)) / middle(posts.map(({ post }) => post)),
+  1.5,
+);
+report('Longest time that the core was held up meanwhile', middle(posts.map(({ stall }) => stall)), 20, ' ms');
+
+await Promise.all([ours.stop(), empty.stop()]);
+server.close();
+desktop?.stop();
+rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });
