@@ -27,8 +27,9 @@ export type Card = {
   draw(comment: ReviewComment, state: CardState): void;
 };
 
-export function commentCard(item: Item, id: string, jump: () => void): Card {
+export function commentCard(item: Item, id: string, jumpTo: (start: number, id: string) => void): Card {
   let comment: ReviewComment;
+  const jump = (): void => jumpTo(comment.start, id);
   const button = (action: () => void, label = ''): HTMLButtonElement => {
     const made = make('button', { type: 'button', className: 'small bare' }, label);
     made.addEventListener('click', run(action));
