@@ -5,10 +5,13 @@ import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { ImportResult } from '../src/shell/board-files.ts';
 import type { Result } from '../src/shell/bridge.ts';
 import { type App, startApp } from './app.ts';
+
+// The application starts several times in one journey.
+vi.setConfig({ testTimeout: 90_000 });
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const picture = join(folder, 'Küste & 100%.png');

@@ -5,6 +5,8 @@
 const slice = 8;
 /** A value with more parts than this is written part by part. */
 const mostParts = 1000;
+/** Text of this length leaves the page's memory: more at a time would take longer than a slice. */
+const chunk = 2 ** 17;
 
 /**
  * The text of a value that nobody changes meanwhile. It stands for that value in a bulk request to the core, and
@@ -13,13 +15,17 @@ const mostParts = 1000;
 export async function inSlices<T>(value: unknown): Promise<T> {
   const written: Blob[] = [];
   let text: string[] = [];
+  let length = 0;
   let end = performance.now() + slice;
   for (const piece of pieces(value)) {
     text.push(piece);
+    length += piece.length;
+    if (length >= chunk) {
+      written.push(new Blob(text));
+      text = [];
+      length = 0;
+    }
     if (performance.now() < end) continue;
-    // Out of the page's memory at once, and encoded bit by bit.
-    written.push(new Blob(text));
-    text = [];
     await scheduler.postTask(() => {});
     end = performance.now() + slice;
   }

@@ -123,7 +123,7 @@ function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () =
     await showDialog(board, {
       title: 'The board stopped working',
       message: 'Its window was opened again.',
-      detail: 'Your work up to the last autosave is kept: choose "Recover an unsaved board…" in the File menu.',
+      detail: 'Your work up to the last autosave is kept: choose "Recover an unsaved board…" in the More menu.',
     });
   });
 }

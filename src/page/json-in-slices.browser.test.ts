@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { openPage } from '../../tests/page.ts';
+
+declare const slices: typeof import('./json-in-slices.ts');
+
+const page = await openPage(import.meta.url, { slices: './json-in-slices.ts' });
+
+test('a large value gets the same text as from JSON, and the page goes on meanwhile', async () => {
+  const seen = await page.evaluate(async () => {
+    const record = (i: number) => ({ id: `Küste ${i} 🏺`, none: undefined, at: i ? [i / 3, null, undefined] : {} });
+    const value = {
+      version: 1,
+      none: undefined,
+      few: record(0),
+      'a "name"': Array.from({ length: 60_000 }, (_, i) => record(i)),
+    };
+    let turns = 0;
+    const ticking = setInterval(() => turns++);
+    const text = await (await slices.inSlices<Blob>(value)).text();
+    clearInterval(ticking);
+    return { isSame: text === JSON.stringify(value), turns };
+  });
+  expect(seen).toEqual({ isSame: true, turns: expect.toSatisfy((turns: number) => turns > 2) });
+});
