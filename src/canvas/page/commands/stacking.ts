@@ -16,8 +16,9 @@ import { seeThrough } from '../view/targets.ts';
  */
 export function raise(item: Item, at: Point): void {
   const above = scene.items.slice(scene.items.indexOf(item) + 1);
+  // The quickest question first: there may be thousands above.
   const through = (other: Item): boolean =>
-    !isHidden(other) && itemLocked(other) && [...seeThrough].some((passes) => passes(other, at));
+    [...seeThrough].some((passes) => passes(other, at)) && !isHidden(other) && itemLocked(other);
   if (above.some(through)) return;
   for (const layer of layerAncestors(scene, item.layerId)) {
     const siblings = scene.layers.filter((other) => (other.parentId ?? null) === (layer.parentId ?? null));
