@@ -61,7 +61,7 @@ test('the viewer says what is wrong, and tries again', async () => {
   await page.click('text=Full size');
   await page.click('text=Fit image');
   await page.mouse.click(5, 5);
-  expect(await page.locator('dialog').count()).toBe(0);
+  await page.waitForSelector('dialog', { state: 'detached' });
 });
 
 test('an answer that comes after the viewer was closed is dropped', async () => {

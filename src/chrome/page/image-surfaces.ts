@@ -29,7 +29,8 @@ const rules = `
 img:not([data-image-ready="yes"]) { opacity: 0 !important; }
 .image-surface:has(img:not([data-image-ready="yes"])) { background: color-mix(in srgb, currentcolor 6%, transparent); }
 .image-notice { display: inline-flex; align-items: center; gap: 6px; font-size: 12.5px; }
-#world .image-notice { position: absolute; inset: auto 8px 8px; }
+#world .image-notice { position: absolute; inset: auto 8px 8px; z-index: 1; }
+#world .image-notice > button { padding: 0; text-decoration: underline; }
 dialog.image-viewer {
   display: flex; flex-direction: column; gap: 10px; width: fit-content; min-width: min(320px, 94vw);
   max-width: 94vw; max-height: 92vh; padding: 12px;
@@ -41,7 +42,7 @@ dialog.image-viewer::backdrop { background: rgb(0 0 0 / 72%); }
 .image-viewer > p { margin: 0; }
 .image-viewer > button { align-self: start; }
 .image-viewer.zoomed { display: block; overflow: auto; }
-.image-viewer.zoomed > img { max-width: none; max-height: none; }
+.image-viewer.zoomed > img { max-width: none; max-height: none; margin-top: 10px; }
 .image-viewer-actions { position: sticky; top: 0; left: 0; display: flex; justify-content: end; gap: 6px; }
 `;
 
