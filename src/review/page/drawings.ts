@@ -12,7 +12,7 @@ import { icon } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { byId, say } from './controls.ts';
 import { isEditable, jumpReview, reviewRendered } from './feed.ts';
-import { playerChanged, playhead, reviewVideo } from './player.ts';
+import { pause, playhead, reviewVideo } from './player.ts';
 import { type Review, review } from './session.ts';
 import { fps, newDrawingSeconds, onionSkins, reviewLabel, settingsChanged } from './settings.ts';
 
@@ -20,14 +20,16 @@ export const drawingsOn = ({ id }: Item): Annotation[] =>
   scene.annotations.filter(({ parent }) => parent === id).sort((a, b) => (a.videoStart ?? 0) - (b.videoStart ?? 0));
 
 export function installReviewDrawings(): void {
-  drawingTimes.add(() => ({ seconds: newDrawingSeconds(), fps: fps(), playhead: playhead() }));
+  drawingTimes.add(() => {
+    pause();
+    return { seconds: newDrawingSeconds(), fps: fps(), playhead: playhead() };
+  });
   strength.add((drawing, video) => {
     if (video !== review?.item) return undefined;
     const paused = reviewVideo()?.paused ?? true;
     return drawingOpacity(drawing, playhead(), { ...onionSkins(), fps: fps(), paused });
   });
   settingsChanged.hear(() => renderAnnotations());
-  playerChanged.hear(() => renderAnnotations());
   reviewRendered.hear(drawList);
 }
 

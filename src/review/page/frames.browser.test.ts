@@ -133,6 +133,19 @@ test('playback rests on the Out point, begins again at In, and stays between the
   expect(frames.filter((frame, at) => frame < frames[at - 1]!).length).toBeGreaterThan(1);
 });
 
+test('a drawing that is begun while the video plays lies on the frame that was seen', async () => {
+  await open(60);
+  await press('b');
+  for (let time = 0; time < 4; time++) {
+    await press('Space');
+    await board.page.waitForTimeout(140 + 30 * time);
+    await board.drag({ x: 300, y: 250 }, 100, 40);
+    const frame = await shownFrame();
+    expect((await board.scene()).annotations.at(-1)!.videoStart).toBe(frame / 60);
+    expect(await board.page.locator('.item-annotations .stroke').count()).toBe(1);
+  }
+});
+
 test('a drawing shows on its frame alone, and faintly beside it as an onion skin', async () => {
   await open(29.97);
   for (let step = 0; step < 7; step++) await press('ArrowRight');

@@ -5,6 +5,7 @@ import { edit } from '../../canvas/page/board/edits.ts';
 import { setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { fitAsset } from '../../canvas/page/view/focus.ts';
+import { redraw } from '../../canvas/page/view/items.ts';
 import { frameStill } from '../../media/page/posters.ts';
 import { answers } from '../../page/announcement.ts';
 import { run } from '../../page/results.ts';
@@ -58,6 +59,7 @@ async function takeThumbnail(): Promise<void> {
   if (!thumbnail) throw new Error('Wait for a video frame.');
   if (review?.item !== item) return;
   edit(() => Object.assign(item, { thumbnail, thumbnailVersion: 2 }));
+  redraw(item);
   byId('review-settings').hidePopover();
   toast('Thumbnail updated.');
 }

@@ -53,7 +53,18 @@ export function seek(time: number): void {
   playerChanged.tell();
 }
 
-export const pause = (): void => reviewVideo()?.pause();
+export function pause(): void {
+  const player = reviewVideo();
+  if (!player || player.paused) return;
+  player.pause();
+  stay();
+}
+
+/** A player that pauses may show one more frame, which was on its way. The one that the user saw is the one that counts. */
+function stay(): void {
+  const player = reviewVideo();
+  if (duration() && player?.paused && !player.ended && sought?.at !== player.currentTime) seek(playhead());
+}
 
 export function stepReview(by: 1 | -1): void {
   pause();
@@ -75,6 +86,7 @@ export function installPlayer(items: HTMLElement): void {
       },
       true,
     );
+  items.addEventListener('pause', ({ target }) => target === reviewVideo() && stay(), true);
   // A player that hasn't moved yet shows its poster, which is another frame.
   const showFrame = (): void => {
     const player = reviewVideo();

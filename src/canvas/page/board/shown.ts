@@ -43,7 +43,9 @@ export const layerSuppressed = (item: Item): boolean => rules.layerSuppressed(sc
 
 export function isHidden(item: Item | undefined): boolean {
   if (!item) return true;
-  if (item.id !== reviewId) for (const hides of hiding) if (hides(item)) return true;
+  // A folded group can be reviewed too.
+  if (item.id === reviewId) return false;
+  for (const hides of hiding) if (hides(item)) return true;
   return rules.isHidden(scene, item, { soloLayer, soloGroup });
 }
 

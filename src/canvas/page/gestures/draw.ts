@@ -61,8 +61,8 @@ function canvasAt(at: Point): Item | undefined {
 /** The video stops at the frame that is drawn on. At its very end there is none: it steps back to the last. */
 function timeOn(video: Item): Pick<Annotation, 'videoStart' | 'videoEnd'> {
   const player = playerOf(video.id);
-  player?.pause();
   const [settings] = [...drawingTimes].map((answer) => answer());
+  player?.pause();
   const { seconds, fps } = settings ?? { seconds: drawingSeconds(1, 'frames'), fps: 24 };
   const time = settings?.playhead ?? playhead(video).time;
   const stretch = drawingStretch(time, player?.duration ?? Number.NaN, seconds, fps);

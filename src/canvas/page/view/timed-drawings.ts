@@ -37,22 +37,19 @@ export function strengthNow(drawing: Annotation, parent: Item | undefined): numb
 /** Calls `changed` when a video shows other drawings than before. */
 export function followVideos(items: HTMLElement, changed: () => void): void {
   const last = new Map<string, string>();
-  const compare = (id: string): void => {
+  const compare = (id: string, hasMoved = false): void => {
     const video = scene.items.find((item) => item.id === id);
     if (!video) return;
-    const due = scene.annotations.flatMap((drawing) => {
-      const shows = drawing.parent === id && drawing.videoStart !== undefined && strengthNow(drawing, video);
-      return shows ? [`${drawing.id} ${shows}`] : [];
-    });
-    const now = due.join();
-    if (now !== (last.get(id) ?? '')) changed();
+    const timed = scene.annotations.filter(({ parent, videoStart }) => parent === id && videoStart !== undefined);
+    const now = timed.map((drawing) => strengthNow(drawing, video)).join();
+    if (timed.length && (hasMoved || now !== last.get(id))) changed();
     last.set(id, now);
   };
   const followed = new WeakSet<HTMLVideoElement>();
   const follow = ({ target: player }: Event): void => {
     const id = player instanceof HTMLVideoElement && player.closest<HTMLElement>('.reference')?.dataset['id'];
     if (!id) return;
-    compare(id);
+    compare(id, true);
     if (followed.has(player)) return;
     followed.add(player);
     // Called once for each frame that is shown: never while the video rests.
