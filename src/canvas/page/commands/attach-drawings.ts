@@ -5,7 +5,7 @@ import type { Annotation } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
-import { scene } from '../board/scene.ts';
+import { boardLeaves, scene } from '../board/scene.ts';
 import { selectedDrawings, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 
@@ -32,7 +32,13 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
   });
   const dialog = make(
     'dialog',
-    { ariaLabel: 'Attach drawings to asset', onclose: () => dialog.remove() },
+    {
+      ariaLabel: 'Attach drawings to asset',
+      onclose() {
+        dialog.remove();
+        stopHearing();
+      },
+    },
     make('h2', {}, 'Attach drawings to asset'),
     list,
     make(
@@ -46,6 +52,7 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
       ),
     ),
   );
+  const stopHearing = boardLeaves.hear(() => dialog.close());
   document.body.append(dialog);
   dialog.showModal();
 }

@@ -11,7 +11,7 @@ import { seenBounds } from '../../strokes.ts';
 import { cameraMoved, onScreen, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
-import { drawingHidden, isHidden, parentOf, reviewId, shownChanged } from '../board/shown.ts';
+import { drawingHidden, isGroupHidden, isHidden, parentOf, reviewId, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 
 type Linked = { readonly kind: 'item' | 'group' | 'annotation'; readonly id: string };
@@ -62,7 +62,8 @@ function place(): void {
     const bounds = reviewId ? undefined : boundsOf(object);
     const at = bounds && tagPlace(onScreen(bounds), viewport);
     element.hidden = !at;
-    if (at) element.style.translate = `${at.x}px ${at.y}px`;
+    // On the object's upper edge, so that they cover neither its name nor its text.
+    if (at) element.style.translate = `${at.x}px max(0px, ${at.y}px - 100%)`;
   }
 }
 
@@ -70,7 +71,7 @@ function boundsOf({ kind, id }: Linked): Rect | undefined {
   const { itemById, groupById } = sceneIndex(scene);
   if (kind === 'group') {
     const group = groupById.get(id);
-    return group && groupBounds(scene, group);
+    return group && !isGroupHidden(group) ? groupBounds(scene, group) : undefined;
   }
   if (kind === 'item') {
     const item = itemById.get(id);
