@@ -3,7 +3,6 @@
 import type { Corner } from '../../../model/corners.ts';
 import type { Point } from '../../../model/scene.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
-import { isOnScrollBar } from '../view/scrolling.ts';
 import { editable, isUi } from '../view/targets.ts';
 
 export type Press = {
@@ -11,7 +10,7 @@ export type Press = {
   /** In the world, and in the viewport. */
   readonly at: Point;
   readonly screen: Point;
-  readonly on: /** A bar, menu, button or text field; a scroll bar; a link while Ctrl or Cmd is held. */
+  readonly on: /** A bar, menu, button or text field; a link while Ctrl or Cmd is held. */
     | 'controls'
     /** A handle that resizes (with `corner`) or turns an item or a drawing. */
     | 'handle'
@@ -48,7 +47,7 @@ export function readPress(event: PointerEvent): Press {
     };
 
   const followsLink = (event.ctrlKey || event.metaKey) && near('a[href]');
-  if (isUi(target) || editable(target) || followsLink || isOnScrollBar(event)) return { ...press, on: 'controls' };
+  if (isUi(target) || editable(target) || followsLink) return { ...press, on: 'controls' };
 
   const drawing = near('[data-annotation]');
   if (drawing) return { ...press, on: 'drawing', id: drawing.dataset['annotation'] };

@@ -23,15 +23,6 @@ export function scrollIfLong(element: HTMLElement): void {
   nextFrame(work);
 }
 
-/** In pixels of the text; for bars that lie over it and so take no room. */
-const usualBar = 11;
-
-/** Does the press drag the text's scroll bar, which the browser does by itself? */
-export function isOnScrollBar({ target, offsetX }: MouseEvent): boolean {
-  if (!(target instanceof HTMLElement) || !target.matches('.scrolls')) return false;
-  return offsetX >= target.offsetWidth - (target.offsetWidth - target.clientWidth || usualBar);
-}
-
 // Before its font has arrived a text has another height.
 document.fonts?.addEventListener('loadingdone', () => {
   for (const element of document.querySelectorAll<HTMLElement>('#world .may-scroll')) scrollIfLong(element);
