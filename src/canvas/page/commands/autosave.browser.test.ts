@@ -123,6 +123,16 @@ test('a save that fails is tried again, ever more seldom, and told of once', asy
   await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
 });
 
+test('a board that was only looked at may stay as it is on disk', async () => {
+  await page.evaluate(() => autosaves.scheduleAutosave());
+  await pass(2);
+  await saves('a0 b200');
+  await answer('This folder is read-only.');
+  await pass(60);
+  await saves();
+  expect(await toast()).not.toBe('This folder is read-only.');
+});
+
 test('another board drops what the hand and the keyboard were doing, and the answer that was still to come', async () => {
   await canvas.drag('a', 10, 0);
   await pass(2);

@@ -42,7 +42,10 @@ export function installAutosave(): void {
     if (!told) board.dirty((told = true));
     scheduleAutosave();
   });
-  boardClean.hear(() => board.dirty((told = false)));
+  boardClean.hear(() => {
+    // It would take this for the next board's word.
+    if (!opening) board.dirty((told = false));
+  });
   saveSoon.hear(() => scheduleAutosave());
   boardLeaves.hear(() => {
     cancelAutosave();
@@ -102,7 +105,8 @@ async function saveAutomatic(): Promise<void> {
     if (!isHere()) return;
     await call(board.autosave(text));
   } catch (error) {
-    if (!isHere()) return;
+    // An unchanged board may well come from a disk that can't be written.
+    if (!isHere() || !dirty) return;
     if (opening) return scheduleAutosave();
     scheduleAutosave(Math.min(120_000, 15_000 * 2 ** failures));
     failures++;

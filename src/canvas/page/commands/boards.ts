@@ -26,6 +26,9 @@ export const newScene = oneAtATime(async () => {
 
 export function installBoards(): void {
   board.onCommand((command) => void run(obey)(command));
+  const home = document.getElementById('file-home')!;
+  home.hidden = false;
+  home.addEventListener('click', () => document.getElementById('cloud-home')!.click());
 }
 
 function obey(command: Command): unknown {

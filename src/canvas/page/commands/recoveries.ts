@@ -7,6 +7,7 @@ import type { Recovery } from '../../../shell/board-files.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
+import { oneAtATime } from './one-at-a-time.ts';
 import { prepareCanvasUpdate } from './settle.ts';
 
 export function installRecoveries(): void {
@@ -44,10 +45,10 @@ function entry({ id, name, modified }: Recovery): HTMLButtonElement {
   return button;
 }
 
-async function recover(id: string): Promise<void> {
+const recover = oneAtATime(async (id: string) => {
   await prepareCanvasUpdate();
   const opened = await call(board.openRecovery(id));
   if (!opened) return;
   loadScene(opened);
   scheduleAutosave();
-}
+});

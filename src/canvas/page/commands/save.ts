@@ -6,6 +6,7 @@ import { inSlices } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import type { SaveChoice } from '../../../shell/board-files.ts';
+import { opening } from '../board/access.ts';
 import { markSaved, revision } from '../board/edits.ts';
 import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
 import { future, past, setSteps } from '../board/steps.ts';
@@ -17,6 +18,7 @@ import { settle } from './settle.ts';
 
 /** `as`: to another file, which the user chooses. */
 export const saveScene = oneAtATime(async (as: boolean = false) => {
+  if (opening) throw new Error('Wait until the board has opened.');
   await settle();
   const release = holdButton();
   try {
