@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import type { SaveChoice } from '../../../shell/board-files.ts';
+
+declare const boardScene: typeof import('../board/scene.ts');
+declare const notation: typeof import('../../../model/notation.ts');
+
+const canvas = await openBoard();
+const { page } = canvas;
+
+declare const chosen: (SaveChoice | undefined)[];
+
+// A core whose account may have boards of its own: a first save to it answers the board as it is there.
+await page.evaluate(() => {
+  const last = board;
+  const cloud = {
+    saveBoardOptions: async () => ({
+      ok: true,
+      value: { needsName: true, cloud: true, accountId: 'me', workspace: 'Studio' },
+    }),
+    save: async (text: Blob, _: boolean, choice?: SaveChoice) => {
+      chosen.push(choice);
+      const opened = {
+        scene: JSON.parse(await text.text()),
+        assets: [],
+        name: choice?.name,
+        cloud: true,
+        boardId: 'b',
+        access: 'owner',
+      };
+      return { ok: true, value: { name: choice?.name, cloud: true, opened } };
+    },
+  };
+  const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in cloud ? cloud : target, name) });
+  Object.assign(globalThis, { chosen: [], board: bridge });
+});
+const text = (selector: string) => page.locator(selector).textContent();
+
+test('a board that is first saved to the cloud keeps its history', async () => {
+  await canvas.show('a0 b200');
+  await canvas.drag('a', 40, 0);
+  await page.keyboard.press('Control+s');
+  expect(await page.inputValue('#save-board-name')).toBe('Board');
+  expect(await text('#save-board-hint')).toBe('Saved privately to My boards on Home. Syncs with your account.');
+  expect(await page.locator('#save-board-place option').allTextContents()).toEqual([
+    'Cloud · Studio',
+    'On this device',
+  ]);
+  await page.fill('#save-board-name', '  ');
+  await page.keyboard.press('Enter');
+  await page.fill('#save-board-name', ' Salt & Clay ');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => text('#toast')).toBe('Saved to My boards on Home.');
+  expect(await page.evaluate(() => chosen)).toEqual([{ name: 'Salt & Clay', destination: 'cloud', accountId: 'me' }]);
+  expect(await page.title()).toBe('Salt & Clay - Quillfen');
+  await page.keyboard.press('Control+z');
+  expect(await canvas.text()).toBe('a0 b200');
+});
+
+test.each([
+  ['Untitled board', ''],
+  ['Untitled.PELLITON', ''],
+  ['Trip.pelliton', 'Trip'],
+])('a board named %s is offered as "%s"', async (name, offered) => {
+  await page.evaluate((name) => boardScene.replaceScene(notation.scene(''), name), name);
+  await page.keyboard.press('Control+s');
+  expect(await page.inputValue('#save-board-name')).toBe(offered);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.isDisabled('#save')).toBe(false);
+});
