@@ -8,6 +8,8 @@ import { paletteColors } from '../palette-colors.ts';
 /** Every picture is read at this size, stretched, so that all weigh the same. */
 const side = 96;
 const patience = 15_000;
+/** In place of a large picture of the board, whose decoding would hold up the page for a second. */
+const still = '?fit=320';
 
 /** The colours of the pictures at these addresses, and the positions of those that couldn't be read. */
 export async function samplePalette(
@@ -38,7 +40,7 @@ async function sample(address: string): Promise<Uint8ClampedArray> {
       image.onload = resolve;
       image.onerror = () => reject(new Error('Image unavailable.'));
       image.crossOrigin = 'anonymous';
-      image.src = loadable(address);
+      image.src = loadable(address.startsWith('pelmedia://asset/') ? address + still : address);
     });
     const context = new OffscreenCanvas(side, side).getContext('2d', { willReadFrequently: true })!;
     context.drawImage(image, 0, 0, side, side);
