@@ -84,6 +84,9 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       target: 'node20',
       format: 'esm',
       packages: 'external',
+      // What is imported later, on demand, is also loaded only then.
+      splitting: true,
+      chunkNames: 'core/[name]-[hash]',
     }),
     build({
       ...shared,

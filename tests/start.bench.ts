@@ -33,7 +33,7 @@ async function attach(port: number): Promise<Page> {
   }
   const socket = new WebSocket(address);
   await once(socket, 'open');
-  return {
+  const page: Page = {
     async run(work, ...args) {
       const expression = `(${work})(...${JSON.stringify(args)})`;
       const params = { expression, awaitPromise: true, returnByValue: true };
@@ -41,12 +41,13 @@ async function attach(port: number): Promise<Page> {
       const [data] = await once(socket, 'message');
       const answer = JSON.parse(String(data)).result;
       // The page was only about to load.
-      if (!answer) return this.run(work, ...args);
+      if (!answer) return page.run(work, ...args);
       const { result, exceptionDetails } = answer;
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
       return result.value;
     },
   };
+  return page;
 }
 
 /** Milliseconds from a moment to the page's first paint. */

@@ -2,7 +2,6 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import openInSystem from 'open';
 import { type Browser, browserFolder, startBrowser } from './browser.ts';
 import { systemClipboard } from './clipboard.ts';
 import { fileDialogs } from './dialogs.ts';
@@ -63,7 +62,6 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     surfaces,
     answer: options.answer,
   });
-  await pages.start();
 
   let quitting = false;
   const ended = browser.ended.then(() => {
@@ -89,6 +87,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     serve: server.serve,
     setTheme: (css, marks = {}) => pages.setTheme({ css, marks }),
     async openLink(address) {
+      const { default: openInSystem } = await import('open');
       await openInSystem(address);
     },
     memory: () => usedMemory(devtools),

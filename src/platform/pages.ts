@@ -39,6 +39,8 @@ export class Pages {
   readonly #frames: Frames;
   readonly #tokens = new Map<string, { host: string; link: PageLink }>();
   readonly #first = withResolvers<Attached>();
+  /** Fails when the browser doesn't start. */
+  readonly #watching: Promise<unknown>;
   #expected: Expected | undefined;
   #opening: Promise<unknown> = Promise.resolve();
   /** Main frames that are about to leave or load again, as opposed to closing. */
@@ -73,19 +75,18 @@ export class Pages {
     devtools.on('Page.frameNavigated', ({ frame }) => this.#leaving.delete(frame.id));
     devtools.on('Page.javascriptDialogOpening', (event, session) => this.#dialog(event, session ?? ''));
     devtools.on('Fetch.requestPaused', (event, session) => this.#navigates(event, session ?? ''));
-  }
-
-  async start(): Promise<void> {
-    await this.#options.devtools.send('Target.setAutoAttach', {
+    this.#watching = devtools.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }, { exclude: true }],
     });
+    this.#watching.catch(() => {});
   }
 
   /** The browser's own first window becomes the application's; it has waited for this without a document. */
   async openFirst(options: WindowOptions, surface: Promise<number | undefined>): Promise<BrowserWindow> {
+    await this.#watching;
     const window = await this.#setUp(await this.#first.promise, options, surface);
     const { x, y } = options.place ?? (await window.bounds());
     await window.setBounds({ x, y, ...options.size });

@@ -1,6 +1,5 @@
 // The screens, the pointer on them, and what they show.
 
-import sharp from 'sharp';
 import type { HiddenPage } from './hidden-page.ts';
 import type { Display, Screen } from './host.ts';
 import type { X11 } from './x11.ts';
@@ -29,6 +28,7 @@ export function systemScreen(
       // Under Wayland the X server shows none of the other windows.
       if (!x11 || process.env['WAYLAND_DISPLAY'])
         throw new Error('This computer lets no program take a picture of its screen.');
+      const { default: sharp } = await import('sharp');
       return Promise.all(
         (await displays()).map(async ({ id, bounds, scale }) => {
           const [x, y, width, height] = [bounds.x, bounds.y, bounds.w, bounds.h].map((n) => Math.round(n * scale)) as [

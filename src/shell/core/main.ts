@@ -1,21 +1,16 @@
-// The core process. It starts every service in a fixed order, and then the one window of the board; whoever needs
-// something that starts later is given the way to ask for it.
+// The core process: one for each profile. It starts the browser first of all, since that takes longest, and ends with
+// it.
 
-import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
-import { mayLoadWidget, setup as setUpWidgets } from '../../media/core/widgets.ts';
+import { windowBackground } from '../../chrome/core/app-theme.ts';
+import { mayLoadWidget } from '../../media/core/widgets.ts';
 import { startChromium } from '../../platform/chromium.ts';
 import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer, answerPage } from './answers.ts';
-import { answerBoardRequests } from './board-requests.ts';
-import { canvasWindow } from './canvas-window.ts';
-import { inBackground } from './in-background.ts';
-import { messageBoxes } from './message-box.ts';
-import { makeProfile, profileFolder, removeUploadedImports } from './profile.ts';
-import { queueWrite, writesDone } from './write-queue.ts';
+import { answerPage } from './answers.ts';
+import { makeProfile, profileFolder } from './profile.ts';
+import { writesDone } from './write-queue.ts';
 
 const env = process.env;
 const profile = profileFolder();
@@ -50,22 +45,9 @@ async function start(): Promise<void> {
   });
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
 
-  const showDialog = messageBoxes(host);
-  const keepAutosave = () => queueWrite(() => inBackground('preserveStartup', profile)).catch(() => null);
-  const canvas = canvasWindow(host, board, showDialog, keepAutosave);
-
-  const widgets = setUpWidgets(host, profile);
-  answer(boardBridge.widgets, widgets.answer);
-  await removeUploadedImports(join(profile, 'media-cache'));
-  answerBoardRequests(host, profile, canvas, showDialog);
-  answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
-  await setUpTheme(host, profile);
-  // No autosave comes before these; the window need not wait for them.
-  if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
-  void keepAutosave();
-
-  const window = await canvas.create();
-  widgets.attach(window);
+  // They take a while to load, and so does the browser.
+  const { startServices } = await import('./services.ts');
+  const window = await startServices(host, board, profile, isSingle);
   if (isSingle) await hearStarts(profile, () => window.show());
   window.on('closed', () => host.quit());
   const wanted = await host.ended;

@@ -1,0 +1,42 @@
+// Every service of the core, started in a fixed order, and then the one window of the board; whoever needs something
+// that starts later is given the way to ask for it.
+
+import { totalmem } from 'node:os';
+import { join } from 'node:path';
+import { setup as setUpTheme } from '../../chrome/core/app-theme.ts';
+import { setup as setUpWidgets } from '../../media/core/widgets.ts';
+import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
+import { boardBridge } from '../board-bridge.ts';
+import { answer } from './answers.ts';
+import { answerBoardRequests } from './board-requests.ts';
+import { canvasWindow } from './canvas-window.ts';
+import { inBackground } from './in-background.ts';
+import { messageBoxes } from './message-box.ts';
+import { removeUploadedImports } from './profile.ts';
+import { queueWrite } from './write-queue.ts';
+
+/** `isSingle` tells that no other application works on this profile. */
+export async function startServices(
+  host: Host,
+  board: WindowOptions,
+  profile: string,
+  isSingle: boolean,
+): Promise<HostWindow> {
+  const showDialog = messageBoxes(host);
+  const keepAutosave = () => queueWrite(() => inBackground('preserveStartup', profile)).catch(() => null);
+  const canvas = canvasWindow(host, board, showDialog, keepAutosave);
+
+  const widgets = setUpWidgets(host, profile);
+  answer(boardBridge.widgets, widgets.answer);
+  await removeUploadedImports(join(profile, 'media-cache'));
+  answerBoardRequests(host, profile, canvas, showDialog);
+  answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
+  await setUpTheme(host, profile);
+  // No autosave comes before these; the window need not wait for them.
+  if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
+  void keepAutosave();
+
+  const window = await canvas.create();
+  widgets.attach(window);
+  return window;
+}
