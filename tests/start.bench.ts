@@ -94,7 +94,6 @@ await once(server, 'listening');
 
 async function startEmpty(): Promise<Started> {
   const folder = join(profiles, 'empty');
-  rmSync(join(folder, 'DevToolsActivePort'), { force: true });
   const start = Date.now();
   const { devtools, ended } = startBrowser({
     folder,

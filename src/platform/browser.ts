@@ -1,7 +1,7 @@
 // Starts the browser: one for each profile, without any window of its own but the first.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readlinkSync } from 'node:fs';
+import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -49,6 +49,8 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
   const path = findBrowser();
   forbidPredictions(folder);
+  // The last run's port; a test program would believe it.
+  rmSync(join(folder, 'DevToolsActivePort'), { force: true });
   const browser = spawn(
     path,
     [
