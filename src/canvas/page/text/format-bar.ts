@@ -8,6 +8,7 @@ import { nextFrame } from '../../../page/frames.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { restoreSelection } from '../../../text/page/selection.ts';
 import { seenBounds } from '../../strokes.ts';
 import {
   type BoardText,
@@ -231,6 +232,14 @@ export function installTextFormat(): void {
   // The text keeps the focus and its selection, unless a field is used.
   bar.addEventListener('mousedown', (event) => {
     if (!(event.target as Element).closest('input:not([type=color]), select')) event.preventDefault();
+  });
+  // After a colour was chosen one goes on writing.
+  bar.addEventListener('focusin', ({ relatedTarget }) => {
+    if (!typing || !(relatedTarget instanceof Element && relatedTarget.closest('.color-picker'))) return;
+    const { editor } = typing;
+    const { selectionStart, selectionEnd } = editor;
+    editor.focus({ preventScroll: true });
+    restoreSelection(editor, selectionStart, selectionEnd);
   });
   bar.addEventListener(
     'click',

@@ -176,6 +176,26 @@ describe('the format bar', () => {
     expect([(await record())!.fontSize, await undoSteps()]).toEqual([240, 1]);
   });
 
+  test('lends the text its colours, and Escape closes them before it ends the typing', async () => {
+    await show(text());
+    await edit();
+    await keys.press('Control+a');
+    await page.click('#text-format [type=color]');
+    await page.fill('.color-hex', '#ff0000');
+    await keys.press('Escape');
+    await page.click('#text-format [type=color]');
+    await keys.press('Escape');
+    expect(await page.locator('.color-picker').count()).toBe(0);
+    expect(await page.evaluate(() => typing.typing?.record.id)).toBe('t');
+    await keys.press('ArrowRight');
+    await keys.type('!');
+    await page.evaluate(() => typing.finishTyping());
+    expect(await record()).toMatchObject({
+      text: 'One!',
+      textRuns: [{ start: 0, end: 4, key: 'color', value: '#ff0000' }],
+    });
+  });
+
   test('stands beside its text until it is dragged, and again for the next text', async () => {
     const other = { ...text(), id: 'u', points: [{ x: 600, y: 600 }] };
     await board.show({ annotations: [text(), other] });
