@@ -152,7 +152,9 @@ function draw(group: Group): void {
   element.classList.toggle('elastic', isElastic);
   Object.assign(element.dataset, { depth, parent: group.parentId ?? '', drop: state });
   element.style.zIndex = String((collapsed ? 10_000 : -1000) + depth);
-  element.style.backgroundColor = color ? `${color}22` : '';
+  // A card lies on other things, which mustn't show through.
+  const tint = collapsed ? `color-mix(in srgb, ${color} 13%, var(--vq-color-panel))` : `${color}22`;
+  element.style.backgroundColor = color ? tint : '';
   element.style.borderColor = color ?? '';
   // Half-typed names stay.
   if (!label.querySelector('input')) label.textContent = name;
