@@ -61,6 +61,8 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     secret: server.secret,
     surfaces,
     answer: options.answer,
+    first,
+    surface,
   });
 
   let quitting = false;
@@ -81,7 +83,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   };
   const host: Chromium = {
     ended,
-    open: (window) => (window === first ? pages.openFirst(first, surface) : pages.open(window)),
+    open: (window) => (window === first ? pages.showFirst() : pages.open(window)),
     windows,
     focused,
     serve: server.serve,

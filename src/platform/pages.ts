@@ -21,6 +21,9 @@ export type PagesOptions = {
   secret: string;
   surfaces: Surfaces;
   answer: Answerer;
+  /** The window that the browser starts with, and what it is on the desktop. */
+  first: WindowOptions;
+  surface: Promise<number | undefined>;
 };
 
 export const hostOf = (page: string): string => (page === 'board' ? 'board.localhost' : 'shell.localhost');
@@ -39,8 +42,8 @@ export class Pages {
   readonly #frames: Frames;
   readonly #tokens = new Map<string, { host: string; link: PageLink }>();
   readonly #first = withResolvers<Attached>();
-  /** Fails when the browser doesn't start. */
-  readonly #watching: Promise<unknown>;
+  /** Its window, made ready at once; only its document waits. */
+  readonly #firstWindow: Promise<BrowserWindow>;
   #expected: Expected | undefined;
   #opening: Promise<unknown> = Promise.resolve();
   /** Main frames that are about to leave or load again, as opposed to closing. */
@@ -75,21 +78,19 @@ export class Pages {
     devtools.on('Page.frameNavigated', ({ frame }) => this.#leaving.delete(frame.id));
     devtools.on('Page.javascriptDialogOpening', (event, session) => this.#dialog(event, session ?? ''));
     devtools.on('Fetch.requestPaused', (event, session) => this.#navigates(event, session ?? ''));
-    this.#watching = devtools.send('Target.setAutoAttach', {
+    const watching = devtools.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }, { exclude: true }],
     });
-    this.#watching.catch(() => {});
+    this.#firstWindow = watching.then(() => this.#openFirst());
+    this.#firstWindow.catch(() => {});
   }
 
-  /** The browser's own first window becomes the application's; it has waited for this without a document. */
-  async openFirst(options: WindowOptions, surface: Promise<number | undefined>): Promise<BrowserWindow> {
-    await this.#watching;
-    const window = await this.#setUp(await this.#first.promise, options, surface);
-    const { x, y } = options.place ?? (await window.bounds());
-    await window.setBounds({ x, y, ...options.size });
+  /** The browser's own first window becomes the application's, and has waited for this without a document. */
+  async showFirst(): Promise<BrowserWindow> {
+    const window = await this.#firstWindow;
     this.firstReady.resolve();
     return window;
   }
@@ -118,12 +119,21 @@ export class Pages {
     await Promise.all(
       themed.map(async (window) => {
         window.link.tell(hostChannel.theme, theme);
-        const identifier = window.script;
+        const before = window.script;
         await this.#addScript(window);
         const { devtools } = this.#options;
+        const identifier = await before;
         await devtools.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, window.session);
       }),
     ).catch(() => {}); // A window that closes meanwhile needs no theme.
+  }
+
+  async #openFirst(): Promise<BrowserWindow> {
+    const { first, surface } = this.#options;
+    const window = await this.#setUp(await this.#first.promise, first, surface);
+    const { x, y } = first.place ?? (await window.bounds());
+    await window.setBounds({ x, y, ...first.size });
+    return window;
   }
 
   #window(session: string | undefined): BrowserWindow | undefined {
@@ -209,8 +219,9 @@ export class Pages {
     };
     const source = `{const SETUP=${JSON.stringify(setup)};${this.#options.script}}`;
     const { devtools } = this.#options;
-    const { identifier } = await devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, session);
-    window.script = identifier;
+    const added = devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, session);
+    window.script = added.then(({ identifier }) => identifier);
+    await window.script;
   }
 
   #take(window: BrowserWindow, channel: string, args: unknown[]): unknown {

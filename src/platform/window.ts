@@ -32,7 +32,7 @@ export class BrowserWindow implements HostWindow {
   readonly loaded: Promise<void>;
   beforeClose?: () => boolean | Promise<boolean>;
   /** The id of the script with the theme and the bridge. */
-  script = '';
+  script = Promise.resolve('');
   /** Set while the page may load again; every other wish to leave is refused. */
   mayLeave = false;
   readonly #parts: WindowParts;

@@ -14,7 +14,9 @@ guardKeys();
 // Frames hold other people's pages, and no content policy keeps those from connecting to a peer.
 if (window !== window.top)
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
-if (SETUP && window === window.top && location.host === SETUP.host) {
+// A page that loads while its theme changes may get this script twice.
+const isSetUp = '__quillfenSecret' in window;
+if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) {
   const socket = new BridgeSocket(SETUP);
   const paint = theme();
   paint(SETUP.theme);
