@@ -2,7 +2,7 @@
 // runs, and what it may not do is refused here in any case.
 
 import { randomBytes } from 'node:crypto';
-import type { Size } from '../model/scene.ts';
+import type { Rect, Size } from '../model/scene.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
 import type { Answerer, WindowOptions } from './host.ts';
@@ -129,10 +129,16 @@ export class Pages {
   }
 
   async #openFirst(): Promise<BrowserWindow> {
-    const { first, surface } = this.#options;
-    const window = await this.#setUp(await this.#first.promise, first, surface);
-    const { x, y } = first.place ?? (await window.bounds());
-    await window.setBounds({ x, y, ...first.size });
+    const { first, surface, devtools } = this.#options;
+    const attached = await this.#first.promise;
+    const [window, { screenInfos }] = await Promise.all([
+      this.#setUp(attached, first, surface),
+      devtools.send('Emulation.getScreenInfos', undefined, attached.sessionId).catch(() => ({ screenInfos: [] })),
+    ]);
+    const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
+    const bounds = screen ? inTheMiddle(first.size, screen) : { ...(await window.bounds()), ...first.size };
+    // It takes effect before the page is there, so nobody has to wait.
+    window.setBounds(bounds).catch(() => {});
     return window;
   }
 
@@ -296,4 +302,11 @@ export class Pages {
     this.#tokens.delete(window.token);
     window.announce('closed');
   }
+}
+
+/** A small screen gets a smaller window. */
+function inTheMiddle(size: Size, screen: Protocol.Emulation.ScreenInfo): Rect {
+  const w = Math.min(size.w, screen.availWidth);
+  const h = Math.min(size.h, screen.availHeight);
+  return { x: screen.availLeft + (screen.availWidth - w) / 2, y: screen.availTop + (screen.availHeight - h) / 2, w, h };
 }
