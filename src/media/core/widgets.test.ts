@@ -1,11 +1,16 @@
 import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { beforeEach, expect, test } from 'vitest';
 import type { Host, HostWindow, SchemeRequest, WindowNews } from '../../platform/host.ts';
 import { setup, type WidgetService } from './widgets.ts';
 
 const code = { version: 1, html: '<p>Hello</p>', css: '', js: '' };
+/** A window of 1000 × 800, at twice as many pixels. */
+const screen = await sharp({ create: { width: 2000, height: 1600, channels: 3, background: 'red' } })
+  .png()
+  .toBuffer();
 let profile: string;
 let widgets: WidgetService;
 let load: (url: string) => Promise<{ status: number; body?: unknown }>;
@@ -20,7 +25,7 @@ beforeEach(async () => {
   widgets = setup({ serve }, profile);
   const listeners = new Map<WindowNews, () => void>();
   tell = (news) => listeners.get(news)?.();
-  picture = async () => Buffer.from('picture');
+  picture = async () => screen;
   widgets.attach({
     on: (news, listener) => listeners.set(news, listener) && (() => {}),
     evaluate: async () => [1000, 800],
@@ -30,8 +35,12 @@ beforeEach(async () => {
 });
 
 const start = () => widgets.answer('start', code) as Promise<{ id: string; url: string }>;
-const snap = (previewId: string, x = 0, key = 'item') =>
-  widgets.answer('takeSnapshot', { key, previewId, rect: { x, y: 0, width: 100, height: 80 } });
+const snap = (previewId: string, x = 0, key = 'item', width = 100, height = 80) =>
+  widgets.answer('takeSnapshot', { key, previewId, rect: { x, y: 0, width, height } });
+const sizeOf = async (dataUrl: unknown) => {
+  const { width, height } = await sharp(Buffer.from(String(dataUrl).split(',')[1]!, 'base64')).metadata();
+  return [width, height];
+};
 
 test('a widget has a page while it runs, and ten may run', async () => {
   const { id, url } = await start();
@@ -46,17 +55,29 @@ test('a widget has a page while it runs, and ten may run', async () => {
 
 test('a widget is pictured only while it runs and shows', async () => {
   const { id } = await start();
-  expect(await snap(id, 900)).toBe('data:image/jpeg;base64,cGljdHVyZQ==');
-  expect(await widgets.answer('readSnapshot', { key: 'item' })).toBe('data:image/jpeg;base64,cGljdHVyZQ==');
+  const taken = await snap(id, 900);
+  expect([await sizeOf(taken), await widgets.answer('readSnapshot', { key: 'item' })]).toEqual([[100, 80], taken]);
+  expect(await sizeOf(await snap(id, 0, 'large', 960, 480))).toEqual([480, 240]);
   await expect(snap(id, 901)).rejects.toThrow('Widget is outside the visible board.');
   await expect(snap(id, 0, '')).rejects.toThrow('Invalid widget thumbnail.');
   picture = async () => {
     await widgets.answer('stop', id);
-    return Buffer.from('bare board');
+    return screen;
   };
   await expect(snap(id)).rejects.toThrow('Widget is stopped.');
   await widgets.answer('clearSnapshots', { key: 'item' });
   expect(await widgets.answer('readSnapshot', { key: 'item' })).toBeNull();
+});
+
+test('widgets that ask at the same time share one look at the window', async () => {
+  const { id } = await start();
+  let looks = 0;
+  picture = async () => {
+    looks++;
+    return screen;
+  };
+  await Promise.all(['a', 'b', 'c'].map((key) => snap(id, 0, key)));
+  expect(looks).toBe(1);
 });
 
 test('the folder of pictures keeps the newest within its limits', async () => {

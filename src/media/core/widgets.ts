@@ -3,6 +3,8 @@
 
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import sharp from 'sharp';
 import type { Widget } from '../../model/scene.ts';
 import type { FrameNavigation, Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
 import { documentFor, policy, validate } from '../widget.ts';
@@ -15,6 +17,7 @@ const mostRunning = 10;
 const pictureWidth = 480;
 
 type Handlers = { [Action in WidgetAction]: (data: unknown) => Answer<Action> | Promise<Answer<Action>> };
+type Box = [left: number, top: number, width: number, height: number];
 type Answer<Action extends WidgetAction> = ReturnType<WidgetRequests[Action]>;
 
 export type WidgetService = {
@@ -30,6 +33,7 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
   const library = widgetLibrary(join(profile, 'widget-library.json'));
   let board: HostWindow | undefined;
   let lastPicture: Promise<unknown> = Promise.resolve();
+  let nextPicture: Promise<Uint8Array> | undefined;
 
   host.serve('vqwidget', async ({ url }): Promise<SchemeAnswer> => {
     const widget = running.get(new URL(url).pathname.slice(1));
@@ -56,11 +60,28 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
     const { x, y, width: w, height: h } = rect;
     if (![x, y, w, h].every(Number.isFinite) || w < 1 || h < 1 || x < 0 || y < 0 || x + w > width || y + h > height)
       throw new Error('Widget is outside the visible board.');
-    const area = { x: Math.floor(x), y: Math.floor(y), w: Math.floor(w), h: Math.floor(h) };
-    const picture = await board!.capture({ area, width: Math.min(pictureWidth, area.w), type: 'jpeg', quality: 65 });
+    const picture = sharp(await windowPicture());
+    const scale = (await picture.metadata()).width / width;
+    const [left, top, across, down] = [x, y, w, h].map((length) => Math.floor(Math.floor(length) * scale)) as Box;
+    const jpeg = await picture
+      .extract({ left, top, width: across, height: down })
+      .resize({ width: Math.min(pictureWidth, Math.floor(w)) })
+      .jpeg({ quality: 65 })
+      .toBuffer();
     // Stopped meanwhile, it shows the bare board.
     checkRunning(previewId);
-    return snapshots.save(key, picture);
+    return snapshots.save(key, jpeg);
+  }
+
+  /** One picture serves all widgets that ask at the same time: each makes the board miss some frames. */
+  function windowPicture(): Promise<Uint8Array> {
+    nextPicture ??= lastPicture.then(async () => {
+      await wait(20);
+      nextPicture = undefined;
+      return board!.capture();
+    });
+    lastPicture = nextPicture.catch(() => {});
+    return nextPicture;
   }
 
   const handlers: Handlers = {
@@ -77,10 +98,7 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
     },
     takeSnapshot(data) {
       const { key, previewId, rect } = fields(data);
-      // One at a time: each takes a tenth of a second, and ten widgets may ask at once.
-      const picture = lastPicture.then(() => takeSnapshot(key as string, String(previewId), fields(rect) as FrameRect));
-      lastPicture = picture.catch(() => {});
-      return picture;
+      return takeSnapshot(key as string, String(previewId), fields(rect) as FrameRect);
     },
     readSnapshot: (data) => snapshots.read(fields(data)['key'] as string),
     clearSnapshots: (data) => snapshots.clear(fields(data)['key'] as string),

@@ -117,7 +117,8 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     const { frame } = preview;
     const take = (): void => {
       void pictures.take(preview);
-      pictureTimer = window.setTimeout(take, 4000);
+      // At the same time as all others, for which the core needs only one look at the window.
+      pictureTimer = window.setTimeout(take, 4000 - (performance.now() % 4000));
     };
     frame.addEventListener('load', () => (pictureTimer = window.setTimeout(take, 300)), { once: true });
     show(frame);

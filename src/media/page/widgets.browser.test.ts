@@ -31,7 +31,7 @@ const service = setup({ serve }, profile);
 service.attach({
   on: () => () => {},
   evaluate: async () => [1360, 900],
-  capture: async () => Buffer.from('picture'),
+  capture: () => page.screenshot(),
 } as Partial<HostWindow> as HostWindow);
 await page.exposeFunction('askService', (action: WidgetAction, data: unknown) =>
   service.answer(action, data).then(
@@ -93,6 +93,18 @@ test('a finished widget waits to be resumed, and stops when it is out of view', 
   await expect.poll(isRunning).toBe(false);
   await page.evaluate(() => camera.moveCamera({ x: 0, y: 0, z: 1 }));
   await page.getByText('Resume').waitFor();
+});
+
+test('the picture that the user has set shows until the widget runs again', async () => {
+  const items = [widget({ html: 'Hello', presentation: 'frame' })];
+  await board.show({ items });
+  await press('Resume');
+  await frame.getByText('Hello').waitFor();
+  await page.getByLabel('Set thumbnail').click();
+  await page.getByText('Widget thumbnail saved.').waitFor();
+  await board.show({ items });
+  await page.getByAltText('Last widget preview').waitFor();
+  expect(await isRunning()).toBe(false);
 });
 
 test('undo leaves a running widget alone unless it changes its code', async () => {
