@@ -1,5 +1,6 @@
 // Loaded into the application before its own code, by tests of what happens when something dies or a disk fails.
-// The message 'kill-worker' ends the thread that saves. While the file QUILLFEN_FAULTS holds "CODE /folder", writing
+// The message 'kill-worker' ends the thread that saves, and each save that is done reports the highest number among
+// the board's notes. While the file QUILLFEN_FAULTS holds "CODE /folder", writing
 // a file below that folder fails with the code, a little way in.
 
 import fs from 'node:fs';
@@ -9,9 +10,19 @@ import threads from 'node:worker_threads';
 let worker;
 const { Worker } = threads;
 threads.Worker = class extends Worker {
-  constructor(...args) {
-    super(...args);
+  constructor(address, options) {
+    const { job, args } = options?.workerData ?? {};
+    // The text moves to the thread.
+    const notes =
+      job === 'save'
+        ? Buffer.from(args[0].scene)
+            .toString()
+            .matchAll(/"text":"(\d+)"/g)
+        : [];
+    const saved = Math.max(0, ...Array.from(notes, ([, number]) => Number(number)));
+    super(address, options);
     worker = this;
+    this.on('message', ({ ok }) => ok && saved && process.send?.({ saved }));
   }
 };
 process.on('message', (message) => message === 'kill-worker' && worker?.terminate());

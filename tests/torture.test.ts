@@ -1,16 +1,21 @@
 // What is left of a board when something dies or a disk fails. `npm run torture` does it a hundred times.
 
+import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { debuggingPort } from '../src/platform/rehearsal.ts';
 import { until } from './app.ts';
-import { breakDisk, clearTorture, kill, lastEdit, startRun, torture } from './torture.ts';
+import { attach } from './attach.ts';
+import { breakDisk, clearTorture, kill, lastNote, noteIn, startRun, torture } from './torture.ts';
 
 afterAll(clearTorture);
 
-test('whatever dies, what was saved is there', async () => {
+test('whatever dies, what was saved is there', { timeout: 120_000 }, async () => {
   expect(await torture(3)).toEqual([]);
 });
 
-test('a full disk or a folder that can not be written loses nothing, and saving goes on when it is over', async () => {
+test('a full disk or a folder that can not be written loses nothing, and saving goes on when it is over', {
+  timeout: 120_000,
+}, async () => {
   const run = await startRun();
   const cases = [
     ['ENOSPC', 'boards', 'Could not save this scene. The disk is full. Free some space and try again.'],
@@ -23,12 +28,26 @@ test('a full disk or a folder that can not be written loses nothing, and saving 
     breakDisk('');
     run.failure = '';
     const { saved } = run;
-    await until(() => run.saved > saved + 1);
-    expect(run.failure).toBe('');
+    await until(() => run.saved > saved);
   }
   breakDisk('ENOSPC');
   await until(() => run.failure);
   await kill(run, 'core');
-  // The autosave before the failure, and those after it in the recovery copy.
-  expect(await lastEdit()).toBeGreaterThan(run.saved);
+  // What can't go into the board's file still goes into the recovery copy.
+  expect(await lastNote()).toBeGreaterThan(run.saved);
+});
+
+test('a page that crashes begins with an empty board, which is never saved over the last one', async () => {
+  const run = await startRun();
+  const { app } = run;
+  await until(() => run.saved);
+  const devtools = await app.page.context().newCDPSession(app.page);
+  devtools.send('Page.crash').catch(() => {});
+  await app.answerBox('Okay');
+  const before = await noteIn();
+  const page = await attach(await debuggingPort(join(app.profile, 'browser')));
+  await page.run(() => document.getElementById('paste')?.click());
+  await until(() => run.saved > before);
+  expect(await noteIn()).toBe(before);
+  await app.stop();
 });

@@ -1,12 +1,12 @@
-// Lets the application save a board again and again, and kills it, its browser or its save worker at any moment.
-// Whatever an autosave has reported as saved must be there afterwards, in the board's file or in a recovery copy,
+// Works on a board with pictures in the running application, and kills it, its browser or its save worker at any
+// moment. What the last finished autosave held must be there afterwards, in the board's file or in a recovery copy,
 // and no file may be half written.
 
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Item, Scene } from '../src/model/scene.ts';
+import sharp from 'sharp';
 import { openArchive } from '../src/shell/core/open-archive.ts';
 import { type App, startApp, until } from './app.ts';
 
@@ -16,11 +16,14 @@ const profile = join(folder, 'profile');
 const boardFile = join(boards, 'board.pelliton');
 const faults = join(folder, 'faults');
 mkdirSync(boards);
-const media = ['a', 'b', 'c'].map((name) => {
-  const path = join(folder, `${name}.mp4`);
-  writeFileSync(path, name.repeat(3_000_000));
-  return path;
-});
+
+/** Pictures of a megabyte each, which nothing can make smaller. */
+const pictures = ['a', 'b', 'c'].map((name) => join(folder, `${name}.png`));
+for (const path of pictures)
+  await sharp({
+    create: { width: 600, height: 600, channels: 3, background: 'black', noise: { type: 'gaussian', sigma: 60 } },
+  }).toFile(path);
+const bytes = pictures.map((path) => readFileSync(path));
 
 export const clearTorture = (): void => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 
@@ -28,10 +31,17 @@ export const clearTorture = (): void => rmSync(folder, { recursive: true, force:
 export const breakDisk = (code: string, where: 'boards' | 'profile' = 'boards'): void =>
   writeFileSync(faults, code && `${code} ${join(folder, where)}`);
 
-/** The application at work: every edit is saved by itself, and reported. */
-export type Run = { app: App /** The last edit that was reported. */; saved: number; failure: string };
+/** The application at work: a note with the next number comes onto the board again and again. */
+export type Run = {
+  app: App;
+  /** The last note in the last save that was finished. */
+  saved: number;
+  /** What the board has complained of last. */
+  failure: string;
+};
 
-let edit = 1;
+/** The last note that was written, in this run or an earlier one. */
+let last = 0;
 
 export async function startRun(): Promise<Run> {
   breakDisk('');
@@ -45,46 +55,36 @@ export async function startRun(): Promise<Run> {
     },
   });
   const run: Run = { app, saved: 0, failure: '' };
-  app.page.on('console', (message) => {
-    const [word, ...rest] = message.text().split(' ');
-    if (word === 'saved') run.saved = Number(rest[0]);
-    if (word === 'failed') run.failure = rest.join(' ');
+  app.core.on('message', ({ saved }: { saved?: number }) => {
+    run.saved = saved ?? run.saved;
   });
+  app.page.on('console', (message) => {
+    run.failure = message.text();
+  });
+  await app.page.evaluate(() => {
+    const toast = document.getElementById('toast')!;
+    const report = () => toast.classList.contains('error') && console.log(toast.textContent);
+    new MutationObserver(report).observe(toast, { childList: true });
+  });
+  const known = existsSync(boardFile);
   app.answerDialog([boardFile]);
-  await app.page.evaluate(editAndSave, { media, first: edit });
+  await app.page.keyboard.press(known ? 'Control+o' : 'Control+Shift+s');
+  await app.page.waitForFunction(() => document.title === 'board.pelliton - Quillfen');
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.press('Delete');
+  app.answerDialog(pictures.filter(() => Math.random() < 0.6));
+  await app.page.keyboard.press('Control+i');
+  void write(app);
   return run;
 }
 
-/** Runs in the page. Each edit changes a note and which of the videos are on the board. */
-async function editAndSave({ media, first }: { media: string[]; first: number }): Promise<void> {
-  const imported = await board.importFiles(media);
-  if (!imported.ok || !imported.value) throw new Error('Nothing was imported.');
-  const { assets } = imported.value;
-  const at = { x: 0, y: 0, w: 9, h: 9, locked: false };
-  const scene = (edit: number): Scene => {
-    const videos = assets.filter((_, i) => (edit >> i) & 1);
-    const items: Item[] = [
-      { ...at, id: 'note', type: 'note', name: 'Note', text: `${edit}` },
-      ...videos.map(({ id }): Item => ({ ...at, id, type: 'video', name: 'Film', assetId: id })),
-    ];
-    return {
-      colorLibraryId: '',
-      version: 1,
-      items,
-      annotations: [],
-      groups: [],
-      layers: [],
-      camera: { x: 0, y: 0, z: 1 },
-    };
-  };
-  const saved = await board.save(scene(first), true);
-  if (!saved.ok) throw new Error(saved.error);
-  const goOn = async (edit: number): Promise<void> => {
-    const { ok, ...answer } = await board.autosave(scene(edit));
-    console.log(ok ? `saved ${edit}` : `failed ${'error' in answer ? answer.error : ''}`);
-    return goOn(edit + 1);
-  };
-  void goOn(first + 1);
+async function write(app: App): Promise<void> {
+  // A key that is pressed when the application dies comes to nothing.
+  while (app.core.connected) {
+    app.setClipboard({ formats: { 'text/plain': `${++last}` } });
+    await app.page.keyboard.press('Control+v').catch(() => {});
+    await wait(Math.random() * 100);
+  }
 }
 
 export async function kill({ app }: Run, victim: 'core' | 'browser'): Promise<void> {
@@ -95,35 +95,37 @@ export async function kill({ app }: Run, victim: 'core' | 'browser'): Promise<vo
   await until(() => !existsSync(`/proc/${browser}`));
 }
 
-/** Ends the thread that saves just now, and waits until the next edits are saved all the same. */
+/** Ends the thread that saves just now, and waits until what was written since is saved all the same. */
 export async function killWorker(run: Run): Promise<void> {
   run.app.core.send('kill-worker');
-  const { saved } = run;
-  await until(() => run.saved > saved + 2);
+  const written = last;
+  await until(() => run.saved > written);
+}
+
+/** The last note in a board's file; fails if that can't be read. */
+export async function noteIn(file = boardFile): Promise<number> {
+  const unpacked = join(folder, 'unpacked');
+  const { items } = await openArchive(file, unpacked, async (path) => ({ id: path, name: '', type: 'image', url: '' }));
+  for (const { assetId } of items)
+    if (assetId && !bytes.some((picture) => picture.equals(readFileSync(assetId))))
+      throw new Error(`${file} has a damaged picture.`);
+  rmSync(unpacked, { recursive: true, force: true });
+  return Math.max(0, ...items.map(({ text }) => Number(text ?? 0)));
 }
 
 const seen = new Set<string>();
 
-/** Reads every file that the run has left and answers the last edit found; fails if one can't be read. */
-export async function lastEdit(): Promise<number> {
+/** The last note in all the files that the application has left. */
+export async function lastNote(): Promise<number> {
   const recoveries = join(profile, 'local-recoveries');
   const copies = existsSync(recoveries) ? readdirSync(recoveries).map((name) => join(recoveries, name)) : [];
   const autosave = join(profile, 'recovery.pelliton');
-  const files = [boardFile, ...(existsSync(autosave) ? [autosave] : []), ...copies.filter((copy) => !seen.has(copy))];
-  for (const file of files) {
-    const scene = await openArchive(file, join(folder, 'read'), async (path) => ({
-      id: path,
-      name: '',
-      type: 'video',
-      url: '',
-    }));
-    for (const { assetId } of scene.items)
-      if (assetId && readFileSync(assetId).length !== 3_000_000) throw new Error(`${file} has half a medium.`);
-    edit = Math.max(edit, Number(scene.items[0]?.text) + 1);
-    rmSync(join(folder, 'read'), { recursive: true, force: true });
-    seen.add(file);
+  let found = await noteIn();
+  for (const file of existsSync(autosave) ? [autosave, ...copies] : copies) {
+    if (!seen.has(file)) found = Math.max(found, await noteIn(file));
+    if (file !== autosave) seen.add(file);
   }
-  return edit - 1;
+  return found;
 }
 
 /** Kills the application `rounds` times, and answers what was wrong afterwards. */
@@ -132,12 +134,12 @@ export async function torture(rounds: number, log: (line: string) => void = () =
   for (let round = 0; round < rounds; round++) {
     const run = await startRun();
     const victim = (['core', 'browser', 'worker'] as const)[round % 3]!;
-    await wait(Math.random() * 1500);
+    await wait(500 + Math.random() * 5000);
     if (victim === 'worker') await killWorker(run);
     await kill(run, victim === 'browser' ? 'browser' : 'core');
-    const found = await lastEdit().catch((error: Error) => error.message);
+    const found = await lastNote().catch((error: Error) => error.message);
     const verdict = typeof found === 'number' && found >= run.saved ? 'ok' : 'LOST';
-    const line = `${round + 1}: killed the ${victim} after edit ${run.saved}, found ${found}: ${verdict}`;
+    const line = `${round + 1}: killed the ${victim} after note ${last}, ${run.saved} saved, ${found} found: ${verdict}`;
     log(line);
     if (verdict === 'LOST') faults.push(line);
   }
