@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Item, Scene } from '../src/model/scene.ts';
 import { startApp } from './app.ts';
-import { report } from './measure.ts';
+import { middle, report } from './measure.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const film = join(folder, 'film.mp4');
@@ -88,31 +88,31 @@ try {
     rounds.push({ copy, save: save.time, autosave: autosave.time, open: opened.time, core, frame });
   }
   console.table(rounds);
-  const middle = (of: (round: (typeof rounds)[number]) => number) => rounds.map(of).sort((a, b) => a - b)[2]!;
+  const median = (of: (round: (typeof rounds)[number]) => number) => middle(rounds.map(of));
   report(
     'Saving a board with 1 GB / copying the media',
-    middle(({ save, copy }) => save / copy),
+    median(({ save, copy }) => save / copy),
     1.5,
   );
   report(
     'Autosave of it, to two files / copying the media',
-    middle(({ autosave, copy }) => autosave / copy),
+    median(({ autosave, copy }) => autosave / copy),
     1.5,
   );
   report(
     'Opening it / copying the media',
-    middle(({ open, copy }) => open / copy),
+    median(({ open, copy }) => open / copy),
     1.5,
   );
   report(
     'Longest time that the core was held up meanwhile',
-    middle(({ core }) => core),
+    median(({ core }) => core),
     20,
     ' ms',
   );
   report(
     'Longest time that the page was held up meanwhile',
-    middle(({ frame }) => frame),
+    median(({ frame }) => frame),
     20,
     ' ms',
   );

@@ -1,5 +1,6 @@
 // What the largest tables cost at every paint and every save.
 
+import { median, report } from '../../tests/measure.ts';
 import { Failure, withCalculationCache } from './calculation-scope.ts';
 import { compareCells } from './cell-order.ts';
 import { cellResult } from './cell-values.ts';
@@ -8,21 +9,6 @@ import { attachRelations } from './relations.ts';
 import { TABLE_BYTES, type Table, type Value } from './table.ts';
 import { validateTable } from './table-validation.ts';
 import { plainValue } from './values.ts';
-
-/** In milliseconds. */
-function median(work: () => unknown, rounds = 101): number {
-  const times = Array.from({ length: rounds }, () => {
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  });
-  return times.sort((a, b) => a - b)[rounds >> 1]!;
-}
-
-function report(what: string, value: number, most: number, unit = ''): void {
-  const verdict = value <= most ? 'ok' : 'TOO SLOW';
-  console.log(`${what.padEnd(70)} ${value.toFixed(3).padStart(9)}${unit} (at most ${most}${unit}) ${verdict}`);
-}
 
 /** Tables come from JSON text, which makes objects that are quicker to read than those built field by field. */
 const asRead = (table: Table): Table => JSON.parse(JSON.stringify(table));

@@ -5,6 +5,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, open, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { middle, report } from '../../../tests/measure.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
 import { openArchive } from './open-archive.ts';
@@ -52,12 +53,7 @@ async function compare(works: Record<string, () => Promise<unknown>>): Promise<R
       await work();
       times[i]!.push(performance.now() - start);
     }
-  return Object.fromEntries(Object.keys(works).map((name, i) => [name, times[i]!.sort((a, b) => a - b)[rounds >> 1]!]));
-}
-
-function report(what: string, value: number, most: number): void {
-  const verdict = value <= most ? 'ok' : 'TOO SLOW';
-  console.log(`${what.padEnd(70)} ${value.toFixed(3).padStart(9)} (at most ${most}) ${verdict}`);
+  return Object.fromEntries(Object.keys(works).map((name, i) => [name, middle(times[i]!)]));
 }
 
 try {
