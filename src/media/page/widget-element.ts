@@ -88,6 +88,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   }
 
   function openCode(): void {
+    if (editor) return;
     end();
     isFinished = false;
     const typed = (): void => {
@@ -175,8 +176,12 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     const isOther = chosen !== (widget.presentation ?? 'frame');
     store({ ...widget, presentation: chosen });
     isFinished = true;
-    if (!preview || isOther) await start();
-    else mark();
+    if (preview && !isOther) {
+      mark();
+      return;
+    }
+    stop();
+    await start();
   }
 
   const replace = (): void =>
