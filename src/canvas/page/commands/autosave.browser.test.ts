@@ -123,6 +123,21 @@ test('a save that fails is tried again, ever more seldom, and told of once', asy
   await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
 });
 
+test('what is new after a failed save is not kept waiting', async () => {
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b200 a10');
+  await answer('The disk is full.');
+  await expect.poll(toast).toBe('The disk is full.');
+  for (const x of [20, 30]) {
+    await canvas.drag('a', 10, 0);
+    await pass(1);
+    if (x === 20) await saves();
+  }
+  await saves('b200 a30');
+  await answer();
+});
+
 test('a board that was only looked at may stay as it is on disk', async () => {
   await page.evaluate(() => autosaves.scheduleAutosave());
   await pass(2);

@@ -18,6 +18,8 @@ let timer = 0;
 let flight: Promise<void> | undefined;
 /** How many saves in a row have failed. */
 let failures = 0;
+/** The timer is there to try again, and may wait for minutes. */
+let isRetry = false;
 let isReported = false;
 
 /** Why the last save failed, until one succeeds. */
@@ -40,9 +42,14 @@ export function installAutosave(): void {
   let told = false;
   boardMarked.hear(() => {
     if (!told) board.dirty((told = true));
+    // Even if the board's own file can't be written, what is new can still go into the recovery copy.
+    if (isRetry && !sceneAccess) cancelAutosave();
     scheduleAutosave();
   });
   boardClean.hear(() => {
+    // The user has saved it, perhaps elsewhere.
+    if (isRetry) cancelAutosave();
+    setProblem();
     // It would take this for the next board's word.
     if (!opening) board.dirty((told = false));
   });
@@ -62,10 +69,11 @@ export function scheduleAutosave(delay = sceneAccess ? 12_000 : 1800): void {
 export function cancelAutosave(): void {
   clearTimeout(timer);
   timer = 0;
+  isRetry = false;
 }
 
 async function saveInTime(): Promise<void> {
-  timer = 0;
+  cancelAutosave();
   try {
     await autosave();
   } catch (error) {
@@ -108,6 +116,7 @@ async function saveAutomatic(): Promise<void> {
     // An unchanged board may well come from a disk that can't be written.
     if (!isHere() || !dirty) return;
     if (opening) return scheduleAutosave();
+    isRetry = !timer;
     scheduleAutosave(Math.min(120_000, 15_000 * 2 ** failures));
     failures++;
     setProblem((error as Error).message);
