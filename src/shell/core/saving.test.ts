@@ -136,7 +136,7 @@ test('a file that another program moved or changed is left alone until the user 
   await saver.save(board('a'), true);
   await rename(file, join(profile, 'b.pelliton'));
   await assert.rejects(saver.autosave(board('b')), {
-    message: "This board's file was moved by another program. Save the board to write it again.",
+    message: "This board's file was moved or deleted by another program. Save the board to write it again.",
   });
   assert.equal(await recovery(), 'b');
   await saver.save(board('c'), false);

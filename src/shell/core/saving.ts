@@ -136,10 +136,10 @@ function requireStillOpen(board: OpenBoard): void {
 }
 
 /** What others have done to the board's file since it was read or written here. */
-async function fateOf({ path, version }: OpenBoard): Promise<'moved' | 'changed' | undefined> {
+async function fateOf({ path, version }: OpenBoard): Promise<'moved or deleted' | 'changed' | undefined> {
   const now = path ? await fileVersion(path) : version;
   if (now === version) return undefined;
-  return now ? 'changed' : 'moved';
+  return now ? 'changed' : 'moved or deleted';
 }
 
 function readChoice(value: unknown): SaveChoice {
