@@ -44,6 +44,17 @@ test('a menu can be opened, walked and left by keyboard alone', async () => {
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('file-menu-toggle');
 });
 
+test('the focus goes back to the menu’s button when a row is chosen by key, and on from there by Tab', async () => {
+  const at: string[] = [];
+  for (const keys of [['Enter'], ['Tab'], ['Shift+Tab']]) {
+    await page.focus('#file-menu-toggle');
+    for (const key of ['Enter', 'ArrowDown', ...keys]) await page.keyboard.press(key);
+    at.push(await page.evaluate(() => document.activeElement!.ariaLabel!));
+  }
+  expect(at).toEqual(['File', 'New untitled board', 'Home']);
+  expect(await page.locator('#file-menu').isVisible()).toBe(false);
+});
+
 test('a row presses its button once, and can be pressed only when that one can', async () => {
   await page.click('#file-menu-toggle');
   await page.click('#file-menu [data-native-action="snip"]');

@@ -4,9 +4,13 @@
 import { make } from '../../page/elements.ts';
 
 /** Asks in a modal dialog; true only if the user chose the confirming button. */
-export function confirmDialog(message: string, { title = 'Confirm change', confirmText = 'Delete' } = {}) {
+export function confirmDialog(
+  message: string,
+  { title = 'Confirm change', confirmText = 'Delete', deletes = true } = {},
+): Promise<boolean> {
   const cancel = make('button', { type: 'button', value: 'cancel' }, 'Cancel');
-  const confirm = make('button', { type: 'button', value: 'confirm', className: 'danger' }, confirmText);
+  const confirm = make('button', { type: 'button', value: 'confirm' }, confirmText);
+  confirm.className = deletes ? 'danger' : 'primary';
   const dialog = make(
     'dialog',
     { className: 'project-column-dialog', ariaLabel: title },
@@ -25,7 +29,7 @@ export function confirmDialog(message: string, { title = 'Confirm change', confi
   });
   dialog.showModal();
   // Enter, pressed at once, declines.
-  cancel.focus();
+  cancel.focus({ focusVisible: true });
   return answer;
 }
 

@@ -206,8 +206,8 @@ export function keyboardSettings(): void {
       const holding = setShortcut(id, keys);
       const holder = actions.find((action) => action.id === holding);
       const question = `Replace the shortcut for ${holder?.label}?`;
-      if (holder && (await confirmDialog(question, { title: 'Replace shortcut?', confirmText: 'Replace' })))
-        setShortcut(id, keys, true);
+      const options = { title: 'Replace shortcut?', confirmText: 'Replace', deletes: false };
+      if (holder && (await confirmDialog(question, options))) setShortcut(id, keys, true);
       finish(id);
     } catch (error) {
       status.textContent = (error as Error).message;

@@ -21,7 +21,7 @@ export function installMemoryMeter(): void {
       const { bytes, total } = await board.memory();
       meter.value = Math.min(1, bytes / total);
       text.value = `${Math.round(bytes / 2 ** 20)} MB / ${(total / 2 ** 30).toFixed(1)} GB`;
-      meter.title = `App processes: ${text.value} installed RAM`;
+      meter.title = meter.ariaValueText = `App processes: ${text.value} installed RAM`;
     } catch {
       meter.title = 'Memory usage unavailable';
     }

@@ -33,10 +33,7 @@ export function installMenus(): void {
 
   for (const menu of menus) {
     menu.trigger.addEventListener('click', () => (shown === menu ? close() : show(menu)));
-    menu.element.addEventListener('click', ({ target }) => {
-      const row = (target as Element).closest('button');
-      if (row && !('menuToggle' in row.dataset)) close();
-    });
+    menu.element.addEventListener('click', (event) => choose(menu, event), true);
     menu.element.addEventListener('pointerover', ({ target }) => {
       const row = (target as Element).closest('.vq-menu-row');
       if (row && !row.closest('.vq-menu-sub')) closeSubmenu();
@@ -91,8 +88,23 @@ function close(): void {
   trigger.ariaExpanded = 'false';
 }
 
+/** Closes the menu before the row acts: a dialog gives the focus back to whoever has it when it opens. */
+function choose(menu: Menu, { target, detail }: MouseEvent): void {
+  const row = (target as Element).closest('button');
+  if (!row || 'menuToggle' in row.dataset) return;
+  const byKey = shown === menu && !detail;
+  close();
+  if (byKey) menu.trigger.focus();
+}
+
 function leave(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || !shown || document.querySelector('dialog[open]')) return;
+  if (!shown || document.querySelector('dialog[open]')) return;
+  if (event.key === 'Tab') {
+    // Moves on from the menu's button.
+    shown.trigger.focus();
+    close();
+  }
+  if (event.key !== 'Escape') return;
   event.preventDefault();
   event.stopPropagation();
   const { toggle } = submenu ?? {};
@@ -113,6 +125,7 @@ function synchronise(): void {
       row.hidden = !control || control.hidden;
       row.disabled = control instanceof HTMLButtonElement && control.disabled;
       if (row.ariaChecked !== null) row.ariaChecked = String(isOn(control));
+      if ('saysState' in row.dataset) row.querySelector('.vq-menu-label')!.textContent = row.title = control!.title;
     }
   const { value } = byId<HTMLSelectElement>('filename-mode');
   for (const row of document.querySelectorAll<HTMLElement>('[data-names]'))

@@ -11,6 +11,8 @@ export function installRailOverflow(): void {
   const menu = document.getElementById('rail-overflow')!;
   const tools = [...rail.querySelectorAll<HTMLButtonElement>(overflowing)];
   let waiting: HTMLButtonElement[] = [];
+  // From when the rail could also lie across the window.
+  localStorage.removeItem('toolbar-orientation');
 
   function fit(): void {
     close();
@@ -45,8 +47,9 @@ export function installRailOverflow(): void {
     const entry = make('button', { className: 'vq-menu-row', type: 'button', role: 'menuitem' });
     entry.append(tool.querySelector('svg')!.cloneNode(true), label);
     entry.disabled = tool.disabled;
-    entry.addEventListener('click', () => {
+    entry.addEventListener('click', ({ detail }) => {
       close();
+      if (!detail) more.focus();
       tool.click();
     });
     return entry;
@@ -59,11 +62,13 @@ export function installRailOverflow(): void {
   addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape' || menu.hidden) return;
-      event.preventDefault();
-      event.stopPropagation();
+      if (menu.hidden || (event.key !== 'Escape' && event.key !== 'Tab')) return;
       close();
       more.focus();
+      // Tab moves on from there.
+      if (event.key === 'Tab') return;
+      event.preventDefault();
+      event.stopPropagation();
     },
     true,
   );

@@ -37,7 +37,9 @@ const opacities = readOpacities();
 /** In percent. */
 export function toolOpacity(of: Tool = tool): number {
   const value = opacities.get(of);
-  return Number.isFinite(value) ? (value as number) : of === 'highlighter' ? 35 : 100;
+  // Within the slider, whatever was stored: a board with a stronger stroke couldn't be saved.
+  if (Number.isFinite(value)) return Math.min(100, Math.max(0, value as number));
+  return of === 'highlighter' ? 35 : 100;
 }
 
 export function setToolOpacity(percent: number): void {

@@ -17,6 +17,7 @@ export function setPerformanceMode(value: unknown): void {
   const toggle = document.getElementById('saver-toggle')!;
   toggle.ariaPressed = String(mode === 'saver');
   toggle.textContent = mode === 'saver' ? 'Memory Saver · on' : 'Memory Saver';
+  toggle.title = toggle.ariaLabel = `Memory Saver - ${mode === 'saver' ? 'on' : 'off'}`;
   try {
     localStorage.setItem(key, mode);
   } catch {
