@@ -48,5 +48,5 @@ function label(item: Item): void {
   if (name.textContent !== item.name) name.textContent = item.name;
 }
 
-/** These say their name themselves. */
-const hasTitle = ({ type, widget }: Item): boolean => type === 'audio' || type === 'file' || !!widget;
+/** These say their name themselves. A note is named by its first line, which a label would cover. */
+const hasTitle = ({ type }: Item): boolean => ['audio', 'file', 'note'].includes(type);
