@@ -1,7 +1,9 @@
 // The bytes of a portable scene file. The media come first and are never compressed; the scene and the
 // directory come last. So while the media stay the same, the next version of a file only needs a new end.
 
+import { randomUUID } from 'node:crypto';
 import { fsyncSync, ftruncateSync } from 'node:fs';
+import { extname } from 'node:path';
 import { crc32, deflateRawSync } from 'node:zlib';
 import { copyBytes, type Place, writeBytes } from './copy-bytes.ts';
 
@@ -11,9 +13,12 @@ export type StoredMedium = Pick<Entry, 'name' | 'at' | 'size' | 'crc'>;
 
 const headerSize = 30;
 
+/** A new name within an archive. Those of one file are all of the same length, so that one can replace another. */
+export const mediumName = (path: string): string => `media/${randomUUID()}${extname(path).toLowerCase()}`;
+
 /** Where a medium's own bytes begin. */
 export const contentOf = (medium: Pick<Entry, 'name' | 'at'>): number => medium.at + headerSize + medium.name.length;
-const endOf = (medium: StoredMedium | undefined): number => (medium ? contentOf(medium) + medium.size : 0);
+export const endOf = (medium: StoredMedium | undefined): number => (medium ? contentOf(medium) + medium.size : 0);
 
 /** Copies `size` bytes into the archive, behind the medium that is its last so far. */
 export async function storeMedium(

@@ -18,9 +18,12 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
+import type { ArchiveEntry } from './archive-entries.ts';
 import {
   contentOf,
+  endOf,
   finishArchive,
+  mediumName,
   nameMedium,
   type PackedScene,
   type StoredMedium,
@@ -35,10 +38,37 @@ import { fileStatus, versionOf } from './file-version.ts';
 export type Medium = { name: string; size: number; version: string; source: string; at: number };
 
 export type SavedMedium = StoredMedium & { original: string; version: string };
-type SavedArchive = { path: string; version: string; media: SavedMedium[] };
+export type SavedArchive = { path: string; version: string; media: SavedMedium[] };
 
-/** What earlier saves left, the newest last. It goes to each save's worker and comes back with its answer. */
+/**
+ * What earlier saves left, and archives that were opened, the newest last. It goes to each save's worker and comes
+ * back with its answer.
+ */
 export type EarlierSaves = { profile?: string; archives: SavedArchive[] };
+
+/**
+ * An archive that was opened, for later saves to build on. `unpacked` tells where each of its media lies now. Answers
+ * nothing unless the archive is one that a save could have written.
+ */
+export function openedArchive(
+  path: string,
+  entries: ArchiveEntry[],
+  unpacked: ReadonlyMap<string, string>,
+): SavedArchive | undefined {
+  const status = fileStatus(path);
+  const media: SavedMedium[] = [];
+  let end = 0;
+  for (const { name, at, size, packed, crc, method } of entries) {
+    const original = unpacked.get(name) ?? '';
+    if (at !== end) return undefined;
+    if (name === 'scene.json') break;
+    const version = fileStatus(original);
+    if (!version || method !== 0 || packed !== size || name.length !== mediumName(original).length) return undefined;
+    media.push({ name, at, size, crc, original, version: versionOf(version) });
+    end = endOf(media.at(-1));
+  }
+  return status && media.length === unpacked.size ? { path, version: versionOf(status), media } : undefined;
+}
 
 /** Forgets the archives that somebody else has changed, moved or deleted. */
 export function forgetChanged(earlier: EarlierSaves): void {

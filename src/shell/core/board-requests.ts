@@ -42,7 +42,7 @@ export function answerBoardRequests(host: Host, profile: string, canvas: Canvas,
     return true;
   });
 
-  const opener = boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog });
+  const opener = boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog, buildOn: saver.buildOn });
   answer(boardBridge.open, opener.open);
   answer(boardBridge.newScene, opener.newScene);
   answer(boardBridge.recover, opener.recover);

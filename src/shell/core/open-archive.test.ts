@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { crc32, deflateRawSync } from 'node:zlib';
 import { afterAll, beforeAll, test } from 'vitest';
 import { ARCHIVE_LIMITS } from '../archive.ts';
-import { openArchive } from './open-archive.ts';
+import { openArchive, openToSave } from './open-archive.ts';
 
 /** One entry of an archive made by hand; what isn't given is as it should be. */
 type Entry = { name: string; data: Buffer | string; size?: number; crc?: number; method?: number; flags?: number };
@@ -130,3 +130,16 @@ for (const [name, bytes, sentence] of refused)
     await assert.rejects(open(bytes), { message: sentence });
     assert.deepEqual(await readdir(join(folder, 'cache')).catch(() => []), []);
   });
+
+test('reads archives of other programs, on which no save builds', async () => {
+  const file = join(folder, 'board.pelliton');
+  const name = `media/${'0'.repeat(36)}.png`;
+  const packed = archive({ name, data: 'meow', method: 8 }, scene(name));
+  const laterMedia = archive(scene(name), { name, data: 'meow' });
+  for (const bytes of [packed, laterMedia]) {
+    await writeFile(file, bytes);
+    const opened = await openToSave(file, join(folder, 'cache'), register);
+    assert.equal(await readFile(opened.scene.items[0]?.assetId ?? '', 'utf8'), 'meow');
+    assert.equal(opened.archive, undefined);
+  }
+});

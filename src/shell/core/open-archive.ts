@@ -9,6 +9,7 @@ import type { Asset, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
 import { type ArchiveEntry, listEntries, readEntry } from './archive-entries.ts';
+import { openedArchive, type SavedArchive } from './archive-versions.ts';
 import { writeBytes } from './copy-bytes.ts';
 import { fileFailure } from './file-failure.ts';
 
@@ -19,20 +20,30 @@ const spareRoom = 64 * 1024 * 1024;
 const tooLarge = () => new Error('This scene is too large to open safely.');
 const invalid = (cause?: unknown) => new Error('Invalid or oversized scene archive.', { cause });
 
+type Register = (path: string, name: string) => Promise<Asset>;
+
 /** Unpacks the media into a new folder within `cacheDir`, registers them and answers the board. */
-export async function openArchive(
+export const openArchive = async (
   source: string,
   cacheDir: string,
-  registerAsset: (path: string, name: string) => Promise<Asset>,
+  registerAsset: Register,
   limits: ArchiveLimits = ARCHIVE_LIMITS,
-): Promise<Scene> {
+): Promise<Scene> => (await openToSave(source, cacheDir, registerAsset, limits)).scene;
+
+/** The same, with what the next save can build on. */
+export async function openToSave(
+  source: string,
+  cacheDir: string,
+  registerAsset: Register,
+  limits: ArchiveLimits = ARCHIVE_LIMITS,
+): Promise<{ scene: Scene; archive: SavedArchive | undefined }> {
   try {
     const file = openSync(source, 'r');
     try {
       const entries = await checkedEntries(file, limits);
       const scene = await readScene(file, entries, limits);
-      await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
-      return scene;
+      const unpacked = await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
+      return { scene, archive: openedArchive(source, entries, unpacked) };
     } finally {
       closeSync(file);
     }
@@ -68,30 +79,32 @@ async function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveL
   return validateScene(repairDrawingScene(stored));
 }
 
+/** Answers where each medium lies now, by its name in the archive. */
 async function unpackMedia(
   file: number,
   scene: Scene,
   entries: ArchiveEntry[],
   folder: string,
-  registerAsset: (path: string, name: string) => Promise<Asset>,
+  registerAsset: Register,
   limits: ArchiveLimits,
-): Promise<void> {
+): Promise<Map<string, string>> {
   const items = (scene.items as StoredItem[]).filter(({ type }) => type !== 'note');
   const media = namedMedia(items, entries, limits);
-  if (!media.size) return;
+  const paths = new Map([...media.keys()].map((name) => [name, join(folder, basename(name))]));
+  if (!media.size) return paths;
   mkdirSync(folder, { recursive: true });
   try {
     const { bavail, bsize } = statfsSync(folder);
     if (bavail * bsize < entries.reduce((sum, { size }) => sum + size, spareRoom))
       throw new Error('There is not enough free space to open this scene.');
     const assets = new Map<unknown, string>();
-    for (const [name, { entry }] of media) await unpack(file, entry, join(folder, basename(name)), limits);
-    for (const [name, { title }] of media)
-      assets.set(name, (await registerAsset(join(folder, basename(name)), title)).id);
+    for (const [name, path] of paths) await unpack(file, media.get(name)!.entry, path, limits);
+    for (const [name, path] of paths) assets.set(name, (await registerAsset(path, media.get(name)!.title)).id);
     for (const item of items) {
       item.assetId = assets.get(item.media)!;
       delete item.media;
     }
+    return paths;
   } catch (error) {
     rmSync(folder, { recursive: true, force: true });
     throw error;

@@ -5,6 +5,7 @@ import { basename } from 'node:path';
 import type { Dialogs } from '../../platform/host.ts';
 import { jsonText } from '../../platform/json-text.ts';
 import type { BoardLoad } from '../board-files.ts';
+import type { SavedArchive } from './archive-versions.ts';
 import { adoptAsset, publicAssets } from './assets.ts';
 import type { Canvas } from './canvas-window.ts';
 import { fileVersion } from './file-version.ts';
@@ -22,10 +23,12 @@ export type OpeningOptions = {
   library: BoardLibrary;
   canvas: Pick<Canvas, 'window' | 'confirmDiscard' | 'sendCommand'>;
   showDialog: ShowDialog;
+  /** Hears of each archive that was opened. */
+  buildOn(archive: SavedArchive): void;
 };
 
 export function boardOpener(options: OpeningOptions) {
-  const { profile, cacheDir, dialogs, library, canvas, showDialog } = options;
+  const { profile, cacheDir, dialogs, library, canvas, showDialog, buildOn } = options;
   const { confirmDiscard } = canvas;
 
   /** Runs the job in its turn. Until then the user can't change the last board: nobody would save that. */
@@ -45,8 +48,9 @@ export function boardOpener(options: OpeningOptions) {
   }
 
   async function load(file: string, name: string): Promise<BoardLoad> {
-    const { scene, assets } = await inBackground('open', file, cacheDir);
+    const { scene, assets, archive } = await inBackground('open', file, cacheDir);
     for (const asset of assets) adoptAsset(asset);
+    if (archive) buildOn(archive);
     return { scene: jsonText(scene), assets: publicAssets(), name };
   }
 

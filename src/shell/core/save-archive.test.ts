@@ -6,7 +6,8 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { openPromise } from 'yauzl';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
-import { openArchive } from './open-archive.ts';
+import { fileVersion } from './file-version.ts';
+import { openArchive, openToSave } from './open-archive.ts';
 import { saveArchive, saveArchives } from './save-archive.ts';
 
 let folder = '';
@@ -106,6 +107,30 @@ test('each save holds the board as it is, whatever earlier saves left to build o
     assert.deepEqual([await content(recovery), await content(file)], [expected, expected]);
   }
   assert.equal(await content(join(profile, 'copy')), 'cow=moo dog=growl | cow dog');
+});
+
+test('the media of a board that was opened come from its archive, as long as that and they are unchanged', async () => {
+  await write({ 'a.png': 'meow', 'b.png': 'woof' });
+  const [file, copy] = [join(folder, 'board.pelliton'), join(folder, 'copy.pelliton')];
+  await saveArchive(file, board('cat=a.png dog=b.png'), getAsset);
+  const register = async (path: string) => ({ id: path, name: '', type: 'image', url: '' }) as const;
+  const { scene, archive } = await openToSave(file, join(folder, 'cache'), register);
+  const save = (version = archive!.version) =>
+    saveArchives([copy], scene, (path) => ({ path }), { profile, archives: [{ ...archive!, version }] });
+  await save();
+  assert.equal(await content(copy), 'cat=meow dog=woof | cat dog');
+  // What differs in the archive alone shows where the bytes come from.
+  await writeFile(file, (await readFile(file, 'latin1')).replace('meow', 'miau'), 'latin1');
+  for (const [version, word] of [
+    [await fileVersion(file), 'miau'],
+    [archive!.version, 'meow'],
+  ] as const) {
+    await save(version);
+    assert.ok((await readFile(copy, 'latin1')).includes(word));
+  }
+  await writeFile(scene.items[0]!.assetId!, 'purr purr');
+  await save(await fileVersion(file));
+  assert.equal(await content(copy), 'cat=purr purr dog=woof | cat dog');
 });
 
 test('in the profile a save copies no medium that is already there', async () => {

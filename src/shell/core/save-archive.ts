@@ -2,11 +2,10 @@
 
 import { randomUUID } from 'node:crypto';
 import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
-import { extname } from 'node:path';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
-import { type PackedScene, packScene } from './archive-file.ts';
+import { mediumName, type PackedScene, packScene } from './archive-file.ts';
 import {
   type EarlierSaves,
   forgetChanged,
@@ -37,7 +36,7 @@ export async function saveArchives(
   const items = scene.items.filter(({ type }) => type !== 'note');
   const originals = new Map(items.map((item) => [item, getAsset(item.assetId ?? '')?.path ?? '']));
   const names = new Map<string, string>();
-  for (const path of originals.values()) names.set(path, `media/${randomUUID()}${extname(path).toLowerCase()}`);
+  for (const path of originals.values()) names.set(path, mediumName(path));
   let packed: PackedScene | undefined;
   for (const destination of destinations) {
     forgetChanged(earlier);

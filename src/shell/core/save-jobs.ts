@@ -3,11 +3,11 @@
 
 import type { Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
-import type { EarlierSaves } from './archive-versions.ts';
+import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import { type AssetRecord, assetRecords, registerAsset } from './assets.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { clearLeftovers, clearUnfinished } from './leftovers.ts';
-import { openArchive } from './open-archive.ts';
+import { openToSave } from './open-archive.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
 import { saveArchives } from './save-archive.ts';
@@ -18,6 +18,8 @@ export type SaveJob = {
   assets: AssetRecord[];
   earlier: EarlierSaves;
 };
+
+export type OpenedBoard = { scene: BoardText; assets: AssetRecord[]; archive: SavedArchive | undefined };
 
 export const jobs = {
   async save({ destinations, scene, assets, earlier }: SaveJob): Promise<EarlierSaves> {
@@ -31,10 +33,10 @@ export const jobs = {
     validateScene(readBoard(scene));
     return scene;
   },
-  async open(source: string, cacheDir: string): Promise<{ scene: BoardText; assets: AssetRecord[] }> {
-    const scene = await openArchive(source, cacheDir, registerAsset);
+  async open(source: string, cacheDir: string): Promise<OpenedBoard> {
+    const { scene, archive } = await openToSave(source, cacheDir, registerAsset);
     await clearUnfinished(source);
-    return { scene: writeBoard(scene), assets: [...assetRecords()] };
+    return { scene: writeBoard(scene), assets: [...assetRecords()], archive };
   },
   clearLeftovers,
   preserveStartup,

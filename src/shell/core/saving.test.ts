@@ -42,6 +42,7 @@ beforeEach(async () => {
     library,
     canvas,
     showDialog,
+    buildOn: saver.buildOn,
   });
   mayDiscard = true;
   answer = 0;

@@ -7,7 +7,7 @@ import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
-import type { EarlierSaves } from './archive-versions.ts';
+import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import { assetRecords } from './assets.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas-window.ts';
@@ -122,7 +122,14 @@ export function boardSaver({ profile, dialogs, library, api, canvas, showDialog 
     };
   }
 
-  return { saveInBackground, save, autosave, saveBoardOptions };
+  return {
+    saveInBackground,
+    save,
+    autosave,
+    saveBoardOptions,
+    /** Spares the next saves from packing the media of a board that was opened. */
+    buildOn: (archive: SavedArchive) => void earlier.archives.push(archive),
+  };
 }
 
 function shownBoard(): OpenBoard {
