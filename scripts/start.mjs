@@ -21,8 +21,8 @@ await main(async () => {
     setUpPrograms({ zenity: 'zenity' });
     const { DISPLAY, WAYLAND_DISPLAY, QUILLFEN_HEADLESS } = process.env;
     if (!DISPLAY && !WAYLAND_DISPLAY && !QUILLFEN_HEADLESS) {
-      const { startDisplay } = await import('./display.mjs');
-      await startDisplay();
+      const { showOnOwnDisplay } = await import('./display.mjs');
+      await showOnOwnDisplay();
     }
   }
   await built('core/main.js');

@@ -1,8 +1,9 @@
 // A desktop of a test's own, which nobody sees: an X server, a window manager, and the pointer's real moves.
 
-import { spawn } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createClient, type Display } from 'x11';
+// @ts-expect-error: plain JavaScript, so that a fresh clone can run it.
+import { startDisplay } from '../scripts/display.mjs';
 
 type Point = { x: number; y: number };
 type Input = {
@@ -16,19 +17,10 @@ export type Desktop = {
   display: string;
   /** Presses a button of the mouse, 1 is the left one, moves the pointer and lets go. */
   drag(button: number, from: Point, by: Point): Promise<void>;
-  stop(): void;
 };
 
 export async function startDesktop(): Promise<Desktop> {
-  const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1920x1200x24'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-  });
-  const number = await new Promise((resolve, reject) => {
-    server.stdout.once('data', resolve);
-    server.once('error', reject);
-  });
-  const display = `:${String(number).trim()}`;
-  const manager = spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' });
+  const display: string = await startDisplay('1920x1200');
   const { client } = await new Promise<Display>((resolve, reject) =>
     createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
   );
@@ -48,11 +40,6 @@ export async function startDesktop(): Promise<Desktop> {
       for (let step = 1; step <= 10; step++)
         await moveTo({ x: from.x + (by.x * step) / 10, y: from.y + (by.y * step) / 10 });
       input.FakeInput(input.ButtonRelease, button, 0, 0, 0, 0);
-    },
-    stop() {
-      client.terminate();
-      manager.kill();
-      server.kill();
     },
   };
 }

@@ -9,49 +9,21 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import WebSocket from 'ws';
 import { startBrowser } from '../src/platform/browser.ts';
 import { debuggingPort } from '../src/platform/rehearsal.ts';
 import { startCore } from './app.ts';
+import { type AttachedPage, attach } from './attach.ts';
 import { startDesktop } from './desktop.ts';
 import { middle, report } from './measure.ts';
 
-type Page = { run<T, A extends unknown[]>(work: (...args: A) => T | Promise<T>, ...args: A): Promise<T> };
-type Started = { paint: number; page: Page; core?: ChildProcess; stop(): Promise<unknown> };
+type Started = { paint: number; page: AttachedPage; core?: ChildProcess; stop(): Promise<unknown> };
 
 const profiles = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const desktop = process.platform === 'linux' ? await startDesktop() : undefined;
 if (desktop) process.env['DISPLAY'] = desktop.display;
 
-/** Asks the page without playwright, which would slow down what is measured. */
-async function attach(port: number): Promise<Page> {
-  let address: string | undefined;
-  while (!address) {
-    await wait(100);
-    const targets = (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as Record<string, string>[];
-    address = targets.find(({ url }) => url?.startsWith('http://board.localhost/'))?.['webSocketDebuggerUrl'];
-  }
-  const socket = new WebSocket(address);
-  await once(socket, 'open');
-  const page: Page = {
-    async run(work, ...args) {
-      const expression = `(${work})(...${JSON.stringify(args)})`;
-      const params = { expression, awaitPromise: true, returnByValue: true };
-      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
-      const [data] = await once(socket, 'message');
-      const answer = JSON.parse(String(data)).result;
-      // The page was only about to load.
-      if (!answer) return page.run(work, ...args);
-      const { result, exceptionDetails } = answer;
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description);
-      return result.value;
-    },
-  };
-  return page;
-}
-
 /** Milliseconds from a moment to the page's first paint. */
-async function paintSince(start: number, page: Page): Promise<number> {
+async function paintSince(start: number, page: AttachedPage): Promise<number> {
   const paint = await page.run(
     () =>
       new Promise<number>((resolve) =>
@@ -64,12 +36,12 @@ async function paintSince(start: number, page: Page): Promise<number> {
   return paint - start;
 }
 
-async function startOurs(): Promise<Started> {
+async function startOurs(env: Record<string, string> = {}): Promise<Started> {
   const start = Date.now();
   const { core, ended, port } = await startCore({
     profile: join(profiles, 'ours'),
     ...(desktop && { display: desktop.display }),
-    env: { NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/stalls.mjs')}` },
+    env,
   });
   const page = await attach(port);
   const stop = () => {
@@ -111,7 +83,8 @@ async function startEmpty(): Promise<Started> {
 }
 
 // Each profile is warm after its first start.
-for (const start of [startOurs, startEmpty]) await (await start()).stop();
+await (await startOurs()).stop();
+await (await startEmpty()).stop();
 const starts: { ours: number; empty: number }[] = [];
 for (let round = 0; round < 7; round++) {
   const ours = await startOurs();
@@ -127,7 +100,7 @@ report(
   1.3,
 );
 
-const ours = await startOurs();
+const ours = await startOurs({ NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/stalls.mjs')}` });
 const empty = await startEmpty();
 await wait(2000);
 
@@ -176,5 +149,4 @@ report('Longest time that the core was held up meanwhile', middle(posts.map(({ s
 
 await Promise.all([ours.stop(), empty.stop()]);
 server.close();
-desktop?.stop();
 rmSync(profiles, { recursive: true, force: true, maxRetries: 5 });

@@ -1,12 +1,11 @@
 // The board's window on a real desktop, where the system gives it no frame and nothing to move it by.
 
-import { afterAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { startApp } from './app.ts';
 import { startDesktop } from './desktop.ts';
 
 const onLinux = process.platform === 'linux';
 const desktop = onLinux ? await startDesktop() : undefined;
-afterAll(() => desktop?.stop());
 
 test.runIf(onLinux)('the window is moved by its title bar, and with the right button from the board', async () => {
   const { display, drag } = desktop!;
