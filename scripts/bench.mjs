@@ -15,7 +15,7 @@ const chosen = files
 
 await main(async () => {
   if (!chosen.length) throw new Error('No measurement has such a name.');
-  await setUpPackages();
+  setUpPackages();
   const { runTypeScript } = await import('./typescript.mjs');
   const { findBrowser } = await runTypeScript('src/platform/find-browser.ts');
   setUpBrowser(findBrowser);

@@ -8,21 +8,26 @@ import { delimiter, join, resolve } from 'node:path';
 
 export const root = resolve(import.meta.dirname, '..');
 
-export async function setUpPackages() {
+export function setUpPackages() {
   if (hasPackages()) return;
   console.log('Installing packages from npm. This takes a minute or two, once…');
-  if (installPackages()) return;
-  // Where no finished build of a package can be had, it is built here.
-  const tools = missing({ make: 'make', 'g++': 'g++', python3: 'python3' });
-  if (tools.length && install(tools) && installPackages()) return;
-  throw new Error('The packages could not be installed. See above for the reason, then run "npm ci".');
+  let errors = installPackages();
+  if (errors) {
+    // Where no finished build of a package can be had, it is built here.
+    const tools = missing({ make: 'make', 'g++': 'g++', python3: 'python3' });
+    if (tools.length && install(tools)) errors = installPackages();
+  }
+  if (errors) throw new Error(`${errors}\nThe packages could not be installed, for the reason above.`);
 }
 
+/** Answers what went wrong, if anything did. */
 function installPackages() {
   // The headers for such builds often lie beside Node.js, and then need not be fetched.
   const node = resolve(process.execPath, '../..');
   if (existsSync(join(node, 'include/node/node.h'))) process.env.npm_config_nodedir ??= node;
-  return run('npm', ['ci', '--no-audit', '--no-fund']) && hasPackages();
+  const stdio = ['inherit', 'inherit', 'pipe'];
+  const { stderr } = start('npm', ['ci', '--no-audit', '--no-fund'], { stdio, encoding: 'utf8' });
+  return hasPackages() ? '' : stderr || 'npm has not installed what package-lock.json names.';
 }
 
 /** Whether npm has installed what the lock file names, for this version of Node.js. */
@@ -79,16 +84,18 @@ function install(packages) {
   console.log(`Installing ${packages.join(', ')} with apt-get…`);
   const apt = (...args) => {
     const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-q', '-y', ...args];
-    return run(...(asRoot ? ['env', command.slice(1)] : ['sudo', command]));
+    const [program, ...rest] = asRoot ? command : ['sudo', ...command];
+    return start(program, rest, { stdio: ['inherit', 'ignore', 'inherit'] }).status === 0;
   };
   return apt('update') && apt('install', '--no-install-recommends', ...packages);
 }
 
-export function run(program, args) {
-  // npm is a script on Windows, which only a shell can start.
-  const shell = process.platform === 'win32';
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit', shell }).status === 0;
-}
+/** Answers whether it succeeded. */
+export const run = (program, args) => start(program, args, { stdio: 'inherit' }).status === 0;
+
+// npm is a script on Windows, which only a shell can start.
+const start = (program, args, options) =>
+  spawnSync(program, args, { cwd: root, shell: process.platform === 'win32', ...options });
 
 /** Ends with the sentence of a failure, not with a list of calls. */
 export async function main(work) {

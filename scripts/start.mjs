@@ -9,7 +9,7 @@ const dist = join(root, 'dist');
 const built = (file) => import(pathToFileURL(join(dist, file)));
 
 await main(async () => {
-  await setUpPackages();
+  setUpPackages();
   if (!isBuilt()) {
     const { buildAll } = await import('./build.mjs');
     await buildAll(dist);

@@ -4,7 +4,7 @@
 import { main, run, setUpBrowser, setUpPackages, setUpPrograms } from './setup.mjs';
 
 await main(async () => {
-  await setUpPackages();
+  setUpPackages();
   const { runTypeScript } = await import('./typescript.mjs');
   const { findBrowser } = await runTypeScript('src/platform/find-browser.ts');
   setUpBrowser(findBrowser);
