@@ -38,13 +38,15 @@ export type Chromium = Host & {
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   const { app, profile, first, headless = false, rehearsal = false } = options;
   let pages: Pages;
-  const server = await startServer(join(app, 'pages'), {
-    enter: (token, host) => pages.enter(token, host),
-    documentReady: () => pages.firstReady.promise,
-  });
-  const folder = await browserFolder(profile);
-  // Watching for windows before the browser can open one.
-  const x11 = headless ? undefined : await X11.connect();
+  const [x11, server, folder] = await Promise.all([
+    // Watching for windows before the browser can open one.
+    headless ? undefined : X11.connect(),
+    startServer(join(app, 'pages'), {
+      enter: (token, host) => pages.enter(token, host),
+      documentReady: () => pages.firstReady.promise,
+    }),
+    browserFolder(profile),
+  ]);
   const surfaces: Surfaces = new Surfaces(x11, headless, () => browser.process.pid);
   const surface = surfaces.expect(first);
   const browser: Browser = startBrowser({

@@ -102,10 +102,7 @@ export async function startServer(folder: string, door: BridgeDoor): Promise<Loo
       'Content-Length': content.length,
       'Cache-Control': 'no-store',
       'X-Content-Type-Options': 'nosniff',
-      ...(path.endsWith('.html') && {
-        'Content-Security-Policy': pagePolicy,
-        'Cross-Origin-Opener-Policy': 'same-origin',
-      }),
+      ...(path.endsWith('.html') && { 'Content-Security-Policy': pagePolicy }),
     });
     response.end(content);
   }
