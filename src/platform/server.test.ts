@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { startServer } from './server.ts';
+
+// Any program on this computer, and any page in the user's own browser, can reach the port.
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+mkdirSync(join(folder, 'pages', 'board'), { recursive: true });
+writeFileSync(join(folder, 'pages', 'board', 'index.html'), 'The board');
+writeFileSync(join(folder, 'secret.txt'), 'A secret');
+const heard: string[] = [];
+const server = await startServer(join(folder, 'pages'), {
+  documentReady: async () => {},
+  enter: (token, host) =>
+    token === 'right' && host === 'board.localhost'
+      ? { socket: () => heard.push('socket'), body: (name) => heard.push(name) }
+      : undefined,
+});
+server.serve('pelmedia', async ({ url }) => ({ status: 200, headers: {}, body: url }));
+afterAll(() => server.close());
+
+type Ask = { method?: string; host: string; path: string; origin?: string; upgrade?: boolean };
+const ask = ({ method = 'GET', host, path, origin, upgrade }: Ask): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const headers = {
+      host,
+      ...(origin && { origin }),
+      ...(upgrade && {
+        connection: 'Upgrade',
+        upgrade: 'websocket',
+        'sec-websocket-version': 13,
+        'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
+      }),
+    };
+    const asked = request({ port: server.port, method, path, headers }, async (response) => {
+      let text = '';
+      for await (const chunk of response) text += chunk;
+      resolve(`${response.statusCode} ${text}`.trim());
+    });
+    asked.on('upgrade', (response, socket) => {
+      socket.destroy();
+      resolve(String(response.statusCode));
+    });
+    asked.on('error', reject);
+    asked.end(method === 'POST' ? 'text' : undefined);
+  });
+
+const board = 'board.localhost';
+const ours = `http://${board}`;
+const bridge = { host: board, path: '/bridge?t=right', origin: ours, upgrade: true };
+const body = { method: 'POST', host: board, path: '/bridge/body?t=right&name=a', origin: ours };
+test.each<[string, Ask, string]>([
+  ['a page', { host: board, path: '/board/' }, '200 The board'],
+  ['a page by the number of the port', { host: `127.0.0.1:${server.port}`, path: '/board/' }, '403 Unavailable'],
+  ['a page under a name that leads here', { host: 'stranger.example', path: '/board/' }, '403 Unavailable'],
+  ['a file beside the pages', { host: board, path: '/..%2Fsecret.txt' }, '404 Not found'],
+  ['media', { host: 'pelmedia.localhost', path: `/${server.secret}/asset/a` }, '200 pelmedia://asset/a'],
+  ['media without the secret', { host: 'pelmedia.localhost', path: '/guess/asset/a' }, '403 Unavailable'],
+  ['the bridge', bridge, '101'],
+  ['the bridge with a guessed token', { ...bridge, path: '/bridge?t=guess' }, '403'],
+  ['the bridge from another page', { ...bridge, origin: 'http://stranger.example' }, '403'],
+  [
+    "the bridge with another window's token",
+    { ...bridge, host: 'shell.localhost', origin: 'http://shell.localhost' },
+    '403',
+  ],
+  ['a large message', body, '204'],
+  ['a large message from another page', { ...body, origin: 'http://stranger.example' }, '403 Unavailable'],
+])('%s', async (_, wish, answer) => {
+  expect(await ask(wish)).toBe(answer);
+});
+
+test('only what was let in has been heard', () => {
+  expect(heard).toEqual(['socket', 'a']);
+});
