@@ -14,13 +14,15 @@ export const viewportElement = (): HTMLElement => document.getElementById('viewp
 export function installWorld(): void {
   const view = viewportElement();
   const world = document.getElementById('world')!;
+  const drawings = document.getElementById('annotations')!;
   const percent = document.getElementById('zoom-reset')!;
+  const showZoom = screenSizes();
   let still = 0;
 
   const draw = (): void => {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
-    world.style.setProperty('--shared-badge-scale', String(1 / z));
+    showZoom(z);
     let tile = prefs.spacing * z;
     while (tile < leastTile) tile *= 2;
     view.style.backgroundSize = `${tile}px ${tile}px`;
@@ -29,10 +31,11 @@ export function installWorld(): void {
   };
 
   cameraMoved.hear(() => {
-    // A layer of its own makes moving cheap; kept after zooming in, it would leave everything blurred.
-    world.style.willChange = 'transform';
+    // A layer of their own makes moving the drawings cheap; kept after zooming in, it would leave them blurred. The
+    // whole world must not have one: the browser then makes one for each item, and takes a second over a full board.
+    drawings.style.willChange = 'transform';
     clearTimeout(still);
-    still = window.setTimeout(() => (world.style.willChange = ''), 150);
+    still = window.setTimeout(() => (drawings.style.willChange = ''), 150);
     nextFrame(work);
   });
   const work = { draw };
@@ -47,4 +50,23 @@ export function installWorld(): void {
   new ResizeObserver(measure).observe(view);
   measure();
   draw();
+}
+
+/**
+ * What keeps its size on the screen multiplies it by --shared-badge-scale. Only those elements are told the zoom: set
+ * on the world, it would be handed down to everything on the board, and each step take half a second on a large one.
+ */
+function screenSizes(): (zoom: number) => void {
+  const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
+  const users = rules
+    .filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes('var(--shared-badge-scale'))
+    .map((rule) => (rule as CSSStyleRule).selectorText.replace(/::\w+/g, ''));
+  const sheet = new CSSStyleSheet();
+  document.adoptedStyleSheets.push(sheet);
+  let shown = 0;
+  return (zoom) => {
+    if (zoom === shown) return;
+    shown = zoom;
+    sheet.replaceSync(`#world :is(${users.join()}) { --shared-badge-scale: ${1 / zoom} }`);
+  };
 }
