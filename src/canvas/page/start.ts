@@ -59,6 +59,7 @@ import { installHandles } from './view/handles.ts';
 import { installItems, kinds } from './view/items.ts';
 import { installMarks } from './view/marks.ts';
 import { installSelectionTransform } from './view/selection-frame.ts';
+import { installSight } from './view/sight.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
@@ -70,6 +71,7 @@ export function start(): void {
   installReskinChrome();
   void installAppearance();
   installWorld();
+  installSight();
   installItems();
   installMedia();
   kinds.add(note);

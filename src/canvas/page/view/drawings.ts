@@ -7,7 +7,7 @@ import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { drawingGeometry, isIn } from '../../strokes.ts';
-import { camera, cameraMoved, toWorld, viewport } from '../board/camera.ts';
+import { camera, cameraMoved } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { drawingHidden, parentOf, shownChanged } from '../board/shown.ts';
@@ -15,6 +15,7 @@ import { touched } from '../board/touched.ts';
 import { arrow, type Face, shape, stroke, svgNode, write } from './drawing-shapes.ts';
 import { canvasText } from './drawing-text.ts';
 import { nodes } from './items.ts';
+import { around, covers } from './sight.ts';
 import { followVideos, strengthNow } from './timed-drawings.ts';
 
 type View = {
@@ -85,20 +86,8 @@ export function renderAnnotations(drawn?: Annotation): void {
 /** The part of the board whose drawings have elements, and how close it was seen. */
 let covered: Rect & { z: number } = { x: 0, y: 0, w: 0, h: 0, z: 1 };
 
-/** The view, and around it a share of its width and height. */
-function around(part: number): Rect {
-  const { x, y } = toWorld({ x: -part * viewport.w, y: -part * viewport.h });
-  const size = (1 + 2 * part) / camera().z;
-  return { x, y, w: size * viewport.w, h: size * viewport.h };
-}
-
 /** Does the board need no other elements yet? They are made before they come into view. */
-function isCovered(): boolean {
-  const { x, y, w, h } = around(0.2);
-  const ratio = camera().z / covered.z;
-  const isInside = x >= covered.x && y >= covered.y && x + w <= covered.x + covered.w && y + h <= covered.y + covered.h;
-  return isInside && ratio < 2;
-}
+const isCovered = (): boolean => covers(covered) && camera().z < 2 * covered.z;
 
 const more = { draw: () => renderAnnotationsIndexed(true) };
 

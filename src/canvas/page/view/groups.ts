@@ -15,6 +15,7 @@ import { groupSelection, selectionChanged } from '../board/selection.ts';
 import { isGroupHidden, parentOf, shownChanged } from '../board/shown.ts';
 import { type Touched, touched } from '../board/touched.ts';
 import { drawTiles } from './group-cards.ts';
+import { leaves, standsAt } from './sight.ts';
 
 /** Whoever reviews the media of a group. Without anyone, no group has a Review button. */
 export const groupReviews = answers<(group: Group) => void>();
@@ -134,6 +135,7 @@ function draw(group: Group): void {
   const place = `${box.x} ${box.y} ${box.w} ${box.h}`;
   if (place !== view.place) {
     view.place = place;
+    standsAt(element, box);
     element.style.translate = `${box.x}px ${box.y}px`;
     element.style.width = `${box.w}px`;
     element.style.height = `${box.h}px`;
@@ -185,7 +187,10 @@ function begin(group: Group): View {
 }
 
 function drop(id: string): void {
-  views.get(id)?.element.remove();
+  const view = views.get(id);
+  if (!view) return;
+  leaves(view.element);
+  view.element.remove();
   views.delete(id);
 }
 

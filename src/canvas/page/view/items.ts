@@ -7,6 +7,7 @@ import { relevel, spread, topLevel } from '../../levels.ts';
 import { boardChanged, type Step } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
+import { leaves, standsAt } from './sight.ts';
 
 /** What an item shows. The first kind that fits makes it; later additions are asked first. */
 export type Kind = {
@@ -59,6 +60,8 @@ export function makeReference(item: Item): HTMLElement {
   (nodes as Map<string, HTMLElement>).set(item.id, element);
   if (kind) view.face = kind.make(item, element);
   place(view);
+  // A widget that had no size would believe that its window has gone.
+  if (!item.widget) standsAt(element, item);
   element.style.zIndex = String(levels.get(item.id) ?? topLevel);
   document.getElementById('items')!.append(element);
   return element;
@@ -159,6 +162,7 @@ function drop(id: string): void {
   const view = views.get(id);
   if (!view) return;
   view.face.end?.();
+  leaves(view.element);
   view.element.remove();
   views.delete(id);
   levels.delete(id);

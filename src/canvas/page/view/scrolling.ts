@@ -2,6 +2,7 @@
 // make every frame of a moving board several times as long.
 
 import { nextFrame } from '../../../page/frames.ts';
+import { cameNear } from './sight.ts';
 
 const waiting = new Set<HTMLElement>();
 let results: (readonly [HTMLElement, boolean])[] = [];
@@ -23,7 +24,9 @@ export function scrollIfLong(element: HTMLElement): void {
   nextFrame(work);
 }
 
+const measureIn = (element: ParentNode): void => {
+  for (const text of element.querySelectorAll<HTMLElement>('.may-scroll')) scrollIfLong(text);
+};
+cameNear.hear(measureIn);
 // Before its font has arrived a text has another height.
-document.fonts?.addEventListener('loadingdone', () => {
-  for (const element of document.querySelectorAll<HTMLElement>('#world .may-scroll')) scrollIfLong(element);
-});
+document.fonts?.addEventListener('loadingdone', () => measureIn(document.getElementById('world')!));

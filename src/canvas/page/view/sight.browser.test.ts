@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import { group, item } from '../../../model/small-scene.ts';
+
+const board = await openBoard();
+const { page } = board;
+const visible = (selector: string) => page.locator(`${selector}:visible`).count();
+
+test('on a large board only what is near the view takes part in the page', async () => {
+  const note = { type: 'note', text: 'What we said about this one. '.repeat(40) } as const;
+  await board.show({
+    items: Array.from({ length: 1000 }, (_, at) =>
+      item(`i${at}`, { x: at * 200, ...(at > 900 && note), groupId: 'g' }),
+    ),
+    groups: [group('g')],
+  });
+  // Those beyond the first screens were never there.
+  expect(await visible('.reference')).toBeLessThan(620);
+  expect(await visible('[data-id=i950]')).toBe(0);
+
+  await page.evaluate(() => boardCamera.moveCamera({ x: -950 * 200, y: 0, z: 1 }));
+  await board.frame();
+  expect(await visible('[data-id=i950]')).toBe(1);
+  await page.locator('[data-id=i950] .scrolls').waitFor();
+
+  // At rest, the others go.
+  await expect.poll(() => visible('[data-id=i0]')).toBe(0);
+  expect(await visible('.group')).toBe(1);
+  await page.evaluate(() => boardCamera.moveCamera({ x: 0, y: 0, z: 1 }));
+  await board.frame();
+  expect(await visible('[data-id=i0]')).toBe(1);
+});
+
+declare const boardCamera: typeof import('../board/camera.ts');
