@@ -20,11 +20,11 @@ class JsonText {
 /** Stands for the value that the text describes, in a message to a page and nowhere else. */
 export const jsonText = <T>(bytes: Uint8Array): T => new JsonText(bytes) as T;
 
-/** `JSON.stringify` for messages that may hold such values. */
-export function messageText(message: unknown): string | Buffer {
+/** `JSON.stringify` for messages that may hold such values: in parts, since joining them would hold up the core too. */
+export function messageText(message: unknown): (string | Uint8Array)[] {
   met = [];
   const json = JSON.stringify(message);
-  if (!met.length) return json;
-  const parts = json.split(`"${mark}"`);
-  return Buffer.concat(parts.flatMap((part, i) => [Buffer.from(part), met[i] ?? Buffer.alloc(0)]));
+  if (!met.length) return [json];
+  const [first = '', ...rest] = json.split(`"${mark}"`);
+  return [first, ...rest.flatMap((part, i) => [met[i]!, part])];
 }

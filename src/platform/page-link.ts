@@ -85,7 +85,10 @@ export class PageLink {
   }
 }
 
-const sendMessage = (socket: WebSocket, message: ToPage) => socket.send(messageText(message), { binary: false });
+function sendMessage(socket: WebSocket, message: ToPage): void {
+  const parts = messageText(message);
+  for (const [at, part] of parts.entries()) socket.send(part, { binary: false, fin: at === parts.length - 1 });
+}
 
 export function sentence(error: unknown): string {
   return (error instanceof Error && error.message) || 'Something went wrong.';
