@@ -16,7 +16,8 @@ export async function inSlices<T>(value: unknown): Promise<T> {
   const written: Blob[] = [];
   let text: string[] = [];
   let length = 0;
-  let end = performance.now() + slice;
+  // Whoever made the value has had a slice already.
+  let end = 0;
   for (const piece of pieces(value)) {
     text.push(piece);
     length += piece.length;
