@@ -2,32 +2,25 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Browser, browserFolder, startBrowser } from './browser.ts';
 import { systemClipboard } from './clipboard.ts';
 import { fileDialogs } from './dialogs.ts';
 import { HiddenPage } from './hidden-page.ts';
 import type { Answerer, Host, HostWindow, WindowOptions } from './host.ts';
+import type { Launched } from './launch.ts';
 import { usedMemory } from './memory.ts';
-import { addressOf, Pages } from './pages.ts';
+import { Pages } from './pages.ts';
 import { rehearse, reportPort } from './rehearsal.ts';
 import { systemScreen } from './screen.ts';
 import { userSecrets } from './secrets.ts';
-import { startServer } from './server.ts';
-import { Surfaces } from './surfaces.ts';
+import { answerPort } from './server.ts';
 import type { BrowserWindow } from './window.ts';
-import { X11 } from './x11.ts';
 
 export type ChromiumOptions = {
   /** The folder that the build writes: its pages and the script for them. */
   app: string;
-  /** The profile folder. The browser keeps local storage and caches in a folder of its own in it. */
-  profile: string;
-  /** The first window. The browser starts with it, and `open` hands it over when everything else is ready. */
+  /** The window that the browser was launched with; `open` hands it over when everything else is ready. */
   first: WindowOptions;
   answer: Answerer;
-  headless?: boolean;
-  /** For tests: their program attaches to the running windows and answers file dialogs. */
-  rehearsal?: boolean;
 };
 
 export type Chromium = Host & {
@@ -35,34 +28,19 @@ export type Chromium = Host & {
   readonly ended: Promise<boolean>;
 };
 
-export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
-  const { app, profile, first, headless = false, rehearsal = false } = options;
-  let pages: Pages;
-  const [x11, server, folder] = await Promise.all([
-    // Watching for windows before the browser can open one.
-    headless ? undefined : X11.connect(),
-    startServer(join(app, 'pages'), {
-      enter: (token, host) => pages.enter(token, host),
-      documentReady: () => pages.firstReady.promise,
-    }),
-    browserFolder(profile),
-  ]);
-  const surfaces: Surfaces = new Surfaces(x11, headless, () => browser.process.pid);
-  const surface = surfaces.expect(first);
-  const browser: Browser = startBrowser({
-    folder,
-    port: server.port,
-    address: addressOf(first),
-    headless,
-    attachable: rehearsal,
-  });
+export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptions): Chromium {
+  const { browser, loopback, surfaces, surface } = launched;
   const { devtools } = browser;
-  pages = new Pages({
+  const server = answerPort(loopback, join(app, 'pages'), {
+    enter: (token, host) => pages.enter(token, host),
+    documentReady: () => pages.firstReady.promise,
+  });
+  const pages = new Pages({
     devtools,
     script: readFileSync(join(app, 'platform/injected.js'), 'utf8'),
     secret: server.secret,
     surfaces,
-    answer: options.answer,
+    answer,
     first,
     surface,
   });
@@ -102,10 +80,10 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     },
     dialogs: fileDialogs(over),
     clipboard: systemClipboard(hidden),
-    screen: systemScreen(hidden, x11, () => focused()?.pointer() ?? { x: 0, y: 0 }),
+    screen: systemScreen(hidden, surfaces.x11, () => focused()?.pointer() ?? { x: 0, y: 0 }),
     secrets: userSecrets(),
   };
-  if (!rehearsal) return host;
-  void reportPort(folder);
-  return { ...host, ...rehearse(profile) };
+  if (!launched.rehearsal) return host;
+  void reportPort(launched.folder);
+  return { ...host, ...rehearse(launched.profile) };
 }

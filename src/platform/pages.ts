@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto';
 import type { Rect, Size } from '../model/scene.ts';
+import { addressOf, hostOf } from './addresses.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
 import type { Answerer, WindowOptions } from './host.ts';
@@ -25,13 +26,6 @@ export type PagesOptions = {
   first: WindowOptions;
   surface: Promise<number | undefined>;
 };
-
-export const hostOf = (page: string): string => (page === 'board' ? 'board.localhost' : 'shell.localhost');
-
-export function addressOf({ page, query }: Pick<WindowOptions, 'page' | 'query'>): string {
-  const search = query ? `?${new URLSearchParams(query)}` : '';
-  return `http://${hostOf(page)}/${page}/${search}`;
-}
 
 export class Pages {
   /** By session. */

@@ -3,7 +3,8 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { startServer } from './server.ts';
+import { listen } from './launch.ts';
+import { answerPort } from './server.ts';
 
 // Any program on this computer, and any page in the user's own browser, can reach the port.
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
@@ -11,7 +12,9 @@ mkdirSync(join(folder, 'pages', 'board'), { recursive: true });
 writeFileSync(join(folder, 'pages', 'board', 'index.html'), 'The board');
 writeFileSync(join(folder, 'secret.txt'), 'A secret');
 const heard: string[] = [];
-const server = await startServer(join(folder, 'pages'), {
+const loopback = await listen();
+const { port } = loopback;
+const server = answerPort(loopback, join(folder, 'pages'), {
   documentReady: async () => {},
   enter: (token, host) =>
     token === 'right' && host === 'board.localhost'
@@ -30,11 +33,11 @@ const ask = ({ method = 'GET', host, path, origin, upgrade }: Ask): Promise<stri
       ...(upgrade && {
         connection: 'Upgrade',
         upgrade: 'websocket',
-        'sec-websocket-version': 13,
+        'sec-websocket-version': '13',
         'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
       }),
     };
-    const asked = request({ port: server.port, method, path, headers }, async (response) => {
+    const asked = request({ port, method, path, headers }, async (response) => {
       let text = '';
       for await (const chunk of response) text += chunk;
       resolve(`${response.statusCode} ${text}`.trim());
@@ -53,7 +56,7 @@ const bridge = { host: board, path: '/bridge?t=right', origin: ours, upgrade: tr
 const body = { method: 'POST', host: board, path: '/bridge/body?t=right&name=a', origin: ours };
 test.each<[string, Ask, string]>([
   ['a page', { host: board, path: '/board/' }, '200 The board'],
-  ['a page by the number of the port', { host: `127.0.0.1:${server.port}`, path: '/board/' }, '403 Unavailable'],
+  ['a page by the number of the port', { host: `127.0.0.1:${port}`, path: '/board/' }, '403 Unavailable'],
   ['a page under a name that leads here', { host: 'stranger.example', path: '/board/' }, '403 Unavailable'],
   ['a file beside the pages', { host: board, path: '/..%2Fsecret.txt' }, '404 Not found'],
   ['media', { host: 'pelmedia.localhost', path: `/${server.secret}/asset/a` }, '200 pelmedia://asset/a'],

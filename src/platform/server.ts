@@ -4,13 +4,13 @@
 
 import { randomBytes } from 'node:crypto';
 import { promises as files } from 'node:fs';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
+import type { Loopback } from './launch.ts';
 
 export const pagePolicy = [
   "default-src 'none'",
@@ -57,7 +57,6 @@ export type BridgeDoor = {
 };
 
 export type LoopbackServer = {
-  readonly port: number;
   readonly secret: string;
   serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
   close(): void;
@@ -66,12 +65,12 @@ export type LoopbackServer = {
 const pageHost = /^(board|shell)\.localhost$/;
 const schemeHost = /^(pelmedia|vqchat|vqwidget)(-[\w-]+)?\.localhost$/;
 
-export async function startServer(folder: string, door: BridgeDoor): Promise<LoopbackServer> {
+export function answerPort({ server, answer: hear }: Loopback, folder: string, door: BridgeDoor): LoopbackServer {
   const secret = randomBytes(24).toString('base64url');
   const schemes = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody, perMessageDeflate: false });
 
-  const server = createServer((request, response) => {
+  hear((request, response) => {
     answer(request, response).catch(() => {
       if (response.headersSent) response.destroy();
       else refuse(response, 500, 'Unavailable');
@@ -162,12 +161,7 @@ export async function startServer(folder: string, door: BridgeDoor): Promise<Loo
     sockets.handleUpgrade(request, stream, head, (socket) => page.socket(socket));
   });
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
-  });
   return {
-    port: (server.address() as AddressInfo).port,
     secret,
     serve: (scheme, handler) => schemes.set(scheme, handler),
     close: () => stop(server),

@@ -30,7 +30,10 @@ export class Surfaces {
   }
 
   /** The next window that the browser creates, dressed before it shows. */
-  async expect(options: WindowOptions, parent?: number): Promise<number | undefined> {
+  async expect(
+    options: Pick<WindowOptions, 'frame' | 'hidden' | 'inTaskbar' | 'onTop'>,
+    parent?: number,
+  ): Promise<number | undefined> {
     if (!this.x11) return undefined;
     const { promise, resolve } = withResolvers<number>();
     const { frame, hidden = false, inTaskbar = true, onTop = false } = options;

@@ -1,14 +1,9 @@
-// The core process: one for each profile. It starts the browser first of all, since that takes longest, and ends with
-// it.
+// The core process: one for each profile. It starts the browser first of all, loads everything else meanwhile, and
+// ends with it.
 
-import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
-import { windowBackground } from '../../chrome/core/app-theme.ts';
-import { mayLoadWidget } from '../../media/core/widgets.ts';
-import { startChromium } from '../../platform/chromium.ts';
+import { join } from 'node:path';
 import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
-import { boardBridge } from '../board-bridge.ts';
-import { answerPage } from './answers.ts';
+import { launch } from '../../platform/launch.ts';
 import { makeProfile, profileFolder } from './profile.ts';
 import { writesDone } from './write-queue.ts';
 
@@ -25,29 +20,14 @@ async function start(): Promise<void> {
     return tellRunning(profile);
   }
 
-  const board = {
-    page: 'board',
-    title: 'Quillfen',
-    size: { w: 1360, h: 900 },
-    least: { w: 720, h: 560 },
-    background: windowBackground(),
-    frame: false,
-    mayShow: mayLoadWidget,
-    bridge: { name: 'board', members: boardBridge },
-  };
-  const host = await startChromium({
-    app: resolve(dirname(fileURLToPath(import.meta.url)), '..'),
+  const launched = await launch({
     profile,
-    first: board,
-    answer: answerPage,
+    first: { page: 'board', frame: false },
     headless: env['QUILLFEN_HEADLESS'] === '1',
     rehearsal: env['QUILLFEN_REHEARSAL'] === '1',
   });
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
-
-  // They take a while to load, and so does the browser.
   const { startServices } = await import('./services.ts');
-  const window = await startServices(host, board, profile, isSingle);
+  const { host, window } = await startServices(launched, isSingle);
   if (isSingle) await hearStarts(profile, () => window.show());
   window.on('closed', () => host.quit());
   const wanted = await host.ended;

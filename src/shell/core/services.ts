@@ -2,12 +2,15 @@
 // that starts later is given the way to ask for it.
 
 import { totalmem } from 'node:os';
-import { join } from 'node:path';
-import { setup as setUpTheme } from '../../chrome/core/app-theme.ts';
-import { setup as setUpWidgets } from '../../media/core/widgets.ts';
-import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
+import { mayLoadWidget, setup as setUpWidgets } from '../../media/core/widgets.ts';
+import { type Chromium, hostOn } from '../../platform/chromium.ts';
+import type { HostWindow } from '../../platform/host.ts';
+import type { Launched } from '../../platform/launch.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer } from './answers.ts';
+import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
 import { canvasWindow } from './canvas-window.ts';
 import { inBackground } from './in-background.ts';
@@ -17,11 +20,23 @@ import { queueWrite } from './write-queue.ts';
 
 /** `isSingle` tells that no other application works on this profile. */
 export async function startServices(
-  host: Host,
-  board: WindowOptions,
-  profile: string,
+  launched: Launched,
   isSingle: boolean,
-): Promise<HostWindow> {
+): Promise<{ host: Chromium; window: HostWindow }> {
+  const { profile } = launched;
+  const board = {
+    ...launched.first,
+    title: 'Quillfen',
+    size: { w: 1360, h: 900 },
+    least: { w: 720, h: 560 },
+    background: windowBackground(),
+    mayShow: mayLoadWidget,
+    bridge: { name: 'board', members: boardBridge },
+  };
+  const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
+  const host = hostOn(launched, { app, first: board, answer: answerPage });
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
+
   const showDialog = messageBoxes(host);
   const keepAutosave = () => queueWrite(() => inBackground('preserveStartup', profile)).catch(() => null);
   const canvas = canvasWindow(host, board, showDialog, keepAutosave);
@@ -38,5 +53,5 @@ export async function startServices(
 
   const window = await canvas.create();
   widgets.attach(window);
-  return window;
+  return { host, window };
 }
