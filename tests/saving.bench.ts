@@ -1,138 +1,161 @@
-// Saving, opening and playing a board with a gigabyte of media in the running application.
+// Saving, opening and playing a board with a gigabyte of video, in the running application and beside the system's
+// own copy of the same bytes.
 
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { execFile, execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Item, Scene } from '../src/model/scene.ts';
-import { startApp } from './app.ts';
+import { promisify } from 'node:util';
+import { startCore } from './app.ts';
+import { attach } from './attach.ts';
 import { middle, report } from './measure.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+const run = promisify(execFile);
+const folder = mkdtempSync(join(process.env['QUILLFEN_BENCH_FOLDER'] ?? tmpdir(), 'quillfen-'));
 const film = join(folder, 'film.mp4');
-const file = await open(film, 'w');
-const block = Buffer.alloc(2 ** 24);
-for (let at = 0; at < block.length; at += 65_536) crypto.getRandomValues(block.subarray(at, at + 65_536));
-for (let part = 0; part < 64; part++) await file.write(block);
-await file.sync();
-await file.close();
+await writeFilm(film, 2 ** 30);
 
-const app = await startApp();
-try {
-  const { page } = app;
-  const target = join(folder, 'board.pelliton');
-  const scene = (assetId: string): Scene => ({
-    colorLibraryId: '',
-    version: 1,
-    items: [{ id: 'a', type: 'video', name: 'Film', x: 0, y: 0, w: 9, h: 9, locked: false, assetId } satisfies Item],
-    annotations: [],
-    groups: [],
-    layers: [],
-    camera: { x: 0, y: 0, z: 1 },
-  });
-  const imported = await page.evaluate((path) => board.importFiles([path]), film);
-  if (!imported.ok || !imported.value) throw new Error('Nothing was imported.');
-  const [asset] = imported.value.assets;
+/** A real film with room left in it: random bytes, which no disk can shrink. */
+async function writeFilm(path: string, size: number): Promise<void> {
+  const clip = readFileSync(new URL('./tests/media/red-then-blue.mp4', `file://${process.cwd()}/`));
+  const free = Buffer.alloc(8);
+  free.writeUInt32BE(size - clip.length);
+  free.write('free', 4);
+  const block = Buffer.alloc(2 ** 24);
+  for (let at = 0; at < block.length; at += 65_536) crypto.getRandomValues(block.subarray(at, at + 65_536));
+  const file = await open(path, 'w');
+  await file.write(Buffer.concat([clip, free]));
+  for (let left = size - clip.length - 8; left > 0; left -= block.length)
+    await file.write(block, 0, Math.min(left, block.length));
+  await file.sync();
+  await file.close();
+}
 
-  /** Does the work in the page; answers how long it took, and how long the core and the page were busy at most. */
-  const timed = (work: 'save' | 'autosave' | 'open') =>
-    page.evaluate(
-      async ([work, scene]) => {
-        let isDone = false;
-        let core = 0;
-        let frame = 0;
-        const ping = async (): Promise<void> => {
-          const start = performance.now();
-          await board.recentBoards();
-          core = Math.max(core, performance.now() - start);
-          if (!isDone) return ping();
-        };
-        let last = performance.now();
-        const tick = setInterval(() => {
-          frame = Math.max(frame, performance.now() - last);
-          last = performance.now();
-        });
-        const pinging = ping();
-        const start = performance.now();
-        const answer = await (work === 'save'
-          ? board.save(scene, true)
-          : work === 'open'
-            ? board.open()
-            : board.autosave(scene));
-        const time = performance.now() - start;
-        isDone = true;
-        clearInterval(tick);
-        await pinging;
-        if (!answer.ok) throw new Error(answer.error);
-        board.dirty(false);
-        return { time, core, frame };
-      },
-      [work, scene(asset!.id)] as const,
-    );
+const { core, port, ended } = await startCore({
+  profile: join(folder, 'profile'),
+  env: { NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/stalls.mjs')}` },
+});
+const page = await attach(port);
+const answerDialog = (path: string) => core.send({ rehearse: { dialog: [path] } });
 
-  const rounds: Record<'copy' | 'save' | 'open' | 'autosave' | 'core' | 'frame', number>[] = [];
-  for (let round = 0; round < 5; round++) {
-    const start = performance.now();
-    execFileSync('cp', [film, join(folder, 'copy')]);
-    execFileSync('sync', [join(folder, 'copy')]);
-    const copy = performance.now() - start;
-    rmSync(join(folder, 'copy'));
-    app.answerDialog([target]);
-    const save = await timed('save');
-    const autosave = await timed('autosave');
-    app.answerDialog([target]);
-    const opened = await timed('open');
-    const core = Math.max(save.core, autosave.core, opened.core);
-    const frame = Math.max(save.frame, autosave.frame, opened.frame);
-    rounds.push({ copy, save: save.time, autosave: autosave.time, open: opened.time, core, frame });
+/** The longest time that the core's thread was busy since the last question. */
+async function stall(): Promise<number> {
+  core.send('stall');
+  for (;;) {
+    const [message] = await once(core, 'message');
+    if (message.stall !== undefined) return message.stall;
   }
-  console.table(rounds);
-  const median = (of: (round: (typeof rounds)[number]) => number) => middle(rounds.map(of));
-  report(
-    'Saving a board with 1 GB / copying the media',
-    median(({ save, copy }) => save / copy),
-    1.5,
-  );
-  report(
-    'Autosave of it, to two files / copying the media',
-    median(({ autosave, copy }) => autosave / copy),
-    1.5,
-  );
-  report(
-    'Opening it / copying the media',
-    median(({ open, copy }) => open / copy),
-    1.5,
-  );
-  report(
-    'Longest time that the core was held up meanwhile',
-    median(({ core }) => core),
-    20,
-    ' ms',
-  );
-  report(
-    'Longest time that the page was held up meanwhile',
-    median(({ frame }) => frame),
-    20,
-    ' ms',
+}
+
+/** The most memory that the core has had, in megabytes. */
+const memory = () => Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${core.pid}/status`, 'utf8'))?.[1]) / 1024;
+
+/** Presses a button and waits for the board to say that it is done, or for all to be saved. Answers the time. */
+const press = (button: string, done?: string) =>
+  page.run(
+    async (button, done) => {
+      const toast = document.getElementById('toast')!;
+      const start = performance.now();
+      const said = new Promise<void>((resolve, reject) => {
+        new MutationObserver(() => {
+          if (toast.textContent === done) resolve();
+          else if (toast.classList.contains('error')) reject(new Error(toast.textContent));
+        }).observe(toast, { childList: true });
+      });
+      if (button) document.getElementById(button)!.click();
+      await (done ? said : (globalThis as unknown as { prepareCanvasUpdate(): Promise<true> }).prepareCanvasUpdate());
+      return performance.now() - start;
+    },
+    button,
+    done ?? '',
   );
 
-  const seeks = await page.evaluate(async (id) => {
-    const secret = (window as unknown as { __quillfenSecret: string }).__quillfenSecret;
+type Step = { time: number; core: number; page: number };
+
+/** How long some work takes, and how long the core and the page were busy at most meanwhile. */
+async function timed(work: () => Promise<number>): Promise<Step> {
+  // What the last step has left to the disk is not this one's.
+  execFileSync('sync', ['-f', folder]);
+  await page.run(() => {
+    let last = performance.now();
+    const watch = { busy: 0, timer: 0 };
+    watch.timer = window.setInterval(() => {
+      watch.busy = Math.max(watch.busy, performance.now() - last);
+      last = performance.now();
+    });
+    Object.assign(globalThis, { watch });
+  });
+  await stall();
+  const time = await work();
+  const busy = await page.run(() => {
+    const { watch } = globalThis as unknown as { watch: { busy: number; timer: number } };
+    clearInterval(watch.timer);
+    return watch.busy;
+  });
+  return { time, core: await stall(), page: busy };
+}
+
+async function copyFilm(): Promise<number> {
+  const start = performance.now();
+  await run('cp', [film, join(folder, 'copy')]);
+  await run('sync', [join(folder, 'copy')]);
+  const time = performance.now() - start;
+  rmSync(join(folder, 'copy'));
+  return time;
+}
+
+try {
+  answerDialog(film);
+  await press('import', '1 reference added');
+  const before = memory();
+  const target = join(folder, 'board.pelliton');
+  const rounds: Record<'copy' | 'save' | 'autosave' | 'open' | 'next', Step>[] = [];
+  for (let round = 0; round < 5; round++) {
+    const copy = await timed(copyFilm);
+    answerDialog(target);
+    const save = await timed(() => press('save-as', 'Local copy saved.'));
+    await press('duplicate');
+    const autosave = await timed(() => press(''));
+    answerDialog(target);
+    const opened = await timed(() => press('open', 'Scene opened.'));
+    // A board that was opened saves itself at once.
+    const next = await timed(() => press(''));
+    rounds.push({ copy, save, autosave, open: opened, next });
+  }
+  for (const measure of ['time', 'core', 'page'] as const) {
+    console.log(`${{ time: 'Time', core: 'Core busy at most', page: 'Page busy at most' }[measure]}, in milliseconds`);
+    const steps = rounds.map((round) => Object.entries(round).map(([step, measures]) => [step, measures[measure]]));
+    console.table(steps.map((row) => Object.fromEntries(row)));
+  }
+
+  const ratio = (step: keyof (typeof rounds)[0]) => middle(rounds.map((round) => round[step].time / round.copy.time));
+  report('Saving a board with 1 GB of video / copying the video', ratio('save'), 1.5);
+  report('Its autosave, to its file and the recovery copy / copying the video', ratio('autosave'), 1.5);
+  report('Opening it / copying the video', ratio('open'), 1.5);
+  for (const part of ['core', 'page'] as const) {
+    const busy = rounds.map(({ save, autosave }) => Math.max(save[part], autosave[part]));
+    report(`Longest time that the ${part} was busy while it was saved`, middle(busy), 20, ' ms');
+  }
+  report('Growth of the memory in use meanwhile', memory() - before, 100, ' MB');
+
+  const seeks = await page.run(async () => {
+    const { src } = document.querySelector<HTMLVideoElement>('.reference video')!;
     const times: number[] = [];
     for (let seek = 0; seek < 101; seek++) {
       const start = performance.now();
-      const headers = { Range: `bytes=${Math.floor(Math.random() * 2 ** 30)}-` };
-      const answer = await fetch(`http://pelmedia.localhost/${secret}/asset/${id}`, { headers });
-      const reader = answer.body!.getReader();
+      const { body } = await fetch(src, { headers: { Range: `bytes=${Math.floor(Math.random() * 2 ** 30)}-` } });
+      const reader = body!.getReader();
       await reader.read();
       times.push(performance.now() - start);
       await reader.cancel();
     }
-    return times.sort((a, b) => a - b)[50]!;
-  }, asset!.id);
-  report('First bytes after a seek in a video of 1 GB', seeks, 5, ' ms');
+    return times;
+  });
+  report('First bytes after a seek in a video of 1 GB', middle(seeks), 5, ' ms');
 } finally {
-  await app.stop();
-  rmSync(folder, { recursive: true, force: true });
+  core.kill();
+  await ended;
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 }
