@@ -53,20 +53,20 @@ export function installWorld(): void {
 }
 
 /**
- * What keeps its size on the screen multiplies it by --shared-badge-scale. Only those elements are told the zoom: set
- * on the world, it would be handed down to everything on the board, and each step take half a second on a large one.
+ * Tells the zoom to whatever keeps its size on the screen, and to nothing else: handed down from the world to all that
+ * lies on a large board, each step would take half a second.
  */
 function screenSizes(): (zoom: number) => void {
-  const rules = [...document.styleSheets].flatMap((sheet) => [...sheet.cssRules]);
-  const users = rules
+  const users = [...document.styleSheets]
+    .flatMap((sheet) => [...sheet.cssRules])
     .filter((rule) => rule instanceof CSSStyleRule && rule.cssText.includes('var(--shared-badge-scale'))
-    .map((rule) => (rule as CSSStyleRule).selectorText.replace(/::\w+/g, ''));
+    .map((rule) => (rule as CSSStyleRule).selectorText);
   const sheet = new CSSStyleSheet();
   document.adoptedStyleSheets.push(sheet);
   let shown = 0;
   return (zoom) => {
     if (zoom === shown) return;
     shown = zoom;
-    sheet.replaceSync(`#world :is(${users.join()}) { --shared-badge-scale: ${1 / zoom} }`);
+    sheet.replaceSync(`${users.join()} { --shared-badge-scale: ${1 / zoom} }`);
   };
 }
