@@ -1,17 +1,22 @@
 // The last autosave, "recovery.pelliton", is overwritten by the next board that saves itself. Before that can
-// happen it is kept as a recovery copy: once for each content, and not if the board was empty.
+// happen it is kept as a recovery copy: once for each content, and not if the board was empty. Boards may carry
+// gigabytes, so one that was only looked at must not leave another copy behind each time.
 
+import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, openSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import type { Scene } from '../../model/scene.ts';
+import { shared } from '../../model/shared.ts';
 import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readEntry } from './archive-entries.ts';
 import { metadata, writeMetadata } from './json-file.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
 
-/** Which copy holds the last autosave that was kept. */
-type Marker = { hash: string; id: string };
+/** Which copy holds the last autosave that was kept: the hash of its bytes, and that of the board in it. */
+type Marker = { hash: string; id: string; content?: string | undefined };
+type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables?: unknown } };
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
@@ -20,36 +25,50 @@ export const recoveryFolder = (profile: string): string => join(profile, 'local-
 export async function preserveStartup(profile: string): Promise<string | null> {
   const autosave = autosaveFile(profile);
   const status = await stat(autosave).catch(() => undefined);
-  if (!status || (await isEmptyBoard(autosave))) return null;
+  // A damaged archive counts as full: there may be something in it.
+  const content = status && (await contentOf(autosave).catch(() => undefined));
+  if (!status || content === 'empty') return null;
   const markerFile = join(profile, 'startup-recovery.json');
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;
   const kept = await recoveryPath(profile, marker?.id).catch(() => undefined);
   // Two names of one file need no comparing.
   if (kept && (await stat(kept)).ino === status.ino) return kept;
+  const isIntact = async () => kept && marker?.hash === (await hashFile(kept).catch(() => ''));
+  if (content && marker?.content === content && (await isIntact())) return kept ?? null;
   const hash = await hashFile(autosave);
-  if (kept && marker?.hash === hash && (await hashFile(kept).catch(() => '')) === hash) return kept;
+  if (marker?.hash === hash && (await isIntact())) return kept ?? null;
   const copy = await preserveRecovery(autosave, recoveryFolder(profile), 'Untitled board');
-  await writeMetadata(markerFile, { hash, id: basename(copy) } satisfies Marker);
+  await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker);
   return copy;
 }
 
-/** A damaged archive counts as full: there may be something in it. */
-async function isEmptyBoard(archive: string): Promise<boolean> {
+/**
+ * A hash that is the same for each archive of one board: how it was looked at is left out, and its media, whose names
+ * are new with every save, are named by their checksums.
+ */
+async function contentOf(archive: string): Promise<string | undefined> {
   const file = openSync(archive, 'r');
   try {
     const entries = await listEntries(file, fstatSync(file).size, ARCHIVE_LIMITS.entries);
     const entry = entries?.find(({ name }) => name === 'scene.json');
-    if (!entry || entry.size > ARCHIVE_LIMITS.metadata) return false;
+    if (!entries || !entry || entry.size > ARCHIVE_LIMITS.metadata) return undefined;
     const text = Buffer.alloc(entry.size);
     await readEntry(file, entry, ARCHIVE_LIMITS.metadata, (part, at) => part.copy(text, at));
-    const { version, items, annotations, groups, localTables } = JSON.parse(text.toString());
-    const none = (list: unknown) => list === undefined || (Array.isArray(list) && !list.length);
-    return version === 1 && !items.length && !annotations.length && none(groups) && none(localTables?.tables);
-  } catch {
-    return false;
+    const board: StoredBoard = JSON.parse(text.toString());
+    if (isEmpty(board)) return 'empty';
+    const media = new Map(entries.map(({ name, crc, size }) => [name, `${crc} ${size}`]));
+    for (const item of board.items) if (item.media) item.media = media.get(item.media) ?? '';
+    const { colorLibraryId, localTables, reviewThreads } = board;
+    const content = JSON.stringify([shared(board), colorLibraryId, localTables, reviewThreads]);
+    return createHash('sha256').update(content).digest('hex');
   } finally {
     closeSync(file);
   }
+}
+
+function isEmpty({ version, items, annotations, groups, localTables }: StoredBoard): boolean {
+  const none = (list: unknown) => list === undefined || (Array.isArray(list) && !list.length);
+  return version === 1 && !items.length && !annotations.length && none(groups) && none(localTables?.tables);
 }
 
 /** The recovery copies of local boards, newest first. */

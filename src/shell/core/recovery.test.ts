@@ -46,6 +46,20 @@ test('the last autosave is kept once for each content, and again when its copy i
   assert.equal(await copies(), 1);
 });
 
+test('a board that was only looked at is not kept again, whatever its media are called now', async () => {
+  await writeFile(join(profile, 'cat.png'), 'meow');
+  const cat = { id: 'c', type: 'image', name: 'Cat', x: 0, y: 0, w: 9, h: 9, locked: false, assetId: 'cat' } as const;
+  const save = (scene: Scene) => saveArchive(autosaveFile(profile), scene, () => ({ path: join(profile, 'cat.png') }));
+  await save({ ...empty, items: [cat] });
+  const copy = await preserveStartup(profile);
+  await save({ ...empty, items: [cat], camera: { x: 9, y: 9, z: 2 } });
+  assert.equal(await preserveStartup(profile), copy);
+  await writeFile(join(profile, 'cat.png'), 'purr');
+  await save({ ...empty, items: [cat] });
+  await preserveStartup(profile);
+  assert.equal(await copies(), 2);
+});
+
 test('a damaged autosave is kept too', async () => {
   await writeFile(autosaveFile(profile), 'half of it');
   assert.equal(await readFile((await preserveStartup(profile)) ?? '', 'utf8'), 'half of it');
