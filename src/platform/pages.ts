@@ -107,7 +107,9 @@ export class Pages {
     return door?.host === host ? door.link : undefined;
   }
 
-  async setTheme(theme: PageTheme): Promise<void> {
+  async setTheme({ css, marks }: PageTheme): Promise<void> {
+    // Pages leave out their own window buttons then.
+    const theme = { css, marks: { ...marks, ...(this.#options.surfaces.keepFrames && { frame: 'system' }) } };
     this.#theme = theme;
     const themed = [...this.windows.values()].filter(({ options }) => options.themed !== false);
     await Promise.all(
@@ -214,7 +216,7 @@ export class Pages {
       token,
       secret: this.#options.secret,
       theme: options.themed === false ? { css: '', marks: {} } : this.#theme,
-      resizable: !options.frame && options.resizable !== false,
+      resizable: !options.frame && !this.#options.surfaces.keepFrames && options.resizable !== false,
       ...(options.bridge && { bridge: options.bridge }),
     };
     const source = `{const SETUP=${JSON.stringify(setup)};${this.#options.script}}`;

@@ -29,6 +29,11 @@ export class Surfaces {
     });
   }
 
+  /** Only X11 lets a program take the system's frame and buttons off its windows. */
+  get keepFrames(): boolean {
+    return !this.x11 && !this.headless;
+  }
+
   /** The next window that the browser creates, dressed before it shows. */
   async expect(
     options: Pick<WindowOptions, 'frame' | 'hidden' | 'inTaskbar' | 'onTop'>,
