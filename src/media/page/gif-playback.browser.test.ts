@@ -22,6 +22,7 @@ const start = (active = true) =>
     image.className = 'media';
     document.getElementById('item')!.replaceChildren(image);
     playback.track(image, 'pelmedia://asset/three-colors.gif');
+    playback.fit(image, 100);
   }, active);
 const shown = () =>
   page.evaluate(() => {
@@ -52,7 +53,7 @@ test('a GIF that may not run loads as a still, and one that may not even load sh
   await start(false);
   await expect.poll(shown).toEqual(['img', 'media', 'three-colors.gif?fit=200']);
   await page.evaluate(() => {
-    image.dataset['saverBlocked'] = 'yes';
+    playback.fit(image, 0);
     playback.rest(image);
     playback.refresh();
   });

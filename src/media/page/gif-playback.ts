@@ -17,6 +17,8 @@ type Gif = {
   readonly source: string;
   /** Nothing, a still of that size, or the animation. */
   shows: number;
+  /** How large it is seen, in device pixels. At 0 it may not even load. */
+  detail: number;
   /** The frame that showed last, until the image has something else to show. */
   frame?: HTMLCanvasElement | undefined;
 };
@@ -25,7 +27,7 @@ const animation = Number.POSITIVE_INFINITY;
 
 export class GifPlayback {
   active = true;
-  /** May this GIF run now? One whose image is marked `saverBlocked` may not even load. */
+  /** May this GIF run now? */
   shouldAnimate: (image: HTMLImageElement, visible: HTMLElement) => boolean = () => true;
 
   readonly #gifs = new Map<HTMLImageElement, Gif>();
@@ -37,7 +39,7 @@ export class GifPlayback {
 
   /** Shows a GIF in an image that is in the page by the end of the current task. */
   track(image: HTMLImageElement, source: string): void {
-    const gif: Gif = { image, source, shows: nothing };
+    const gif: Gif = { image, source, shows: nothing, detail: 0 };
     image.dataset['gif'] = 'true';
     image.addEventListener('load', () => this.#loaded(gif));
     this.#gifs.set(image, gif);
@@ -49,21 +51,23 @@ export class GifPlayback {
     this.refresh();
   }
 
+  /** Says how large a GIF is seen, in device pixels, or 0 to load nothing of it. The next refresh follows. */
+  fit(image: HTMLImageElement, detail: number): void {
+    const gif = this.#gifs.get(image);
+    if (gif) gif.detail = detail;
+  }
+
   refresh(): void {
-    // All are measured before any is changed, or each change would lay out the page anew.
-    const seen = [...this.#gifs.values()].map((gif) => {
-      const visible = gif.frame ?? gif.image;
-      const { width, height } = visible.getBoundingClientRect();
-      const mayRun = this.active && width > 0 && this.shouldAnimate(gif.image, visible);
-      return { gif, isGone: !visible.isConnected, detail: Math.max(width, height) * devicePixelRatio, mayRun };
-    });
-    for (const { gif, isGone, detail, mayRun } of seen) {
-      if (isGone) this.#forget(gif);
-      else if (mayRun) this.#show(gif, animation);
-      else if (gif.shows === animation) this.#freeze(gif, detail);
-      else if (detail && gif.image.dataset['saverBlocked'] !== 'yes') this.#show(gif, stillSize(detail, gif.shows));
+    let paused = 0;
+    for (const gif of this.#gifs.values()) {
+      const { image, detail } = gif;
+      const visible = gif.frame ?? image;
+      if (!visible.isConnected) this.#forget(gif);
+      else if (detail && this.active && this.shouldAnimate(image, visible)) this.#show(gif, animation);
+      else if (gif.shows === animation) this.#freeze(gif);
+      else if (detail) this.#show(gif, stillSize(detail, gif.shows));
+      if (gif.shows !== nothing && gif.shows !== animation) paused++;
     }
-    const paused = seen.filter(({ gif }) => gif.shows !== nothing && gif.shows !== animation).length;
     this.#onChange({ active: this.active, paused, total: this.#gifs.size });
   }
 
@@ -105,8 +109,8 @@ export class GifPlayback {
     gif.image.removeAttribute('src');
   }
 
-  #freeze(gif: Gif, detail: number): void {
-    const { image } = gif;
+  #freeze(gif: Gif): void {
+    const { image, detail } = gif;
     // While it loads there is no frame; it is asked again then.
     if (!image.complete || !image.naturalWidth) return;
     const size = stillSize(detail);

@@ -75,7 +75,7 @@ export class ResourceManager {
   join(medium: Medium): () => void {
     const { id } = medium.item;
     this.#media.set(id, medium);
-    if (this.initialLoad(medium.item)) medium.show('full', 0, this.plan(medium.item));
+    if (this.initialLoad(medium.item)) this.#show(medium, this.plan(medium.item));
     this.schedule();
     return () => {
       this.#stills.delete(medium);
@@ -127,9 +127,13 @@ export class ResourceManager {
     this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
     for (const medium of this.#media.values()) this.#plans.set(medium, this.plan(medium.item, view));
     if (this.optimizing) this.#limitLoaded();
-    for (const [medium, plan] of this.#plans) medium.show(plan.tier, plan.pixels * devicePixelRatio, plan);
+    for (const [medium, plan] of this.#plans) this.#show(medium, plan);
     this.#gifs.refresh();
     this.#limitStills();
+  }
+
+  #show(medium: Medium, plan: ResourcePlan): void {
+    medium.show(plan.tier, plan.pixels * devicePixelRatio, plan);
   }
 
   /** What has priority loads first, then what is nearest to the middle. */

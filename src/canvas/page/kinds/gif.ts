@@ -29,8 +29,8 @@ export const gif: Kind = {
       get holds(): MediaTier {
         return gifs.holds(image);
       },
-      show(tier) {
-        image.dataset['saverBlocked'] = tier === 'none' ? 'yes' : 'no';
+      show(tier, detail) {
+        gifs.fit(image, tier === 'none' ? 0 : detail);
         label(tier === 'none' && gifs.holds(image) === 'none' ? 'Image resting' : undefined);
       },
       rest() {

@@ -4,7 +4,7 @@
 import { videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
-import type { MediaTier } from '../../../media/resource-policy.ts';
+import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
@@ -67,12 +67,20 @@ class BoardVideo implements Medium, Face {
     return this.player.hasAttribute('src');
   }
 
+  /** Never played, and not under the pointer. */
+  get #isIdle(): boolean {
+    const { thumbnail, playback } = this.item;
+    return !!thumbnail && !this.#isLoaded && !playback?.time && !this.#element.matches(':hover');
+  }
+
   draw(): void {
     if (this.holds !== 'none') this.#showPoster();
   }
 
-  show(tier: MediaTier): void {
-    if (tier === 'full') this.#load();
+  show(tier: MediaTier, _: number, { optimizing, priority }: ResourcePlan): void {
+    // Where many videos are in view, one that only shows its poster needs no player.
+    if (tier === 'full' && optimizing && !priority && this.#isIdle) this.#showPoster();
+    else if (tier === 'full') this.#load();
     // Until there is a poster, the frame that shows stays.
     else if (!this.#posterComes) this.#unload();
     if (tier === 'preview') this.#showPoster();
@@ -93,6 +101,7 @@ class BoardVideo implements Medium, Face {
 
   #listen(): void {
     const { player, item } = this;
+    this.#element.addEventListener('pointerenter', () => budget.schedule());
     player.addEventListener('loadedmetadata', () => {
       const { time = 0 } = item.playback ?? {};
       // To seek, even to the beginning, takes the poster away.
