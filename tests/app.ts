@@ -109,7 +109,8 @@ export class App {
   }
 
   #rehearse(message: Rehearsal): void {
-    this.core.send({ rehearse: message });
+    // One that has been killed meanwhile needs no answer.
+    this.core.send({ rehearse: message }, () => {});
   }
 }
 
