@@ -91,12 +91,12 @@ test.each(rates)('at %d frames a second, a comment on a paused frame leads back 
     await board.page.waitForTimeout(170 + 60 * time);
     await press('Space');
     const frame = await shownFrame();
-    await comment(String(frame));
+    await comment(`Frame ${frame}!`);
     expect(await label()).toBe(frame);
     expect((await comments()).at(-1)!.start).toBe(frame / rate);
     await press('ArrowRight');
     expect(await shownFrame()).toBe(frame + 1);
-    await board.page.click(`.review-comment:has-text("${frame}") .review-chip`);
+    await board.page.click(`.review-comment:has-text("Frame ${frame}!") .review-chip`);
     expect(await shownFrame()).toBe(frame);
   }
 });

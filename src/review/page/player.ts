@@ -21,36 +21,57 @@ export function duration(): number | undefined {
 }
 
 /** The last move: as long as the player stands there, it shows the frame of that time. */
-let sought:
-  | {
-      readonly player: HTMLVideoElement;
-      readonly at: number;
-      readonly time: number;
-      /** The frame that showed before, and is still the last one told of until the next has come. */
-      readonly from: number | undefined;
-    }
-  | undefined;
+type Move = {
+  readonly player: HTMLVideoElement;
+  readonly time: number;
+  /** The frame that showed before, and is still the last one told of until the next has come. */
+  readonly from: number | undefined;
+  /** Where the player went for it; nowhere yet while it is still on its way to an earlier one. */
+  at?: number;
+  /** When the player last set out. */
+  begun: number;
+};
+let sought: Move | undefined;
+
+/** A player that has not arrived after so many milliseconds is told again. */
+const patience = 1000;
 
 /** The time of the frame that shows. */
 export function playhead(): number {
   const player = reviewVideo();
   if (!player) return 0;
   const { currentTime } = player;
-  if (sought?.player === player && Math.abs(sought.at - currentTime) < 0.0001) return sought.time;
+  if (sought?.player === player && Math.abs((sought.at ?? currentTime) - currentTime) < 0.0001) return sought.time;
   const shown = shownFrames.get(player);
   const isOld = shown === undefined || shown === sought?.from || player.seeking || player.ended;
   // A hidden page is told of no frames.
   return isOld || Math.abs(shown - currentTime) > 0.25 ? currentTime : frameTime(shown, fps());
 }
 
+/** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
 export function seek(time: number): void {
   const player = reviewVideo();
   if (!player) return;
+  const { begun } = sought ?? { begun: 0 };
+  const waits = player.seeking && performance.now() - begun < patience;
   const to = Math.max(0, Math.min(time, duration() ?? Number.POSITIVE_INFINITY));
-  const from = shownFrames.get(player);
-  player.currentTime = Math.min(seekPoint(to, fps()), duration() ?? Number.POSITIVE_INFINITY);
-  sought = { player, at: player.currentTime, time: to, from };
+  sought = { player, time: to, from: shownFrames.get(player), begun };
+  if (!waits) go(sought);
   playerChanged.tell();
+}
+
+function go(move: Move): void {
+  const { player, time } = move;
+  move.begun = performance.now();
+  player.currentTime = Math.min(seekPoint(time, fps()), player.duration || Number.POSITIVE_INFINITY);
+  move.at = player.currentTime;
+}
+
+/** Resolves when the frame that was asked for has come. */
+export async function arrived(): Promise<void> {
+  const end = performance.now() + patience;
+  const isUnderWay = (): boolean => !!reviewVideo()?.seeking || (!!sought && sought.at === undefined);
+  while (isUnderWay() && performance.now() < end) await new Promise((next) => setTimeout(next, 10));
 }
 
 export function pause(): void {
@@ -86,6 +107,7 @@ export function installPlayer(items: HTMLElement): void {
       },
       true,
     );
+  items.addEventListener('seeked', () => sought && sought.at === undefined && go(sought), true);
   items.addEventListener('pause', ({ target }) => target === reviewVideo() && stay(), true);
   // A player that hasn't moved yet shows its poster, which is another frame.
   const showFrame = (): void => {

@@ -4,7 +4,7 @@
 import { boundary, type ReviewRange, rangePlayback } from '../../media/range.ts';
 import { announcement } from '../../page/announcement.ts';
 import { byId } from './controls.ts';
-import { duration, pause, playerChanged, playhead, reviewVideo, seek } from './player.ts';
+import { arrived, duration, pause, playerChanged, playhead, reviewVideo, seek } from './player.ts';
 import { reviewClosed, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';
 
@@ -78,8 +78,12 @@ export async function toggleReviewPlayback(): Promise<void> {
   const { start, end } = range;
   const time = playhead();
   if (start !== undefined && end !== undefined && (time < start || time >= end)) seek(start);
-  if (player.paused) await player.play();
-  else player.pause();
+  if (!player.paused) {
+    pause();
+    return;
+  }
+  await arrived();
+  await player.play();
 }
 
 /** Holds playback between the points. */
