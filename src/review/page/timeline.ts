@@ -59,7 +59,8 @@ function openPicker({ entries, start }: Mark): void {
   made.append(
     ...entries.map((entry) => {
       const text = `${reviewLabel(entry.start)} · ${entry.text.slice(0, 70)}`;
-      const row = make('button', { type: 'button', className: 'vq-menu-row', role: 'menuitem' }, text);
+      const label = make('span', { className: 'vq-menu-label' }, text);
+      const row = make('button', { type: 'button', className: 'vq-menu-row', role: 'menuitem' }, label);
       row.addEventListener('click', () => {
         closePicker();
         jumpTo(entry);
