@@ -19,6 +19,21 @@ export function colorModeTransition(page = document): (update: () => unknown) =>
     await mine.updateCallbackDone;
   }
 
+  let missed = false;
+  /** What is fading hears no press, so the first one ends the fade and is made again on what lies there. */
+  function pressAgain(event: MouseEvent): void {
+    if (!event.isTrusted) return;
+    const isLost = event.target === page.documentElement;
+    if (event.type === 'pointerdown') missed = isLost && !!fade;
+    if (!missed || !isLost) return;
+    fade?.skipTransition();
+    event.stopImmediatePropagation();
+    const Again = event.constructor as typeof MouseEvent;
+    const under = page.elementFromPoint(event.clientX, event.clientY);
+    if (!under?.dispatchEvent(new Again(event.type, event))) event.preventDefault();
+  }
+  for (const type of ['pointerdown', 'click', 'contextmenu'] as const) page.addEventListener(type, pressAgain, true);
+
   return (update) => {
     const mine = last.then(() => run(update));
     last = mine.catch(() => {});
