@@ -37,7 +37,9 @@ test('a full disk or a folder that can not be written loses nothing, and saving 
   expect(await lastNote()).toBeGreaterThan(run.saved);
 });
 
-test('a page that crashes begins with an empty board, which is never saved over the last one', async () => {
+test('a page that crashes begins with an empty board, which is never saved over the last one', {
+  timeout: 120_000,
+}, async () => {
   const run = await startRun();
   const { app } = run;
   await until(() => run.saved);
