@@ -94,14 +94,14 @@ test('among ten thousand comments only those in view are in the page, and the ch
   await open(many);
   expect(await cards().count()).toBeLessThan(30);
   await board.page.evaluate(() => review.selectReviewComment('c7000'));
-  await expect.poll(() => cards().filter({ hasText: 'Text c7000 ' }).count()).toBe(1);
-  await board.page.waitForTimeout(300);
-  const [card, feed] = await Promise.all([
-    cards().filter({ hasText: 'Text c7000 ' }).boundingBox(),
-    board.page.locator('#review-feed').boundingBox(),
-  ]);
-  expect(card!.y).toBeGreaterThanOrEqual(feed!.y - 1);
-  expect(card!.y + card!.height).toBeLessThanOrEqual(feed!.y + feed!.height + 1);
+  const chosen = cards().filter({ hasText: 'Text c7000 ' });
+  /** The cards above it find their heights meanwhile. */
+  const isInView = async () => {
+    const [card, feed] = await Promise.all([chosen.boundingBox(), board.page.locator('#review-feed').boundingBox()]);
+    return card!.y >= feed!.y - 1 && card!.y + card!.height <= feed!.y + feed!.height + 1;
+  };
+  await chosen.waitFor();
+  await expect.poll(isInView).toBe(true);
 
   const post = async (text: string): Promise<void> => {
     await board.page.click('#review-text');

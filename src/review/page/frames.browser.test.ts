@@ -108,8 +108,8 @@ test('playback rests on the Out point, begins again at In, and stays between the
   for (let step = 0; step < 10; step++) await press('ArrowRight');
   await press('o');
   await press('Space');
-  await board.page.waitForTimeout(100);
-  await board.page.waitForFunction(() => player.reviewVideo()!.paused);
+  for (const isPaused of [false, true])
+    await board.page.waitForFunction((paused) => player.reviewVideo()!.paused === paused, isPaused);
   expect(await shownFrame()).toBe(15);
   expect(await label()).toBe(15);
 
@@ -166,5 +166,16 @@ test('a drawing shows on its frame alone, and faintly beside it as an onion skin
   await board.page.evaluate(() => document.getElementById('review-onion')!.click());
   await board.frame();
   expect(await strokes()).toBe(1);
+  expect(board.faults).toEqual([]);
+});
+
+test('a video that still loads can be paused before it plays', async () => {
+  await board.page.route('**/frames-25.mp4', () => {});
+  await board.show({ items: [clip(25)] });
+  await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
+  for (const isPaused of [false, true]) {
+    await press('Space');
+    await board.page.waitForFunction((paused) => player.reviewVideo()!.paused === paused, isPaused);
+  }
   expect(board.faults).toEqual([]);
 });

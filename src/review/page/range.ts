@@ -83,7 +83,10 @@ export async function toggleReviewPlayback(): Promise<void> {
     return;
   }
   await arrived();
-  await player.play();
+  await player.play().catch((error: Error) => {
+    // It was paused again, or has left the page, before it could begin.
+    if (error.name !== 'AbortError') throw error;
+  });
 }
 
 /** Holds playback between the points. */

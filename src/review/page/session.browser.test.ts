@@ -112,6 +112,20 @@ test('a review ends with what it is about', async () => {
   expect(await state()).toMatchObject({ isOpen: false });
 });
 
+test('another board has nothing of the review, and its own comments', async () => {
+  const comment = { id: 'x', author: 'Ana', text: 'Warmer', start: 0, created: 0, resolved: false, replies: [] };
+  const commented = () => ({ items: [item('a', { ...two.items[0], type: 'video', videoComments: [comment] })] });
+  await open(commented());
+  await board.page.click('#review-fullscreen');
+  await board.page.waitForFunction(() => document.body.classList.contains('review-fullscreen'));
+  await board.show(commented());
+  expect(await board.page.evaluate(() => document.body.className)).not.toContain('review');
+  expect(await board.page.isVisible('#review-dimmer')).toBe(false);
+  await open(commented());
+  await board.page.getByText('Resolve', { exact: true }).click();
+  expect((await board.scene()).items[0]!.videoComments).toMatchObject([{ resolved: true }]);
+});
+
 test('a group is gone through from its grid, until that is closed or another board opens', async () => {
   const inGroup = { groups: [group('g')], items: two.items.map((each) => ({ ...each, groupId: 'g' })) };
   await board.show(inGroup);

@@ -37,8 +37,8 @@ export type Review = {
 export let review: Review | undefined;
 
 export const reviewOpened = announcement<Review>();
-/** `next` is the item whose review begins at once. */
-export const reviewClosed = announcement<{ next?: Item }>();
+/** `next` is what takes its place at once: an item whose review begins, or another board. */
+export const reviewClosed = announcement<{ next?: Item | 'board' }>();
 export const reviewFitted = announcement();
 
 export function openReview(item: Item): void {
@@ -138,6 +138,8 @@ export function installSession(): void {
     else if (JSON.stringify(boxOf(item)) !== JSON.stringify(fitted)) fitReview();
   });
   boardLeaves.hear(() => {
-    if (review) end();
+    if (!review) return;
+    end();
+    reviewClosed.tell({ next: 'board' });
   });
 }
