@@ -1,6 +1,6 @@
 // Runs a TypeScript program of this repository, bundled on the fly: Node.js 20 can't read it by itself.
 
-import { rm } from 'node:fs/promises';
+import { rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -21,11 +21,9 @@ export async function runTypeScript(program) {
     logLevel: 'warning',
     sourcemap: 'inline',
   });
-  try {
-    return await import(pathToFileURL(outfile));
-  } finally {
-    await rm(outfile, { force: true });
-  }
+  // Not sooner: programs may end the process themselves.
+  process.once('exit', () => rmSync(outfile, { force: true }));
+  return import(pathToFileURL(outfile));
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
