@@ -2,6 +2,7 @@
 
 import { make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
+import { keep, kept } from '../../page/storage.ts';
 import { isColor } from '../color-harmony.ts';
 import { importLibrary, type NamedPalette, readLibrary, withoutDuplicates } from '../color-library.ts';
 
@@ -40,8 +41,8 @@ export function plus(label: string, action: () => void): HTMLButtonElement {
 
 export function colorSwatches(boardKey: string, current: () => string, set: (color: string) => void): Swatches {
   const key = `${storageKey}:${boardKey}`;
-  const library = readLibrary(localStorage.getItem(key));
-  const earlier = localStorage.getItem(storageKey);
+  const library = readLibrary(kept(key));
+  const earlier = kept(storageKey);
 
   const swatches = make('div', { className: 'color-row' });
   const palettes = make('div', { className: 'color-palettes' });
@@ -70,11 +71,7 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
   paint();
 
   function save(): void {
-    try {
-      localStorage.setItem(key, JSON.stringify(library));
-    } catch {
-      // The colours then last until the picker closes.
-    }
+    keep(key, JSON.stringify(library));
     paint();
   }
 

@@ -1,6 +1,8 @@
 // How much of the computer's memory the application uses, in the menu of performance settings. It is asked for
 // only while someone can see the answer.
 
+import { keep, kept } from '../../page/storage.ts';
+
 const key = 'memory-meter';
 
 export function installMemoryMeter(): void {
@@ -8,7 +10,7 @@ export function installMemoryMeter(): void {
   const row = document.getElementById('memory-meter')!;
   const meter = row.querySelector('meter')!;
   const text = row.querySelector('output')!;
-  let on = localStorage.getItem(key) === 'on';
+  let on = kept(key) === 'on';
 
   function paint(): void {
     row.hidden = !on;
@@ -29,7 +31,7 @@ export function installMemoryMeter(): void {
 
   toggle.addEventListener('click', () => {
     on = !on;
-    localStorage.setItem(key, on ? 'on' : 'off');
+    keep(key, on ? 'on' : 'off');
     paint();
   });
   let timer = 0;

@@ -3,6 +3,7 @@
 
 import { make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
+import { keep, keptFields } from '../../page/storage.ts';
 import { holdFrames, isControl } from './drag.ts';
 
 type Layout = { x?: number; y?: number; pinned?: boolean };
@@ -21,13 +22,7 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
   const { signal } = listening;
   let drag: { pointer: number; x: number; y: number; end(): void } | undefined;
 
-  const store = (): void => {
-    try {
-      localStorage.setItem(storageKey, JSON.stringify(layout));
-    } catch {
-      // The panel then keeps its place until the page closes.
-    }
-  };
+  const store = (): void => keep(storageKey, JSON.stringify(layout));
 
   const pin = make('button', { type: 'button', className: 'panel-pin' });
   const paintPin = (): void => {
@@ -120,11 +115,7 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
 }
 
 function read(storageKey: string, movable: boolean): Layout {
-  try {
-    const { x, y, pinned } = Object(JSON.parse(localStorage.getItem(storageKey) ?? '{}')) as Record<string, unknown>;
-    const placed = movable && Number.isFinite(x) && Number.isFinite(y);
-    return { ...(placed && { x: x as number, y: y as number }), pinned: pinned === true };
-  } catch {
-    return {};
-  }
+  const { x, y, pinned } = keptFields(storageKey);
+  const placed = movable && Number.isFinite(x) && Number.isFinite(y);
+  return { ...(placed && { x: x as number, y: y as number }), pinned: pinned === true };
 }

@@ -1,6 +1,7 @@
 // The user's key chords. The board's own handlers are written against the default chords: they ask
 // `mappedShortcut` which of those a press stands for, so that a changed chord runs the same handler.
 
+import { keep, keptFields } from '../../page/storage.ts';
 import {
   type ActionId,
   actions,
@@ -18,12 +19,8 @@ const storageKey = 'keyboard-shortcuts';
 export const shortcuts: Readonly<Chords> = { ...defaults, ...stored() };
 
 function stored(): Partial<Chords> {
-  try {
-    const table: Record<string, unknown> = Object(JSON.parse(localStorage.getItem(storageKey) ?? '{}'));
-    return Object.fromEntries(Object.entries(table).filter(([id, value]) => isAction(id) && typeof value === 'string'));
-  } catch {
-    return {};
-  }
+  const table = Object.entries(keptFields(storageKey));
+  return Object.fromEntries(table.filter(([id, value]) => isAction(id) && typeof value === 'string'));
 }
 
 /** The text as this computer's keyboard is labelled. */
@@ -63,11 +60,7 @@ export function setShortcut(id: string, chord: string, replace = false): ActionI
   const holders = chord ? actions.filter((other) => other.id !== id && shortcuts[other.id] === chord) : [];
   if (holders[0] && !replace) return holders[0].id;
   change({ ...Object.fromEntries(holders.map((other) => [other.id, ''])), [id]: chord });
-  try {
-    localStorage.setItem(storageKey, JSON.stringify(shortcuts));
-  } catch {
-    // The chord then holds until the page closes.
-  }
+  keep(storageKey, JSON.stringify(shortcuts));
   return undefined;
 }
 

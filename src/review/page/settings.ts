@@ -3,10 +3,11 @@
 
 import { drawingSeconds, frameRate, type TimeDisplay, timeLabel } from '../../media/time.ts';
 import { announcement } from '../../page/announcement.ts';
+import { keep, kept } from '../../page/storage.ts';
 import type { NoteFilter } from '../comments.ts';
 import { byId } from './controls.ts';
 
-const kept = ['review-note-filter', 'review-author', 'review-format', 'review-fps'];
+const lasting = ['review-note-filter', 'review-author', 'review-format', 'review-fps'];
 const others = ['review-resolved', 'review-duration-unit', 'review-onion', 'review-onion-frames'];
 
 export const settingsChanged = announcement();
@@ -32,28 +33,12 @@ export const onionSkins = (): { onion: boolean; frames: number } => ({
 export const needsFrameRate = (): boolean => timeDisplay() !== 'standard' || drawingUnit() === 'frames';
 
 export function installReviewSettings(): void {
-  for (const id of kept) {
+  for (const id of lasting) {
     const control = byId<HTMLInputElement | HTMLSelectElement>(id);
-    const last = recall(id);
+    const last = kept(id);
     const isChoice = control instanceof HTMLSelectElement;
     if (last && (!isChoice || [...control.options].some((option) => option.value === last))) control.value = last;
     control.addEventListener('change', () => keep(id, control.value.trim()));
   }
-  for (const id of [...kept, ...others]) byId(id).addEventListener('change', () => settingsChanged.tell());
-}
-
-export function keep(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value);
-  } catch {
-    // The choice then holds until the page closes.
-  }
-}
-
-export function recall(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
+  for (const id of [...lasting, ...others]) byId(id).addEventListener('change', () => settingsChanged.tell());
 }

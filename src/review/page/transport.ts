@@ -4,6 +4,7 @@ import { playbackChanged } from '../../canvas/page/kinds/players.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { type IconName, iconButton } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
+import { keep, kept } from '../../page/storage.ts';
 import { bottomBars } from '../../page/toast.ts';
 import { byId, say } from './controls.ts';
 import { duration, playerChanged, playhead, reviewVideo, seek, stepReview } from './player.ts';
@@ -19,10 +20,10 @@ import {
   toggleReviewPlayback,
 } from './range.ts';
 import { review, reviewOpened } from './session.ts';
-import { fps, keep, needsFrameRate, recall, reviewLabel, settingsChanged } from './settings.ts';
+import { fps, needsFrameRate, reviewLabel, settingsChanged } from './settings.ts';
 
 const theaterKey = 'review-theater';
-let theater = recall(theaterKey) === 'true';
+let theater = kept(theaterKey) === 'true';
 
 /** Shows how the video in review stands. */
 export function updateReviewPlayback(): void {

@@ -3,27 +3,16 @@
 
 import { type Preferences, preferences } from '../../../model/preferences.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { keep, keptFields } from '../../../page/storage.ts';
 
 const key = 'canvas-preferences';
 
-export let prefs: Readonly<Preferences> = preferences(stored());
+export let prefs: Readonly<Preferences> = preferences(keptFields(key));
 
 export const looksChanged = announcement();
 
 export function storePreferences(change: Partial<Preferences>): void {
   prefs = preferences({ ...prefs, ...change });
-  try {
-    localStorage.setItem(key, JSON.stringify(prefs));
-  } catch {
-    // A full or blocked storage only means that the choice is forgotten at the next start.
-  }
+  keep(key, JSON.stringify(prefs));
   looksChanged.tell();
-}
-
-function stored(): unknown {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? '{}');
-  } catch {
-    return {};
-  }
 }

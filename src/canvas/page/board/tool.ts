@@ -2,6 +2,7 @@
 
 import type { Shape } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { keep, kept, keptFields } from '../../../page/storage.ts';
 
 export type Tool =
   'select' | 'note' | 'checklist' | 'pen' | 'highlighter' | 'arrow' | 'box' | 'text' | 'eraser' | 'widget';
@@ -32,7 +33,7 @@ export function setShape(kind: Shape, fill: string | undefined): void {
 }
 
 const opacityKey = 'tool-opacities';
-const opacities = readOpacities();
+const opacities = new Map(Object.entries(keptFields(opacityKey)));
 
 /** In percent. */
 export function toolOpacity(of: Tool = tool): number {
@@ -44,39 +45,15 @@ export function toolOpacity(of: Tool = tool): number {
 
 export function setToolOpacity(percent: number): void {
   opacities.set(tool, percent);
-  store(opacityKey, JSON.stringify(Object.fromEntries(opacities)));
+  keep(opacityKey, JSON.stringify(Object.fromEntries(opacities)));
 }
 
 const attachmentKey = 'drawing-attachment';
 
 /** New drawings belong to the image under them. Otherwise they lie on the board. */
-export let attachesDrawings = stored(attachmentKey) === 'image';
+export let attachesDrawings = kept(attachmentKey) === 'image';
 
 export function attachDrawings(attaches: boolean): void {
   attachesDrawings = attaches;
-  store(attachmentKey, attaches ? 'image' : 'board');
-}
-
-function store(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value);
-  } catch {
-    // A full or blocked storage only means that the choice is forgotten at the next start.
-  }
-}
-
-function stored(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-function readOpacities(): Map<string, unknown> {
-  try {
-    return new Map(Object.entries(JSON.parse(stored(opacityKey) ?? '{}') ?? {}));
-  } catch {
-    return new Map();
-  }
+  keep(attachmentKey, attaches ? 'image' : 'board');
 }

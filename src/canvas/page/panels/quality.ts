@@ -1,6 +1,7 @@
 // How much memory the board's media may take: the user's choice, kept for the next start, and what comes of it.
 
 import type { MediaStats } from '../../../media/page/resource-manager.ts';
+import { keep, kept } from '../../../page/storage.ts';
 import { cameraMoved } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded } from '../board/scene.ts';
@@ -18,11 +19,7 @@ export function setPerformanceMode(value: unknown): void {
   toggle.ariaPressed = String(mode === 'saver');
   toggle.textContent = mode === 'saver' ? 'Memory Saver · on' : 'Memory Saver';
   toggle.title = toggle.ariaLabel = `Memory Saver - ${mode === 'saver' ? 'on' : 'off'}`;
-  try {
-    localStorage.setItem(key, mode);
-  } catch {
-    // The choice then holds until the page closes.
-  }
+  keep(key, mode);
 }
 
 export function installQuality(): void {
@@ -30,7 +27,7 @@ export function installQuality(): void {
   document
     .getElementById('saver-toggle')!
     .addEventListener('click', () => setPerformanceMode(budget.mode === 'saver' ? 'auto' : 'saver'));
-  setPerformanceMode(stored());
+  setPerformanceMode(kept(key));
 
   const soon = (): void => budget.schedule();
   for (const news of [cameraMoved, selectionChanged, shownChanged]) news.hear(soon);
@@ -64,11 +61,3 @@ function showStats({ optimizing, loaded, total, previews }: MediaStats): void {
 /** One among the board's controls, one beside a review. */
 const lists = (): NodeListOf<HTMLSelectElement> =>
   document.querySelectorAll<HTMLSelectElement>('#performance-mode, #review-performance');
-
-function stored(): unknown {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return undefined;
-  }
-}
