@@ -1,4 +1,4 @@
-// Where things go on the stage of a review: the item fitted into it, the guide of another aspect ratio, the buttons.
+// Where things go on the stage of a review: the item fitted into it, and the guide of another aspect ratio.
 
 import { cameraOver } from '../canvas/zooming.ts';
 import type { Camera, Point, Rect, Size } from '../model/scene.ts';

@@ -1,7 +1,7 @@
 // The File and the More menu of the title bar, with their submenus. Rows with an id are the page's own buttons;
 // rows with data-native-action press the button of that id, and show how that one stands each time they open.
 
-import { make } from '../../page/elements.ts';
+import { byId, make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 
 type Menu = { readonly element: HTMLElement; readonly trigger: HTMLElement; place(): void };
@@ -186,8 +186,6 @@ function put(menu: HTMLElement, left: number, top: number): void {
   menu.style.left = `${Math.max(edge, Math.min(left, innerWidth - width - edge))}px`;
   menu.style.top = `${Math.max(edge, Math.min(top, innerHeight - height - edge))}px`;
 }
-
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
 
 const firstRow = (menu: HTMLElement): HTMLButtonElement | undefined =>
   [...menu.querySelectorAll<HTMLButtonElement>('.vq-menu-row')].find((row) => !row.disabled && row.checkVisibility());

@@ -4,9 +4,7 @@
 import { edit } from '../../canvas/page/board/edits.ts';
 import { type Item, limits, type ReviewComment } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
-import { icon } from '../../page/icons.ts';
 import { uid } from '../../page/ids.ts';
-import { run } from '../../page/results.ts';
 import {
   changeComment,
   commentsOf,
@@ -16,7 +14,7 @@ import {
   setComments,
   visibility,
 } from '../comments.ts';
-import { say } from './controls.ts';
+import { removeButton, say, textButton } from './controls.ts';
 import { author, reviewLabel } from './settings.ts';
 
 export type CardState = { readonly isActive: boolean; readonly isEditable: boolean };
@@ -30,25 +28,20 @@ export type Card = {
 export function commentCard(item: Item, id: string, jumpTo: (start: number, id: string) => void): Card {
   let comment: ReviewComment;
   const jump = (): void => jumpTo(comment.start, id);
-  const button = (action: () => void, label = ''): HTMLButtonElement => {
-    const made = make('button', { type: 'button', className: 'small bare' }, label);
-    made.addEventListener('click', run(action));
-    return made;
-  };
   const change = (fields: Partial<ReviewComment>): void => edit(() => changeComment(item, id, fields));
 
   const avatar = make('span', { className: 'review-avatar', ariaHidden: 'true' });
   const name = make('strong', { dir: 'auto' });
-  const time = button(jump);
+  const time = textButton('', jump);
   time.className = 'review-chip figure';
   time.title = time.ariaLabel = 'Jump to comment';
   const whose = make('span', { className: 'review-visibility hint' });
   const text = make('p', { dir: 'auto' });
   const replies = make('ol');
-  const reply = button(openReply, 'Reply');
-  const share = button(() => change({ shared: comment.shared === false }));
-  const resolve = button(() => change({ resolved: !comment.resolved }));
-  const remove = button(() =>
+  const reply = textButton('Reply', openReply);
+  const share = textButton('', () => change({ shared: comment.shared === false }));
+  const resolve = textButton('', () => change({ resolved: !comment.resolved }));
+  const remove = removeButton('Delete comment', () =>
     edit(() =>
       setComments(
         item,
@@ -56,9 +49,6 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
       ),
     ),
   );
-  remove.className = 'icon-button small';
-  remove.title = remove.ariaLabel = 'Delete comment';
-  remove.append(icon('close'));
   const actions = make('footer', {}, reply, share, resolve, remove);
   const inside = make('div', {}, make('header', {}, avatar, name, whose, time), text, replies, actions);
   // Its height includes the space to the next one.
@@ -77,7 +67,7 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
       rows: 2,
       dir: 'auto',
     });
-    const post = button(postReply, 'Post reply');
+    const post = textButton('Post reply', postReply);
     post.className = 'small';
     inside.append(make('div', { className: 'review-reply' }, box, post));
     box.focus();

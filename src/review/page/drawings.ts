@@ -7,10 +7,9 @@ import { renderAnnotations } from '../../canvas/page/view/drawings.ts';
 import { strength } from '../../canvas/page/view/timed-drawings.ts';
 import { drawingEnd, drawingOpacity } from '../../media/time.ts';
 import type { Annotation, Item } from '../../model/scene.ts';
-import { make } from '../../page/elements.ts';
-import { icon } from '../../page/icons.ts';
+import { byId, make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
-import { byId, say } from './controls.ts';
+import { removeButton, say, textButton } from './controls.ts';
 import { isEditable, jumpReview, reviewRendered } from './feed.ts';
 import { pause, playhead, reviewVideo } from './player.ts';
 import { type Review, review } from './session.ts';
@@ -41,25 +40,15 @@ function drawList({ item, isImage }: Review): void {
   section.querySelector('ol')!.replaceChildren(
     ...drawings.map((drawing) => {
       const start = drawing.videoStart ?? 0;
-      const jump = button(`${reviewLabel(start)} · ${drawing.type}`, () => jumpReview(start));
+      const jump = textButton(`${reviewLabel(start)} · ${drawing.type}`, () => jumpReview(start));
       const row = make('li', { className: 'list-row' }, jump);
       jump.className = 'vq-menu-label bare';
       if (!isEditable()) return row;
-      if (!isImage && drawing.videoStart !== undefined) row.append(button('Duration', () => askDuration(drawing)));
-      const remove = button('', () => removeDrawing(drawing));
-      remove.className = 'icon-button small';
-      remove.title = remove.ariaLabel = 'Remove drawing';
-      remove.append(icon('close'));
-      row.append(remove);
+      if (!isImage && drawing.videoStart !== undefined) row.append(textButton('Duration', () => askDuration(drawing)));
+      row.append(removeButton('Remove drawing', () => removeDrawing(drawing)));
       return row;
     }),
   );
-}
-
-function button(label: string, action: () => unknown): HTMLButtonElement {
-  const made = make('button', { type: 'button', className: 'small bare' }, label);
-  made.addEventListener('click', run(action));
-  return made;
 }
 
 const removeDrawing = (drawing: Annotation): void =>

@@ -6,11 +6,12 @@ import { itemLocked } from '../../canvas/page/board/shown.ts';
 import type { Row } from '../../canvas/page/panels/row-list.ts';
 import type { ReviewComment } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
+import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { commentsOf, shownComments } from '../comments.ts';
 import { type Card, commentCard } from './card.ts';
 import { type CardList, cardHeight, cardList } from './card-list.ts';
-import { byId, say } from './controls.ts';
+import { say } from './controls.ts';
 import { pause, reviewVideo, seek } from './player.ts';
 import { type Review, review, reviewClosed, reviewOpened } from './session.ts';
 import { noteFilter, settingsChanged, showsResolved } from './settings.ts';
@@ -49,7 +50,7 @@ export function renderReview(): void {
   byId('review-show-resolved').hidden = !hasResolved;
   say(byId('review-count'), 'textContent', notes.length ? String(notes.length) : '');
   say(byId('review-name'), 'textContent', item.name);
-  byId('review-add').disabled = !isEditable();
+  byId<HTMLButtonElement>('review-add').disabled = !isEditable();
   list.show(rows);
   reviewRendered.tell(review);
 }

@@ -1,7 +1,7 @@
 // Full-screen playback: the video alone on the screen, with the transport below it.
 
+import { byId } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
-import { byId } from './controls.ts';
 import { review, reviewClosed } from './session.ts';
 
 export let isFullscreen = false;

@@ -6,11 +6,10 @@ import { groupReviews } from '../../canvas/page/view/groups.ts';
 import { videoThumbnail } from '../../media/page/posters.ts';
 import { members } from '../../model/layout.ts';
 import type { Group, Item } from '../../model/scene.ts';
-import { make } from '../../page/elements.ts';
+import { byId, make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { loadable } from '../../page/loadable.ts';
 import { toast } from '../../page/toast.ts';
-import { byId } from './controls.ts';
 import { closeReview, openReview, reviewClosed, reviewOpened } from './session.ts';
 
 /** The group that is being gone through. */

@@ -8,9 +8,9 @@ import { fitAsset } from '../../canvas/page/view/focus.ts';
 import { redraw } from '../../canvas/page/view/items.ts';
 import { frameStill } from '../../media/page/posters.ts';
 import { answers } from '../../page/announcement.ts';
+import { byId } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
-import { byId } from './controls.ts';
 import { reviewVideo } from './player.ts';
 import { closeReview, fitReview, review, reviewClosed, reviewFitted, reviewOpened } from './session.ts';
 

@@ -4,10 +4,9 @@
 import { cameraMoved, onScreen, viewport } from '../../canvas/page/board/camera.ts';
 import { nodes } from '../../canvas/page/view/items.ts';
 import { turnedBounds } from '../../model/rotation.ts';
-import { make } from '../../page/elements.ts';
+import { byId, make } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { guideBox } from '../stage.ts';
-import { byId } from './controls.ts';
 import { review, reviewClosed, reviewFitted, reviewOpened, stageBox } from './session.ts';
 
 const guide = make('div', { className: 'review-guide', hidden: true });

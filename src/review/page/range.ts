@@ -3,7 +3,7 @@
 
 import { boundary, type ReviewRange, rangePlayback } from '../../media/range.ts';
 import { announcement } from '../../page/announcement.ts';
-import { byId } from './controls.ts';
+import { byId } from '../../page/elements.ts';
 import { arrived, duration, pause, playerChanged, playhead, reviewVideo, seek } from './player.ts';
 import { reviewClosed, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';

@@ -14,8 +14,8 @@ import { playerOf } from '../../canvas/page/view/timed-drawings.ts';
 import { turnedBounds } from '../../model/rotation.ts';
 import type { Camera, Item, Rect } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
+import { byId } from '../../page/elements.ts';
 import { stageCamera } from '../stage.ts';
-import { byId } from './controls.ts';
 
 export type Review = {
   readonly item: Item;

@@ -3,9 +3,9 @@
 
 import { drawingSeconds, frameRate, type TimeDisplay, timeLabel } from '../../media/time.ts';
 import { announcement } from '../../page/announcement.ts';
+import { byId } from '../../page/elements.ts';
 import { keep, kept } from '../../page/storage.ts';
 import type { NoteFilter } from '../comments.ts';
-import { byId } from './controls.ts';
 
 const lasting = ['review-note-filter', 'review-author', 'review-format', 'review-fps'];
 const others = ['review-resolved', 'review-duration-unit', 'review-onion', 'review-onion-frames'];

@@ -1,11 +1,10 @@
 // The marks above the timeline: comments in one row, drawings in another. Each jumps to its moment; one that stands for
 // several lets the user choose.
 
-import { make } from '../../page/elements.ts';
+import { byId, make } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { initials } from '../comments.ts';
 import { commentEntry, drawingEntry, type Entry, type Mark, timelineMarks } from '../markers.ts';
-import { byId } from './controls.ts';
 import { drawingsOn } from './drawings.ts';
 import { activeComment, jumpReview, notes, reviewRendered } from './feed.ts';
 import { duration, playerChanged } from './player.ts';

@@ -1,12 +1,13 @@
 // The transport below a video in review: playing, stepping, sound, and the points of the range.
 
 import { playbackChanged } from '../../canvas/page/kinds/players.ts';
+import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { type IconName, iconButton } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { bottomBars } from '../../page/toast.ts';
-import { byId, say } from './controls.ts';
+import { say } from './controls.ts';
 import { duration, playerChanged, playhead, reviewVideo, seek, stepReview } from './player.ts';
 import {
   clearRange,

@@ -1,16 +1,15 @@
 // The welcome page of the Home window.
 
-import { make } from '../../page/elements.ts';
+import { byId, make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
 import type { LocalBoard } from '../board-files.ts';
 import type { HomeAction } from '../home-bridge.ts';
 
-const element = <E extends HTMLElement>(id: string) => document.getElementById(id) as E;
-const status = element('status');
+const status = byId('status');
 
 for (const id of ['signin', 'new', 'open', 'quit', 'dismiss'] as const satisfies HomeAction[]) {
-  const button = element<HTMLButtonElement>(id);
+  const button = byId<HTMLButtonElement>(id);
   button.onclick = async () => {
     // Signing in takes as long as the user needs in the browser.
     if (id === 'signin') button.disabled = true;
@@ -19,14 +18,14 @@ for (const id of ['signin', 'new', 'open', 'quit', 'dismiss'] as const satisfies
     } catch (error) {
       status.textContent = (error as Error).message;
     }
-    element<HTMLButtonElement>('signin').disabled = false;
+    byId<HTMLButtonElement>('signin').disabled = false;
   };
 }
-iconButton(element<HTMLButtonElement>('dismiss'), 'close', 'Back to canvas');
+iconButton(byId<HTMLButtonElement>('dismiss'), 'close', 'Back to canvas');
 // Keys scroll what has the focus.
 document.querySelector('main')?.focus();
 addEventListener('keydown', ({ key }) => {
-  if (key === 'Escape') element('dismiss').click();
+  if (key === 'Escape') byId('dismiss').click();
 });
 welcome.status((sentence) => (status.textContent = sentence));
 showLocalBoards();
@@ -36,8 +35,8 @@ async function showLocalBoards(): Promise<void> {
   if (!boards.length) return;
   const heading = document.querySelector('h1');
   if (heading) heading.textContent = 'My boards';
-  element('local-board-cards').append(...boards.map(card));
-  element('local-home-boards').hidden = false;
+  byId('local-board-cards').append(...boards.map(card));
+  byId('local-home-boards').hidden = false;
   document.body.classList.add('has-local-boards');
 }
 
@@ -49,7 +48,7 @@ function card({ id, name, updatedAt }: LocalBoard): HTMLButtonElement {
     try {
       await call(welcome.localBoards('open', id));
     } catch (error) {
-      Object.assign(element('local-boards-hint'), { textContent: (error as Error).message, role: 'alert' });
+      Object.assign(byId('local-boards-hint'), { textContent: (error as Error).message, role: 'alert' });
     }
     button.disabled = false;
   };

@@ -1,10 +1,10 @@
 // Lies over one screen, shows it as it was captured, and lets the user drag a rectangle over it.
 
 import type { Rect } from '../../model/scene.ts';
+import { byId } from '../../page/elements.ts';
 import type { SnipFrame } from '../snip-bridge.ts';
 
-const element = <E extends HTMLElement>(id: string) => document.getElementById(id) as E;
-const [capture, selection, size] = [element<HTMLImageElement>('capture'), element('selection'), element('size')];
+const [capture, selection, size] = [byId<HTMLImageElement>('capture'), byId('selection'), byId('size')];
 
 /** The window may be a pixel off the size of its screen; the picture may not. */
 const { width, height } = screen;
@@ -73,6 +73,6 @@ addEventListener('contextmenu', (event) => {
 addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') snip.cancel();
 });
-element('cancel').onclick = () => snip.cancel();
+byId('cancel').onclick = () => snip.cancel();
 
 show().catch(() => snip.cancel());

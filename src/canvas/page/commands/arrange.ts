@@ -2,6 +2,7 @@
 
 import { arrangeGrid, arrangeMedia, layoutUnits } from '../../../model/arrange.ts';
 import { children } from '../../../model/layout.ts';
+import { byId } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { edit } from '../board/edits.ts';
@@ -9,7 +10,6 @@ import { boardLeaves, scene } from '../board/scene.ts';
 import { groupSelection, selected } from '../board/selection.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
 const dialog = (): HTMLDialogElement => byId('arrange-dialog');
 
 /** What the open dialog will arrange. */

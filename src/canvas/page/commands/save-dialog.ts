@@ -1,6 +1,6 @@
 // Asks for the name and the place of a board that is saved for the first time.
 
-import { make } from '../../../page/elements.ts';
+import { byId, make } from '../../../page/elements.ts';
 import type { SaveChoice, SaveOptions } from '../../../shell/board-files.ts';
 import { boardLeaves } from '../board/scene.ts';
 
@@ -10,8 +10,6 @@ const hints = {
   cloud: 'Saved privately to My boards on Home. Syncs with your account.',
   local: 'Saved to My boards on Home, on this device.',
 } as const;
-
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
 
 /** Answers nothing when the user cancels, or when another board arrives. */
 export async function chooseSaveBoard({

@@ -5,7 +5,7 @@ import { assignLayer, layerAncestors } from '../../../model/layers.ts';
 import { requireRoom } from '../../../model/room.ts';
 import { limits } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { make } from '../../../page/elements.ts';
+import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -15,7 +15,6 @@ import { command } from './buttons.ts';
 import { layerEdit } from './layer-drop.ts';
 import { closeSelectionMenu, menuEntries } from './selection-menu.ts';
 
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
 const dialog = (): HTMLDialogElement => byId('new-layer-dialog');
 const usualName = (): string => `Layer ${scene.layers.length + 1}`;
 

@@ -5,6 +5,7 @@ import { ancestors, members } from '../../../model/layout.ts';
 import type { Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { answers } from '../../../page/announcement.ts';
+import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
 import { viewport } from '../board/camera.ts';
@@ -165,5 +166,3 @@ function draw(): void {
   });
   byId<HTMLButtonElement>('generate-palette').disabled = !canEdit();
 }
-
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;

@@ -3,6 +3,7 @@
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import type { Shared } from '../../../model/changes.ts';
 import type { Annotation, Shape } from '../../../model/scene.ts';
+import { byId } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { busyWith } from '../board/busy.ts';
 import { beginEdit, commit } from '../board/edits.ts';
@@ -11,8 +12,6 @@ import { selectedDrawings } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { setShape, setTool, shapeFill, shapeKind, tool, toolChanged } from '../board/tool.ts';
 import { touched } from '../board/touched.ts';
-
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
 
 export function installShapePicker(): void {
   const picker = byId('shape-picker');

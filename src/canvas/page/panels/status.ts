@@ -1,5 +1,6 @@
 // What the title bar says of the board: its name, whether there is something to save, and what can be undone.
 
+import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit, opening } from '../board/access.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
@@ -36,5 +37,3 @@ function updateStatus(): void {
   byId<HTMLButtonElement>('undo').disabled = !canEdit() || !past.length;
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
 }
-
-const byId = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;

@@ -1,5 +1,6 @@
 // The dialog that turns a stretch of a text into a link, or changes one.
 
+import { byId } from '../../../page/elements.ts';
 import { linkAt, linkLabel, putLink } from '../../../text/link-edit.ts';
 import { storableLink } from '../../../text/links.ts';
 import type { BoardText } from '../../text-style.ts';
@@ -7,14 +8,12 @@ import { edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { editorOf, mayFormat } from './format.ts';
 
-const element = <E extends HTMLElement>(id: string): E => document.getElementById(id) as E;
-
 export function editTextLink(text: BoardText): void {
   if (!mayFormat(text)) return;
-  const dialog = element<HTMLDialogElement>('text-link-dialog');
-  const url = element<HTMLInputElement>('text-link-url');
-  const label = element<HTMLInputElement>('text-link-label');
-  const error = element('text-link-error');
+  const dialog = byId<HTMLDialogElement>('text-link-dialog');
+  const url = byId<HTMLInputElement>('text-link-url');
+  const label = byId<HTMLInputElement>('text-link-label');
+  const error = byId('text-link-error');
   const editor = editorOf(text);
   const link = linkAt(
     text,
@@ -47,4 +46,4 @@ export function editTextLink(text: BoardText): void {
   dialog.showModal();
 }
 
-boardLeaves.hear(() => element<HTMLDialogElement>('text-link-dialog')?.close('cancel'));
+boardLeaves.hear(() => byId<HTMLDialogElement>('text-link-dialog')?.close('cancel'));
