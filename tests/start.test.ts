@@ -95,6 +95,16 @@ test('a board that crashes is opened again', async () => {
   expect(app.pages().map((page) => page.url())).toEqual(['http://board.localhost/board/']);
 });
 
+test('work that fails while nobody waits for it leaves the board as it is', async () => {
+  const fail = `process.once('SIGUSR2', () => Promise.reject(new Error('Unheard')))`;
+  const NODE_OPTIONS = `--import data:text/javascript,${encodeURIComponent(fail)}`;
+  const { core, page } = await start({ env: { NODE_OPTIONS }, stdio: 'pipe' });
+  const said = new Promise((resolve) => core.stderr?.once('data', resolve));
+  core.kill('SIGUSR2');
+  expect(String(await said)).toContain('Unheard');
+  expect(await page.evaluate(() => board.memory())).toBeTruthy();
+});
+
 test('a board that can still be saved closes without a question', async () => {
   const { page, ended } = await start();
   await page.evaluate(() => {

@@ -98,9 +98,12 @@ const patience = 20_000;
 /** A page that hangs or crashes can't be closed or saved by the user; somebody has to offer it. */
 function watchOver(board: HostWindow, showDialog: ShowDialog, keepAutosave: () => Promise<unknown>): void {
   board.on('hung', async () => {
-    const answering = new AbortController();
-    const { signal } = answering;
-    for (const news of ['answering', 'closed'] as const) board.on(news, () => answering.abort());
+    const over = new AbortController();
+    const { signal } = over;
+    const stops = (['answering', 'closed'] as const).map((news) => board.on(news, () => over.abort()));
+    signal.addEventListener('abort', () => {
+      for (const stop of stops) stop();
+    });
     const question = {
       title: 'The board is not responding',
       message: 'You can wait, or close it.',

@@ -38,6 +38,9 @@ async function start(): Promise<void> {
     );
 }
 
+// What nobody waits for may fail as well. That is no reason to take the board down.
+process.on('unhandledRejection', (error) => console.error(error));
+
 try {
   await start();
 } catch (error) {
