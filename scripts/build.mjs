@@ -24,6 +24,9 @@ const pages = {
   snip: 'src/shell/page/snip',
 };
 
+/** Scripts that run beside a page's own. */
+export const workers = { board: { 'still-worker': 'src/media/page/still-worker.ts' } };
+
 async function markup(file) {
   const text = await readFile(file, 'utf8');
   const parts = text.split(/[ \t]*<!-- include (\S+) -->\n?/);
@@ -38,7 +41,7 @@ async function buildPage(name, stem, out) {
   await Promise.all([
     build({
       ...shared,
-      entryPoints: { page: `${stem}.ts`, style: `${stem}.css` },
+      entryPoints: { page: `${stem}.ts`, style: `${stem}.css`, ...workers[name] },
       outdir: join(out, 'pages', name),
       platform: 'browser',
       target: 'chrome120',

@@ -11,6 +11,8 @@ import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
+// @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
+import { workers } from '../scripts/build.mjs';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { pagePolicy } from '../src/platform/server.ts';
 
@@ -41,6 +43,12 @@ export async function openPage(
     const { pathname } = new URL(route.request().url());
     if (pathname === '/page.js') return route.fulfill({ contentType: 'text/javascript', body: script });
     if (pathname === '/style.css') return route.fulfill({ contentType: 'text/css', body: css });
+    const worker: string | undefined = workers.board[pathname.slice(1, -3)];
+    if (worker)
+      return route.fulfill({
+        contentType: 'text/javascript',
+        body: await bundle(process.cwd(), { worker: `./${worker}` }),
+      });
     if (pathname.startsWith('/vendor/'))
       return route.fulfill({
         path: join('node_modules/pdfjs-dist', pathname.slice(8)),

@@ -1,8 +1,9 @@
 // Poster images of videos. Boards can hold thousands of videos, so one is decoded at a time, and whoever asks
 // while the queue is full gets nothing and may ask again later.
 
-import { limits } from '../../model/scene.ts';
 import { loadable } from '../../page/loadable.ts';
+import { startWorker } from '../../page/worker.ts';
+import type { StillRequest } from './still-worker.ts';
 
 const most = 64;
 const longestSide = 1280;
@@ -62,9 +63,11 @@ async function decode(address: string): Promise<string | undefined> {
   }
 }
 
+let worker: Worker | undefined;
+
 /**
- * The frame that a video shows as a JPEG data URL, small enough to be saved with its item: first in lower
- * quality, then in smaller sizes. Nothing if the video shows no frame or even the fifth size is too large.
+ * The frame that a video shows as a JPEG data URL, small enough to be saved with its item. Nothing if it shows none, or
+ * none that can be made so small.
  */
 export async function frameStill(
   video: HTMLVideoElement,
@@ -72,26 +75,13 @@ export async function frameStill(
 ): Promise<string | undefined> {
   const { videoWidth, videoHeight } = video;
   if (!videoWidth || !videoHeight) return undefined;
-  for (let size = 0; size < 5; size++, scale *= 0.75) {
-    const canvas = new OffscreenCanvas(
-      Math.max(1, Math.round(videoWidth * scale)),
-      Math.max(1, Math.round(videoHeight * scale)),
-    );
-    canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
-    for (const quality of [0.9, 0.8, 0.7, 0.6]) {
-      const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
-      const still = await dataUrl(jpeg);
-      if (still.length <= limits.thumbnail) return still;
-    }
-  }
-  return undefined;
-}
-
-function dataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
+  worker ??= startWorker('still-worker.js');
+  const frame = new VideoFrame(video, { timestamp: 0 });
+  const request: StillRequest = { frame, width: videoWidth * scale, height: videoHeight * scale };
+  const { port1, port2 } = new MessageChannel();
+  const answer = new Promise<string | undefined>((resolve) => {
+    port1.onmessage = ({ data }) => resolve(data);
   });
+  worker.postMessage(request, [frame, port2]);
+  return answer;
 }

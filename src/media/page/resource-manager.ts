@@ -12,7 +12,7 @@ export type Medium = {
   readonly item: Item;
   /** What it keeps in memory: the original, a still, or nothing. */
   readonly holds: MediaTier;
-  /** Brings it in line; `detail` is how large it shows, in device pixels. Called again while both stay the same. */
+  /** Brings it in line; `detail` is how large it is seen, in device pixels. Called again while both stay the same. */
   show(tier: MediaTier, detail: number, plan: ResourcePlan): void;
   /** Lets go of its still. */
   rest(): void;
@@ -59,6 +59,8 @@ export class ResourceManager {
   readonly #plans = new Map<Medium, ResourcePlan>();
   /** Media that hold a still; those that were last in view stand last. */
   readonly #stills = new Set<Medium>();
+  /** Told that they are out of view. While they keep nothing there is no more to tell them. */
+  readonly #away = new Set<Medium>();
   #timer = 0;
 
   constructor(
@@ -80,6 +82,7 @@ export class ResourceManager {
     return () => {
       this.#stills.delete(medium);
       this.#plans.delete(medium);
+      this.#away.delete(medium);
       if (this.#media.get(id) === medium) this.#media.delete(id);
     };
   }
@@ -87,10 +90,12 @@ export class ResourceManager {
   plan(item: Item, view = this.#view()): ResourcePlan {
     const { scene, camera, width, height, selected, focus } = view;
     const priority = item.id === focus || (selected.size === 1 && selected.has(item.id));
-    const board = { mode: this.mode, scene, camera, width, height, priority, active: this.active };
+    const board = { mode: this.mode, scene, camera, width, height, priority, active: this.active, hidden: false };
     const plan = resourcePlan(item, board);
     // Asked last: only for what lies in view does it matter, and it is the costly question.
-    return plan.visible && view.hidden(item) ? resourcePlan(item, { ...board, hidden: true }) : plan;
+    if (!plan.visible || !view.hidden(item)) return plan;
+    board.hidden = true;
+    return resourcePlan(item, board);
   }
 
   /** May a new element load its medium at once? Otherwise the next refresh decides. */
@@ -127,13 +132,17 @@ export class ResourceManager {
     this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
     for (const medium of this.#media.values()) this.#plans.set(medium, this.plan(medium.item, view));
     if (this.optimizing) this.#limitLoaded();
-    for (const [medium, plan] of this.#plans) this.#show(medium, plan);
+    for (const [medium, plan] of this.#plans)
+      if (plan.visible || medium.holds !== 'none' || !this.#away.has(medium)) this.#show(medium, plan);
     this.#gifs.refresh();
     this.#limitStills();
   }
 
   #show(medium: Medium, plan: ResourcePlan): void {
-    medium.show(plan.tier, plan.pixels * devicePixelRatio, plan);
+    const isAway = plan.tier === 'none' && !plan.visible;
+    medium.show(plan.tier, isAway ? 0 : plan.pixels * devicePixelRatio, plan);
+    if (isAway) this.#away.add(medium);
+    else this.#away.delete(medium);
   }
 
   /** What has priority loads first, then what is nearest to the middle. */
@@ -152,9 +161,11 @@ export class ResourceManager {
     }
     for (const medium of this.#stills) {
       if (this.#stills.size <= mostPreviews) return;
-      if (this.#plans.get(medium)?.tier !== 'none') continue;
+      const plan = this.#plans.get(medium);
+      if (plan?.tier !== 'none') continue;
       medium.rest();
       this.#stills.delete(medium);
+      this.#show(medium, plan);
     }
   }
 

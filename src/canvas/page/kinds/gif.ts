@@ -31,12 +31,9 @@ export const gif: Kind = {
       },
       show(tier, detail) {
         gifs.fit(image, tier === 'none' ? 0 : detail);
-        label(tier === 'none' && gifs.holds(image) === 'none' ? 'Image resting' : undefined);
+        label(tier === 'none' && gifs.holds(image) === 'none' ? 'Image resting' : undefined, detail);
       },
-      rest() {
-        gifs.rest(image);
-        label('Image resting');
-      },
+      rest: () => gifs.rest(image),
     });
     return { draw: () => (image.alt = item.name), end: leave };
   },

@@ -82,13 +82,10 @@ function makeImage(item: Item, element: HTMLElement): Face {
       if (tier === 'full' && (priority || !optimizing)) show(original);
       else if (tier !== 'none') show(stillSize(detail, shown));
       else if (shown === original) show(visible ? stillSize(detail) : restingSize);
-      if (shown === nothing) label('Image resting');
-      else if (!picture.complete) label('Loading preview…');
+      if (shown === nothing) label('Image resting', detail);
+      else if (!picture.complete) label('Loading preview…', detail);
     },
-    rest() {
-      show(nothing);
-      label('Image resting');
-    },
+    rest: () => show(nothing),
   };
   const leave = budget.join(medium);
   return {

@@ -31,7 +31,7 @@ const reading = new Set<BoardPdf>();
 class BoardPdf implements Medium, Face {
   readonly item: Item;
   readonly #element: HTMLElement;
-  readonly #label: (text?: string) => void;
+  readonly #label: ReturnType<typeof restingLabel>;
   readonly #leave: () => void;
   readonly #previous = make('button', { type: 'button', title: 'Previous page', ariaLabel: 'Previous page' }, '‹');
   readonly #next = make('button', { type: 'button', title: 'Next page', ariaLabel: 'Next page' }, '›');
@@ -60,6 +60,7 @@ class BoardPdf implements Medium, Face {
   show(tier: MediaTier, detail: number, { optimizing, priority }: ResourcePlan): void {
     if (tier === 'none') {
       this.rest();
+      this.#label('PDF resting', detail);
       return;
     }
     this.#label();
@@ -69,7 +70,6 @@ class BoardPdf implements Medium, Face {
   }
 
   rest(): void {
-    this.#label('PDF resting');
     if (!this.#quality) return;
     this.#quality = 0;
     this.#request++;

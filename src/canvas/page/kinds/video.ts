@@ -34,12 +34,13 @@ class BoardVideo implements Medium, Face {
   readonly item: Item;
   readonly player: Player;
   readonly #element: HTMLElement;
-  readonly #label: (text?: string) => void;
+  readonly #label: ReturnType<typeof restingLabel>;
   readonly #leave: () => void;
   /** Ends the following of a player that is open and seen. */
   #unfollow: (() => void) | undefined;
   #timer = 0;
   #poster = '';
+  #posterAsked = false;
   #posterComes = false;
   /** As soon as its file is there. */
   #plays = false;
@@ -56,7 +57,6 @@ class BoardVideo implements Medium, Face {
     installVideoControls(element, this.player);
     this.#listen();
     this.#leave = budget.join(this);
-    void this.#makePoster();
   }
 
   get holds(): MediaTier {
@@ -70,28 +70,28 @@ class BoardVideo implements Medium, Face {
   /** Never played, and not under the pointer. */
   get #isIdle(): boolean {
     const { thumbnail, playback } = this.item;
-    return !!thumbnail && !this.#isLoaded && !playback?.time && !this.#element.matches(':hover');
+    return (!!thumbnail || this.#posterComes) && !this.#isLoaded && !playback?.time && !this.#element.matches(':hover');
   }
 
   draw(): void {
     if (this.holds !== 'none') this.#showPoster();
   }
 
-  show(tier: MediaTier, _: number, { optimizing, priority }: ResourcePlan): void {
+  show(tier: MediaTier, detail: number, { optimizing, priority }: ResourcePlan): void {
+    if (tier !== 'none') void this.#makePoster();
     // Where many videos are in view, one that only shows its poster needs no player.
-    if (tier === 'full' && optimizing && !priority && this.#isIdle) this.#showPoster();
-    else if (tier === 'full') this.#load();
+    if (tier === 'full' && !(optimizing && !priority && this.#isIdle)) this.#load();
     // Until there is a poster, the frame that shows stays.
-    else if (!this.#posterComes) this.#unload();
-    if (tier === 'preview') this.#showPoster();
+    else if (tier !== 'full' && !this.#posterComes) this.#unload();
+    if (tier !== 'none') this.#showPoster();
     this.#followIfSeen();
     if (this.holds !== 'none') this.#label();
-    else this.#label(tier === 'preview' ? 'Select video to load' : 'Video resting');
+    else if (tier === 'none') this.#label('Video resting', detail);
+    else this.#label(this.#posterComes ? 'Loading preview…' : 'Select video to load', detail);
   }
 
   rest(): void {
     this.#showPoster('');
-    this.#label('Video resting');
   }
 
   end(): void {
@@ -186,8 +186,8 @@ class BoardVideo implements Medium, Face {
 
   async #makePoster(): Promise<void> {
     const { item } = this;
-    if (item.thumbnailVersion === posterVersion) return;
-    this.#posterComes = true;
+    if (this.#posterAsked || item.thumbnailVersion === posterVersion) return;
+    this.#posterAsked = this.#posterComes = true;
     const thumbnail = await videoThumbnail(assets.get(item.assetId ?? '')?.url);
     this.#posterComes = false;
     // The user may have chosen one meanwhile.

@@ -1,0 +1,33 @@
+// Makes a frame into a picture that is small enough to be saved with its item: first in lower quality, then in smaller
+// sizes. In a thread of its own, since each try takes longer than a frame of the page.
+
+import { limits } from '../../model/scene.ts';
+
+export type StillRequest = { readonly frame: VideoFrame; readonly width: number; readonly height: number };
+
+addEventListener('message', async ({ data, ports: [answer] }: MessageEvent<StillRequest>) => {
+  const still = await encode(data).catch(() => undefined);
+  data.frame.close();
+  answer!.postMessage(still);
+});
+
+async function encode({ frame, width, height }: StillRequest): Promise<string | undefined> {
+  for (let size = 0, scale = 1; size < 5; size++, scale *= 0.75) {
+    const canvas = new OffscreenCanvas(Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale)));
+    canvas.getContext('2d')!.drawImage(frame, 0, 0, canvas.width, canvas.height);
+    for (const quality of [0.9, 0.8, 0.7, 0.6]) {
+      const still = await dataUrl(await canvas.convertToBlob({ type: 'image/jpeg', quality }));
+      if (still.length <= limits.thumbnail) return still;
+    }
+  }
+  return undefined;
+}
+
+function dataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}
