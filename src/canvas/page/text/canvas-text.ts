@@ -17,7 +17,7 @@ import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
 import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
-import { positionTextFormat, showTextFormat } from './format-bar.ts';
+import { hideTextFormat, positionTextFormat, showTextFormat } from './format-bar.ts';
 import { type End, finishTyping, startTyping, typing } from './typing.ts';
 
 /** Opens the editor of a text. A new one joins the board when it ends with something written. */
@@ -63,10 +63,13 @@ export function editCanvasText(record: Annotation, isNew = false): void {
       selectText(record);
       commit(before);
       showTextFormat(record);
-    } else if (isThere && putBack(record, before)) {
-      touched.tell({ drawings: [record] });
-      markChanged();
-    }
+    } else if (isThere) {
+      if (putBack(record, before)) {
+        touched.tell({ drawings: [record] });
+        markChanged();
+      }
+      showTextFormat(record);
+    } else hideTextFormat();
   }
 }
 

@@ -64,12 +64,18 @@ describe('a canvas text', () => {
     expect([await page.isVisible('#text-format'), await page.evaluate(() => tools.tool)]).toEqual([true, 'select']);
   });
 
-  test('leaves nothing behind when it stays blank', async () => {
-    await board.show({});
-    await create();
-    await keys.type('  ');
-    await page.mouse.click(900, 700);
-    expect([await record(), await undoSteps(), await page.locator('.text-frame').count()]).toEqual([undefined, 0, 0]);
+  test('leaves nothing behind when it stays blank or is cancelled, the bar included', async () => {
+    for (const [typed, leave] of [
+      ['  ', () => page.mouse.click(900, 700)],
+      ['Words', () => keys.press('Escape')],
+    ] as const) {
+      await board.show({});
+      await create();
+      await keys.type(typed);
+      await leave();
+      expect([await record(), await undoSteps(), await page.locator('.text-frame').count()]).toEqual([undefined, 0, 0]);
+      expect(await page.isVisible('#text-format')).toBe(false);
+    }
   });
 
   test('has everything back after Escape, styles and size included, and when it was emptied', async () => {
