@@ -21,14 +21,16 @@ test('lists what can be opened, the last saved first', async () => {
   const second = await saved(' Second ');
   const gone = await saved('Gone');
   await rm(library.target(gone));
-  await writeFile(join(library.directory, `${'0'.repeat(36)}.pelliton.json`), 'damaged');
+  const damaged = '0'.repeat(36);
+  await writeFile(`${library.target(damaged)}.json`, 'damaged');
   await new Promise((resolve) => setTimeout(resolve, 2));
   await library.remember(first, 'First');
   assert.deepEqual(
     (await library.list()).map(({ name }) => name),
     ['First', 'Second'],
   );
-  await assert.rejects(library.read(gone), { message: 'This local board is unavailable.' });
+  for (const id of [gone, damaged, library.allocate()])
+    await assert.rejects(library.read(id), { message: 'This local board is unavailable.' });
   assert.equal((await library.identify(library.target(second)))?.name, 'Second');
   assert.equal(await library.identify(join(library.directory, '..', `${second}.pelliton`)), undefined);
 });

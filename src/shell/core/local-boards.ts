@@ -3,11 +3,11 @@
 
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
-import { access, readdir, readFile } from 'node:fs/promises';
+import { access, readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { archiveExtension } from '../archive.ts';
 import type { LocalBoard } from '../board-files.ts';
-import { writeMetadata } from './json-file.ts';
+import { metadata, writeMetadata } from './json-file.ts';
 
 export type BoardLibrary = ReturnType<typeof boardLibrary>;
 
@@ -21,7 +21,7 @@ export function boardLibrary(directory: string) {
 
   async function read(id: string): Promise<LocalBoard> {
     const archive = target(id);
-    const entry: Partial<LocalBoard> = JSON.parse(await readFile(`${archive}.json`, 'utf8'));
+    const entry = Object(await metadata(`${archive}.json`)) as Partial<LocalBoard>;
     if (entry.id !== id || typeof entry.name !== 'string' || !(await exists(archive)))
       throw new Error('This local board is unavailable.');
     return { id, name: entry.name, updatedAt: Number(entry.updatedAt), storage: 'local' };
