@@ -86,12 +86,14 @@ test('a record lives as long as its item is on the board', () => {
   expect(at('a')).toBe(a);
 });
 
-test('a late poster needs no step, and the import can still be undone', () => {
+test('a late poster needs no step, and leaves and returns with its video when the import is undone', () => {
   open({});
   edits.edit(() => scene.items.push(item('v', { type: 'video' })));
   edits.amend(at('v'), { thumbnail: 'data:image/jpeg;base64,AA==', thumbnailVersion: 2 });
   undo();
   expect(scene.items).toEqual([]);
+  redo();
+  expect(at('v')).toMatchObject({ thumbnail: 'data:image/jpeg;base64,AA==', thumbnailVersion: 2 });
 });
 
 test('an undo leaves alone what others have changed since, and says so when nothing is left to do', () => {

@@ -55,9 +55,8 @@ export function commit(before: Shared = baseline): void {
   const after = now();
   const step = after === before ? [] : reversal(before, after);
   const was = kept;
-  kept = local();
+  keepLocal(was);
   baseline = after;
-  for (const [id, fields] of was.items) if (!kept.items.has(id)) gone.set(id, fields);
   if (step.length) addStep(step);
   else if (sameLocal(was, kept)) return;
   else dropFuture();
@@ -107,11 +106,12 @@ export function amend(item: Item, later: Partial<Item>): void {
  */
 export function takeOver(next: Shared, by: Step['by']): void {
   const before = now();
+  const was = local();
   for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);
   last = next;
   settle();
   baseline = now();
-  kept = local();
+  keepLocal(was);
   boardChanged.tell({ before, after: baseline, by });
 }
 
@@ -154,6 +154,12 @@ function local(): Local {
     if (page || playback || thumbnail) items.set(id, { page, playback, thumbnail });
   const { camera, colorLibraryId, localTables, reviewThreads } = scene;
   return { items, rest: [camera.x, camera.y, camera.z, colorLibraryId, localTables, reviewThreads] };
+}
+
+/** Remembers it for items that have just gone. */
+function keepLocal(was: Local): void {
+  kept = local();
+  for (const [id, fields] of was.items) if (!kept.items.has(id)) gone.set(id, fields);
 }
 
 function sameLocal(a: Local, b: Local): boolean {
