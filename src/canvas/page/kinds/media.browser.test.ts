@@ -31,6 +31,7 @@ await page.evaluate(() => {
 const medium = (id: string, type: Item['type'], assetId: string, fields: Partial<Item> = {}): Item =>
   item(id, { type, assetId, name: assetId, x: 300, y: 200, w: 320, h: 180, ...fields });
 const clip = (fields: Partial<Item> = {}): Item => medium('a', 'video', 'red-then-blue.mp4', fields);
+const poster = { thumbnail: 'data:image/jpeg;base64,AA==', thumbnailVersion: 2 };
 const says = (id: string): Promise<string | null> =>
   page.evaluate((id) => document.querySelector(`[data-id="${id}"] .media-error`)?.textContent ?? null, id);
 const player = <T>(read: (video: HTMLVideoElement) => T): Promise<T> =>
@@ -43,7 +44,7 @@ afterEach(() => expect(board.faults.splice(0).filter((fault) => !missing.test(fa
 
 test('a video opens as it was left, and how it stands is saved but never undone', async () => {
   const left: Playback = { time: 0.5, muted: false, loop: true, paused: true, volume: 0.4 };
-  await board.show({ items: [clip({ playback: left, thumbnailVersion: 2 })] });
+  await board.show({ items: [clip({ playback: left, ...poster })] });
   await ready();
   expect(await player(({ currentTime, muted, loop, volume }) => [currentTime, muted, loop, volume])).toEqual([
     0.5,
@@ -67,7 +68,7 @@ test('muting and volume are one setting, and the volume comes back with the soun
   ];
   for (const [stored, starts, unmuted] of cases) {
     const record = stored && { time: 0, paused: true, loop: false, muted: false, volume: 1, ...stored };
-    await board.show({ items: [clip({ playback: record, thumbnailVersion: 2 })] });
+    await board.show({ items: [clip({ playback: record, ...poster })] });
     await ready();
     expect(await player(({ muted, volume }) => [muted, volume])).toEqual(starts);
     await player((video) => void (video.muted = false));
@@ -78,8 +79,9 @@ test('muting and volume are one setting, and the volume comes back with the soun
 });
 
 test('a video gets its poster once, and an undo leaves it playing', async () => {
-  await board.show({ items: [clip()] });
-  await page.waitForFunction(() => boardScene.scene.items[0]!.thumbnailVersion === 2);
+  // As it comes from others, who keep their picture.
+  await board.show({ items: [clip({ thumbnailVersion: 2 })] });
+  await page.waitForFunction(() => boardScene.scene.items[0]!.thumbnail);
   expect(await player(({ poster }) => poster.slice(0, 22))).toBe('data:image/jpeg;base64');
   await player((video) => video.play());
   await board.drag('a', 40, 0);
@@ -93,7 +95,7 @@ test('a video gets its poster once, and an undo leaves it playing', async () => 
 
 test('a video in a folded group waits, and goes on when the group is opened', async () => {
   const playing = { time: 0, muted: true, loop: true, paused: false, volume: 1 };
-  const items = [clip({ groupId: 'g', thumbnailVersion: 2, playback: playing })];
+  const items = [clip({ groupId: 'g', ...poster, playback: playing })];
   await board.show({ items, groups: [group('g')] });
   const fold = (collapsed: boolean) =>
     page.evaluate((folded) => boardEdits.edit(() => void (boardScene.scene.groups[0]!.collapsed = folded)), collapsed);
@@ -106,7 +108,7 @@ test('a video in a folded group waits, and goes on when the group is opened', as
 test('what is missing is said on that item alone, and a video can be tried again', async () => {
   await board.show({
     items: [
-      medium('a', 'video', 'gone.mp4', { thumbnailVersion: 2 }),
+      medium('a', 'video', 'gone.mp4', { ...poster }),
       medium('b', 'image', 'gone.png', { x: 700 }),
       medium('c', 'image', 'unknown', { y: 500 }),
       medium('d', 'pdf', 'unknown', { x: 700, y: 500 }),
@@ -158,7 +160,7 @@ test('a file that is on its way shows how it fares, and then itself', async () =
 });
 
 test('file names show where the user wants them', async () => {
-  await board.show({ items: [clip({ thumbnailVersion: 2 }), medium('b', 'image', 'three-colors.gif', { y: 500 })] });
+  await board.show({ items: [clip({ ...poster }), medium('b', 'image', 'three-colors.gif', { y: 500 })] });
   const named = async (names: string): Promise<string[]> => {
     await page.evaluate((value) => preferences.storePreferences({ names: value as 'off' }), names);
     await board.frame();

@@ -184,14 +184,19 @@ class BoardVideo implements Medium, Face {
     else this.player.removeAttribute('poster');
   }
 
+  /** Others who changed the board may have sent word of a poster, but never its picture. */
+  get #hasPoster(): boolean {
+    return !!this.item.thumbnail && this.item.thumbnailVersion === posterVersion;
+  }
+
   async #makePoster(): Promise<void> {
     const { item } = this;
-    if (this.#posterAsked || item.thumbnailVersion === posterVersion) return;
+    if (this.#posterAsked || this.#hasPoster) return;
     this.#posterAsked = this.#posterComes = true;
     const thumbnail = await videoThumbnail(assets.get(item.assetId ?? '')?.url);
     this.#posterComes = false;
     // The user may have chosen one meanwhile.
-    if (thumbnail && item.thumbnailVersion !== posterVersion && scene.items.includes(item))
+    if (thumbnail && !this.#hasPoster && scene.items.includes(item))
       amend(item, { thumbnail, thumbnailVersion: posterVersion });
     this.draw();
     budget.schedule();
