@@ -120,8 +120,6 @@ export function palette(mode: ColorMode) {
   };
 }
 
-export type Palette = ReturnType<typeof palette>;
-
 const channels = (color: string): number[] => [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
 
 /** The colour that lies the share `t` of the way from `a` to `b`. */

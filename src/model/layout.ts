@@ -54,9 +54,6 @@ export const groupAnnotations = (scene: Records, id: string): readonly Annotatio
 const freeDrawings = (index: SceneIndex, groupId: string): readonly Annotation[] =>
   (index.directAnnotations.get(groupId) ?? []).filter((drawing) => !drawing.parent);
 
-export const groupFor = (scene: Records, item: Item): Group | undefined =>
-  item.groupId ? sceneIndex(scene).groupById.get(item.groupId) : undefined;
-
 /** Does a folded group hide this one? Being folded itself doesn't hide it. */
 export const hiddenGroup = (scene: Records, group: Group): boolean =>
   around(scene, group.id).some((above) => above.collapsed);
@@ -93,9 +90,6 @@ export const selectedGroups = (scene: Records, ids: Ids): Group[] =>
     });
     return topGroups(scene, new Set(whole.map((group) => group.id)));
   });
-
-/** The selection that belongs to these items: themselves alone, so that one member of a group can be chosen. */
-export const expandSelection = (_scene: Records, ids: Ids): Set<string> => new Set(ids);
 
 /** A PDF has a bar for its pages below it. */
 export const itemBounds = ({ type, x, y, w, h }: Item): Rect => ({ x, y, w, h: type === 'pdf' ? h + 31 : h });

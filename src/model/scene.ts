@@ -110,7 +110,6 @@ export type TextRun = { readonly start: number; readonly end: number } & (
   | { readonly key: 'fontFamily'; readonly value: Font }
   | { readonly key: 'color' | 'href'; readonly value: string }
 );
-export type TextRunKey = TextRun['key'];
 
 export type ReviewReply = {
   readonly id: string;

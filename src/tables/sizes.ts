@@ -2,9 +2,6 @@
 
 import type { Table } from './table.ts';
 
-/** The largest request that saves a table. */
-export const tableRequestLimit = 2_097_152;
-
 export function jsonBytes(value: unknown): number {
   return new TextEncoder().encode(JSON.stringify(value)).length;
 }

@@ -1,22 +1,10 @@
 // The undo steps of a text being edited. They belong to its record and outlive the editor, as long as nothing
 // else changes the text meanwhile.
 
-import type { RunKey, Runs, StyledText } from './runs.ts';
+import { type RunKey, type Runs, runKeys, type StyledText } from './runs.ts';
 
 export type StyleKey = RunKey | 'textAlign' | 'noteColor' | 'textRole';
-export const styleKeys: readonly StyleKey[] = [
-  'bold',
-  'italic',
-  'underline',
-  'strike',
-  'fontFamily',
-  'fontSize',
-  'color',
-  'href',
-  'textAlign',
-  'noteColor',
-  'textRole',
-];
+export const styleKeys: readonly StyleKey[] = [...runKeys, 'textAlign', 'noteColor', 'textRole'];
 
 export type Range = { readonly start: number; readonly end: number };
 
@@ -26,8 +14,6 @@ type History = { undo: State[]; redo: State[]; left: Look };
 
 const most = 100;
 const histories = new WeakMap<StyledText, History>();
-
-export type TextHistory = ReturnType<typeof textHistory>;
 
 export function textHistory(record: StyledText) {
   let history = histories.get(record);

@@ -19,8 +19,17 @@ export type RunValues = {
 export type RunKey = keyof RunValues;
 export type Runs = readonly TextRun[];
 
-const keys = new Set(['bold', 'italic', 'underline', 'strike', 'fontFamily', 'fontSize', 'color', 'href']);
-export const isRunKey = (key: string): key is RunKey => keys.has(key);
+export const runKeys: readonly RunKey[] = [
+  'bold',
+  'italic',
+  'underline',
+  'strike',
+  'fontFamily',
+  'fontSize',
+  'color',
+  'href',
+];
+export const isRunKey = (key: string): key is RunKey => (runKeys as readonly string[]).includes(key);
 
 /** `length` characters stand where [start, end) stood. */
 export type Splice = { readonly start: number; readonly end: number; readonly length: number };

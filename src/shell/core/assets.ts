@@ -35,9 +35,3 @@ export function adoptAsset(record: AssetRecord): Asset {
   descriptors.set(record.id, asset);
   return asset;
 }
-
-/** Forgets every file: the next account must not reach those of the last one. */
-export function forgetAssets(): void {
-  records.clear();
-  descriptors.clear();
-}

@@ -133,8 +133,7 @@ describe('typing', () => {
     for (const text of ['n', 'に', 'にほ', '日本'])
       await input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
     await input.send('Input.insertText', { text: '日本' });
-    await page.waitForTimeout(20);
-    expect(await now()).toBe('ab日本| b0-4 i2-4');
+    await expect.poll(now).toBe('ab日本| b0-4 i2-4');
     await keys.press('Control+z');
     expect(await now()).toBe('ab| b0-2');
   });
@@ -272,6 +271,13 @@ test('a link opens outside, and its press leaves the board alone', async () => {
     heard: [],
     at: '/',
   });
+});
+
+test('plain text has live links too', async () => {
+  await page.evaluate(() => paint.renderLinks(node, 'see [it](https://a.b/), not [this](http://%)'));
+  expect(await page.evaluate(() => node.textContent)).toBe('see it, not this');
+  await page.click('a');
+  expect(await page.evaluate(() => opened)).toEqual(['https://a.b/']);
 });
 
 test('a control that keeps the focus styles what was selected before', async () => {

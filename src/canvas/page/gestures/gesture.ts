@@ -2,7 +2,6 @@
 // gesture before its own begins; another board drops it without a change.
 
 import type { Point } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
 import { run } from '../../../page/results.ts';
 import { busyWith } from '../board/busy.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
@@ -31,20 +30,15 @@ export type Start = (press: Press) => Gesture | 'done' | undefined;
 export let interaction: Gesture | undefined;
 let pointer = 0;
 
-/** Told first of every press, before anything else may act on it: open menus close, for instance. */
-export const beforePress = answers<(event: PointerEvent) => void>();
-
 export function installGestures(viewport: HTMLElement, begin: Start): void {
   viewport.addEventListener(
     'pointerdown',
     run((event: PointerEvent) => {
       if (interaction) finishInteraction();
-      for (const act of beforePress) act(event);
       const started = begin(readPress(event));
       // Where the browser is kept from selecting and dragging by itself, it doesn't move the focus either.
       if (event.defaultPrevented) viewport.focus({ preventScroll: true });
-      if (!started) return;
-      if (started === 'done') return;
+      if (!started || started === 'done') return;
       interaction = started;
       captureBoardPointer(viewport, event.pointerId);
     }),
