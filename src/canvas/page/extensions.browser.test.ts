@@ -16,6 +16,9 @@ declare const format: typeof import('./text/format.ts');
 declare const formatBar: typeof import('./text/format-bar.ts');
 declare const focus: typeof import('./view/focus.ts');
 declare const groups: typeof import('./view/groups.ts');
+declare const rowTags: typeof import('./panels/row-tags.ts');
+declare const review: typeof import('../../review/page/review.ts');
+declare const reviewMenu: typeof import('../../review/page/menu.ts');
 declare const tabs: typeof import('../../chrome/page/board-tabs.ts');
 /** Takes out what a test has added. */
 declare let remove: () => void;
@@ -31,6 +34,9 @@ const board = await openBoard({
   formatBar: path('text/format-bar'),
   focus: path('view/focus'),
   groups: path('view/groups'),
+  rowTags: path('panels/row-tags'),
+  review: '../src/review/page/review.ts',
+  reviewMenu: '../src/review/page/menu.ts',
   tabs: '../src/chrome/page/board-tabs.ts',
 });
 const { page } = board;
@@ -148,6 +154,35 @@ test('what an undo changed, to be sent on', async () => {
   await board.drag('a', 50, 0);
   await page.keyboard.press('Control+z');
   expect(await page.evaluate(() => (globalThis as unknown as { sent: unknown[] }).sent)).toMatchObject([{ id: 'a' }]);
+});
+
+test('the rows of a table on what they are about', async () => {
+  await board.show('a300,300');
+  await page.evaluate(() => {
+    remove = () => rowTags.showRowTags([]);
+    rowTags.showRowTags([{ links: [{ kind: 'item', id: 'a' }], label: 'Shot 1' }]);
+  });
+  await board.drag('a', 200, 0);
+  const [tag, picture] = [page.getByText('Shot 1'), page.locator('[data-id=a]')];
+  const [{ x, y }, box] = [(await tag.boundingBox())!, (await picture.boundingBox())!];
+  expect([Math.abs(x - box.x) < 10, Math.abs(y - box.y) < 30]).toEqual([true, true]);
+  await board.show('a300,300');
+  expect(await tag.count()).toBe(0);
+});
+
+test('the way from a review to the board, where it was opened from a table', async () => {
+  await board.show('a300,300 b600,300');
+  await page.evaluate(() => {
+    let isFromTable = true;
+    remove = reviewMenu.origins.add({ isOrigin: () => isFromTable, forget: () => (isFromTable = false) });
+    review.openReview(boardScene.scene.items[0]!);
+    document.getElementById('review-view-on-board')!.click();
+  });
+  expect(await page.isVisible('#review')).toBe(false);
+  expect(await page.evaluate(() => [...selection.selected])).toEqual(['a']);
+  await page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
+  expect(await page.evaluate(() => document.getElementById('review-view-on-board')!.hidden)).toBe(true);
+  await page.evaluate(() => review.closeReview());
 });
 
 test('tabs for the boards opened lately, and for the tables of this one', async () => {
