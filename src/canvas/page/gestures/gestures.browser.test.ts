@@ -5,6 +5,7 @@ import { type BoardPage, openBoard } from '../../../../tests/board.ts';
 import { item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
+declare const boardCamera: typeof import('../board/camera.ts');
 
 let board: BoardPage;
 beforeAll(async () => {
@@ -49,6 +50,24 @@ test('a second finger lets go of what the first one drags', async () => {
   await board.page.evaluate(() => boardHistory.undo());
   expect(await board.text()).toBe('b500,300 a300,400');
   expect(board.faults).toEqual([]);
+});
+
+test('the wheel scrolls a long list, and zooms the board beside it', async () => {
+  const items = Array.from({ length: 30 }, (_, at) => ({ id: `${at}`, text: `Step ${at}`, checked: false }));
+  await board.show({
+    items: [item('a', { type: 'note', checklist: { version: 1, items }, x: 300, y: 300, w: 200, h: 200 })],
+  });
+  const list = board.page.locator('.checklist-note.scrolls');
+  await list.waitFor();
+  const zoom = () => board.page.evaluate(() => boardCamera.camera().z);
+  // Between the fields, which scroll by themselves.
+  await board.page.mouse.move(303, 400);
+  await board.page.mouse.wheel(0, 60);
+  await expect.poll(() => list.evaluate((element) => element.scrollTop)).toBe(60);
+  expect(await zoom()).toBe(1);
+  await board.page.mouse.move(600, 400);
+  await board.page.mouse.wheel(0, 60);
+  await expect.poll(zoom).toBeLessThan(1);
 });
 
 test('a text that is too long for its note scrolls by the edge of the note', async () => {

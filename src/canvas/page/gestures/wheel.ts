@@ -1,13 +1,13 @@
 // The wheel zooms at the pointer. It is heard passively: a listener that may cancel makes every frame on a
 // full board many times as long, and nothing behind the board scrolls. What scrolls on the board (notes,
-// texts, widgets) keeps the wheel to itself.
+// lists, texts, widgets) keeps the wheel to itself.
 
 import { localPoint, zoomAt } from '../board/camera.ts';
 import { editable } from '../view/targets.ts';
 import { modes } from './order.ts';
 
 const scrolling = '#toolbox, #inspector, #layers-panel, #canvas-menu';
-const scrollable = '.note, .canvas-text-display, .inline-text-editor, .widget-body, .checklist-rows';
+const scrollable = '.may-scroll, .inline-text-editor, .widget-body';
 
 export function installWheel(viewport: HTMLElement): void {
   viewport.addEventListener(

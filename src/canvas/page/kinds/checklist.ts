@@ -187,13 +187,6 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
     drawRows();
   }
 
-  container.addEventListener(
-    'wheel',
-    (event) => {
-      if (container.scrollHeight > container.clientHeight) event.stopPropagation();
-    },
-    { passive: true },
-  );
   const drop = (): void => {
     clearTimeout(resting);
     isOpen = false;
