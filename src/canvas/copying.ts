@@ -9,7 +9,7 @@ import { limits, type Point, type Scene } from '../model/scene.ts';
 const offset = 40;
 
 type Ids = ReadonlySet<string>;
-export type Selected = { readonly items: Ids; readonly groups: Ids; readonly annotations: Ids };
+type Selected = { readonly items: Ids; readonly groups: Ids; readonly annotations: Ids };
 
 /** Which copy was made of what. Drawings attached to an item are not listed: they are part of it. */
 export type Copied = { readonly from: string; readonly to: string; readonly kind: 'group' | 'item' | 'annotation' };

@@ -55,7 +55,7 @@ export function drawingGeometry(drawing: Annotation, parent?: Item): Geometry {
 export const penTolerance = ({ width }: Geometry, zoom: number): number => Math.max(0.6, width * 0.12, 1 / zoom);
 
 /** Scaled by `sx` and `sy`, then moved. */
-export type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };
+type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };
 
 /** How a drawing lies to what it was, if it was only moved or scaled: then its old path serves on. */
 export function placement(was: Geometry, is: Geometry): Placement | undefined {

@@ -8,7 +8,7 @@ import { type Records, sceneIndex } from '../model/scene-index.ts';
 import { isOnShownPage } from './strokes.ts';
 
 /** One layer or one group shown alone, in this window only. */
-export type Solo = { soloLayer?: string; soloGroup?: string };
+type Solo = { soloLayer?: string; soloGroup?: string };
 
 /** Locked itself, or through the item it is attached to, a layer or a group around it. */
 export function itemLocked(scene: Records, record: Item | Annotation | undefined): boolean {

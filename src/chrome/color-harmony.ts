@@ -1,7 +1,7 @@
 // Colours as the picker sees them: hue in degrees, saturation and value from 0 to 1; and the rules that
 // suggest colours which go with another.
 
-export type Hsv = { readonly hue: number; readonly saturation: number; readonly value: number };
+type Hsv = { readonly hue: number; readonly saturation: number; readonly value: number };
 
 const offsets = {
   pair: [0, 180],

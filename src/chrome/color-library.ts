@@ -3,7 +3,7 @@
 import { isColor } from './color-harmony.ts';
 
 export type NamedPalette = { name: string; colors: string[] };
-export type ColorLibrary = { swatches: string[]; palettes: NamedPalette[] };
+type ColorLibrary = { swatches: string[]; palettes: NamedPalette[] };
 
 /** A stored library. What can't be read in it is left out; fields of later versions stay. */
 export function readLibrary(text: string | null): ColorLibrary {

@@ -1,7 +1,7 @@
 // Where a flyout stands: beside the whole menu, not merely beside the row that opened it.
 
 /** A box in window pixels. */
-export type Box = {
+type Box = {
   readonly left: number;
   readonly right: number;
   readonly top: number;

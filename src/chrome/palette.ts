@@ -123,7 +123,7 @@ export function palette(mode: ColorMode) {
 const channels = (color: string): number[] => [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
 
 /** The colour that lies the share `t` of the way from `a` to `b`. */
-export function mix(a: string, b: string, t: number): string {
+function mix(a: string, b: string, t: number): string {
   const to = channels(b);
   const mixed = channels(a).map((from, i) => Math.round(from + (to[i]! - from) * t));
   return `#${mixed.map((value) => value.toString(16).padStart(2, '0')).join('')}`;

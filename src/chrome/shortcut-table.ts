@@ -36,7 +36,7 @@ const table = [
 ] as const;
 
 export type ActionId = (typeof table)[number][0];
-export type Category = (typeof table)[number][2];
+type Category = (typeof table)[number][2];
 export type Chords = Record<ActionId, string>;
 
 /** What a chord is made of, as every key event has it. */

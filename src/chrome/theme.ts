@@ -3,7 +3,7 @@
 import { type Appearance, type ColorMode, colorMode, isDark } from './color-modes.ts';
 import { contrast, palette } from './palette.ts';
 
-export type Theme = {
+type Theme = {
   mode: ColorMode;
   css: string;
   background: string;

@@ -24,7 +24,7 @@ export type Unit = {
 };
 
 /** How many units were moved, and how many locked ones left where they are. */
-export type Arranged = { moved: number; skipped: number };
+type Arranged = { moved: number; skipped: number };
 
 type Ids = Iterable<string>;
 
@@ -88,9 +88,9 @@ export function arrangeGrid(scene: Scene, ids: Ids, columns?: number, gap?: numb
 }
 
 const sections = ['Images', 'GIFs', 'Videos', 'PDFs', 'Notes', 'Other', 'Mixed groups'] as const;
-export type MediaType = (typeof sections)[number];
+type MediaType = (typeof sections)[number];
 
-export function mediaType({ type, name }: Pick<Item, 'type' | 'name'>): MediaType {
+function mediaType({ type, name }: Pick<Item, 'type' | 'name'>): MediaType {
   if (type === 'image') return /\.gif$/i.test(name) ? 'GIFs' : 'Images';
   if (type === 'video') return 'Videos';
   if (type === 'pdf') return 'PDFs';

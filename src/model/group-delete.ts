@@ -5,7 +5,7 @@ import type { Annotation, Group, Item } from './scene.ts';
 import { type Records, sceneIndex, withSceneIndex } from './scene-index.ts';
 
 type Ids = Iterable<string>;
-export type Deletion = { items: Set<string>; annotations: Set<string>; groups: Set<string> };
+type Deletion = { items: Set<string>; annotations: Set<string>; groups: Set<string> };
 
 /**
  * A group goes with all that is in it. If anything in there is locked, the whole group stays, even those of its

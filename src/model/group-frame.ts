@@ -7,7 +7,7 @@ import { type Records, sceneIndex } from './scene-index.ts';
 import { within } from './within.ts';
 
 /** The frame as it was when its corner was pressed. */
-export type FrameStart = { readonly id: string; readonly rect: Readonly<Rect>; readonly items: readonly never[] };
+type FrameStart = { readonly id: string; readonly rect: Readonly<Rect>; readonly items: readonly never[] };
 
 export function groupFrameSnapshot(scene: Records, id: string): FrameStart | null {
   const group = sceneIndex(scene).groupById.get(id);

@@ -2,7 +2,7 @@
 
 import { isColor } from './colors.ts';
 
-export type Theme = {
+type Theme = {
   readonly name: string;
   readonly surface: string;
   readonly text: string;
@@ -52,7 +52,7 @@ export function preferences(raw: unknown): Preferences {
   };
 }
 
-export function validTheme(theme: unknown): theme is Theme {
+function validTheme(theme: unknown): theme is Theme {
   const { name, surface, text, accent, bg, dots } = Object(theme) as Record<string, unknown>;
   return typeof name === 'string' && name.length <= 40 && [surface, text, accent, bg, dots].every(isColor);
 }

@@ -112,7 +112,7 @@ export const randomEdits = fc.array(
   { maxLength: 6 },
 );
 
-export type Edits = typeof randomEdits extends fc.Arbitrary<infer T> ? T : never;
+type Edits = typeof randomEdits extends fc.Arbitrary<infer T> ? T : never;
 
 /** Makes the edits in place, the way the board does. New records get ids that begin with `by`. */
 export function makeEdits(scene: Scene, list: Edits, by: string): void {

@@ -28,7 +28,7 @@ export function turnedBounds(box: Readonly<Rect>, degrees = 0): Rect {
 }
 
 /** How an object and the pointer stood when its rotation handle was pressed. */
-export type RotationStart = { readonly center: Point; readonly angle: number; readonly pointer: number };
+type RotationStart = { readonly center: Point; readonly angle: number; readonly pointer: number };
 
 const pointerAngle = (center: Readonly<Point>, pointer: Readonly<Point>) =>
   Math.atan2(pointer.y - center.y, pointer.x - center.x);

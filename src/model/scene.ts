@@ -28,7 +28,7 @@ export type Scene = {
 };
 
 export const itemTypes = ['image', 'video', 'audio', 'pdf', 'file', 'note'] as const;
-export type ItemType = (typeof itemTypes)[number];
+type ItemType = (typeof itemTypes)[number];
 
 export type Item = Rect &
   TextStyle & {
@@ -84,7 +84,7 @@ export type Widget = {
   readonly js: string;
   readonly presentation?: 'content' | 'frame';
 };
-export type Palette = { readonly version: 1; readonly colors: readonly string[] };
+type Palette = { readonly version: 1; readonly colors: readonly string[] };
 
 export const fonts = ['Segoe UI', 'Arial', 'Georgia', 'Courier New'] as const;
 export type Font = (typeof fonts)[number];

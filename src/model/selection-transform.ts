@@ -19,7 +19,7 @@ type Drawn = {
   /** What it turns about. */
   readonly middle: Point;
 };
-export type Selection = {
+type Selection = {
   readonly items: readonly Item[];
   readonly annotations: readonly Drawn[];
   readonly groups: readonly Group[];

@@ -1,7 +1,7 @@
 // How the lower parts of a page reach the higher ones: the lower announces, whoever cares listens.
 // Listeners run in the order in which they were added, lower parts first.
 
-export type Announcement<T> = {
+type Announcement<T> = {
   tell(news: T): void;
   /** Answers the way to stop listening. */
   hear(listener: (news: T) => void): () => void;

@@ -1,7 +1,7 @@
 // One pass for each animation frame: first all that measure the page, then all that write to it, so that
 // no write forces the browser to lay out the page again for the next measurement.
 
-export type FrameWork = { measure?(): void; draw?(): void };
+type FrameWork = { measure?(): void; draw?(): void };
 
 const waiting = new Set<FrameWork>();
 let request = 0;
@@ -13,7 +13,7 @@ export function nextFrame(work: FrameWork): void {
 }
 
 /** Does at once what waits for the next frame, for those who need the page as it will be. */
-export function drawNow(): void {
+function drawNow(): void {
   cancelAnimationFrame(request);
   request = 0;
   const now = [...waiting];

@@ -3,7 +3,7 @@
 
 import { type Item, limits, type ReviewComment, type ReviewReply } from '../model/scene.ts';
 
-export const noteFilters = ['all', 'client', 'internal'] as const;
+const noteFilters = ['all', 'client', 'internal'] as const;
 export type NoteFilter = (typeof noteFilters)[number];
 
 const field = ({ type }: Item) => (type === 'image' ? 'reviewComments' : 'videoComments');
@@ -32,7 +32,7 @@ const written = (author: string, text: string): { author: string; text: string }
   text: text.trim().slice(0, limits.commentText),
 });
 
-export type Draft = {
+type Draft = {
   readonly author: string;
   readonly text: string;
   readonly start: number;
@@ -53,7 +53,7 @@ export const newReply = (author: string, text: string, id: string, now: number):
 const isInternal = ({ shared }: ReviewComment): boolean => shared === false;
 
 /** Does the comment pass the filter for notes? */
-export function reviewNoteVisible(comment: ReviewComment, filter: NoteFilter = 'all'): boolean {
+function reviewNoteVisible(comment: ReviewComment, filter: NoteFilter = 'all'): boolean {
   if (filter === 'internal') return isInternal(comment);
   if (filter === 'all') return true;
   const { reviewOrigin = comment.id.startsWith('review-') ? 'guest' : 'app' } = comment;

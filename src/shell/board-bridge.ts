@@ -17,9 +17,9 @@ import type {
 } from './board-files.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
-export type WindowCommand = 'minimize' | 'maximize' | 'close';
+type WindowCommand = 'minimize' | 'maximize' | 'close';
 /** Bytes used by the application and installed in the computer. */
-export type Memory = { bytes: number; total: number };
+type Memory = { bytes: number; total: number };
 
 export const boardBridge = {
   /** `choice` is for the first save of a board without a file. Answers null when the user cancels. */
@@ -65,7 +65,7 @@ export const boardBridge = {
   onActivity: event<boolean>('activity'),
 };
 
-export type BoardBridge = BridgeObject<typeof boardBridge>;
+type BoardBridge = BridgeObject<typeof boardBridge>;
 declare global {
   const board: BoardBridge;
 }

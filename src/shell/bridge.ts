@@ -22,18 +22,18 @@ export type Member<Kind extends string, Args extends unknown[], Value> = {
   /** Types only; never there at run time. */
   readonly carries?: { args: Args; value: Value };
 };
-export type Request<Args extends unknown[], Value> = Member<'request', Args, Value>;
-export type Plain<Args extends unknown[], Value> = Member<'plain', Args, Value>;
-export type Send<Args extends unknown[]> = Member<'send', Args, void>;
-export type Event<News> = Member<'event', [], News>;
+type Request<Args extends unknown[], Value> = Member<'request', Args, Value>;
+type Plain<Args extends unknown[], Value> = Member<'plain', Args, Value>;
+type Send<Args extends unknown[]> = Member<'send', Args, void>;
+type Event<News> = Member<'event', [], News>;
 /**
  * A request whose first argument may be tens of megabytes. It leaves the page as JSON text beside the other
  * messages, and the core's handler gets a promise of its bytes, unread, to hand on to a worker. The handler
  * starts in its turn among the messages, before the bytes have arrived.
  */
-export type Bulk<Large, Rest extends unknown[], Value> = Member<'bulk', [large: Large, ...rest: Rest], Value>;
+type Bulk<Large, Rest extends unknown[], Value> = Member<'bulk', [large: Large, ...rest: Rest], Value>;
 /** The local path of a file that the page received by drop, paste or choice; empty for one made in memory. */
-export type FilePath = Member<'path', [file: object], string>;
+type FilePath = Member<'path', [file: object], string>;
 
 export type AnyMember = Member<string, unknown[], unknown>;
 export type Table = Readonly<Record<string, AnyMember>>;

@@ -1,7 +1,7 @@
 // The Range header of a media request. Only one range is served; anything else can't be satisfied.
 
 /** The first and the last byte, both included. */
-export type ByteRange = { start: number; end: number };
+type ByteRange = { start: number; end: number };
 
 /** Answers undefined for the whole file and null for a range that can't be satisfied. */
 export function byteRange(header: string | null | undefined, size: number): ByteRange | null | undefined {

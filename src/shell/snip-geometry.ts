@@ -2,7 +2,7 @@
 
 import type { Rect, Size } from '../model/scene.ts';
 
-export type PixelCrop = { x: number; y: number; width: number; height: number };
+type PixelCrop = { x: number; y: number; width: number; height: number };
 
 /** `view` is the size of the overlay page that the selection was drawn in, `image` that of the capture. */
 export function pixelCrop(selection: Rect, view: Size, image: Size): PixelCrop {

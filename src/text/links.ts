@@ -18,7 +18,7 @@ export function storableLink(value: unknown): string | null {
 }
 
 /** `source` is what stands in the text at `at`; of a Markdown link, `label` is what is to be read. */
-export type FoundLink = { at: number; source: string; label: string; url: string | null; markdown: boolean };
+type FoundLink = { at: number; source: string; label: string; url: string | null; markdown: boolean };
 
 export function* findLinks(text: string): Generator<FoundLink> {
   const begin = /\[|https?:\/\//gi;
@@ -45,7 +45,7 @@ export function* findLinks(text: string): Generator<FoundLink> {
   }
 }
 
-export type LinkPart = { text: string; url?: string | null };
+type LinkPart = { text: string; url?: string | null };
 
 /** The text in parts: plain ones, and links by their label. A plain part, maybe an empty one, ends the list. */
 export function linkParts(text: string): LinkPart[] {

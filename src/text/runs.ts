@@ -32,7 +32,7 @@ export const runKeys: readonly RunKey[] = [
 export const isRunKey = (key: string): key is RunKey => (runKeys as readonly string[]).includes(key);
 
 /** `length` characters stand where [start, end) stood. */
-export type Splice = { readonly start: number; readonly end: number; readonly length: number };
+type Splice = { readonly start: number; readonly end: number; readonly length: number };
 
 /** The runs with [start, end) set to `key` = `value`. */
 export function formatRange(

@@ -9,7 +9,7 @@ import { importLibrary, type NamedPalette, readLibrary, withoutDuplicates } from
 const storageKey = 'vq-color-library';
 const dragType = 'text/vq-color';
 
-export type Swatches = {
+type Swatches = {
   readonly elements: HTMLElement[];
   addSwatches(colors: readonly string[]): void;
   /** Adds a palette named by its origin and number, such as "Board palette 3". */

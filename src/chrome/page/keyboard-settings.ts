@@ -73,7 +73,7 @@ const keys = [
 /** With Shift these keys type another sign, so no press would ever match such a chord. */
 const changedByShift = /^(\d|-|Plus)$/;
 
-export function keyboardSettings(): void {
+function keyboardSettings(): void {
   let recording: ActionId | undefined;
 
   const search = make('input', {

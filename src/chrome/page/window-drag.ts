@@ -4,7 +4,7 @@
 
 import { hearFirst, isControl } from './drag.ts';
 
-export type WindowDrag = 'start' | 'move' | 'stop';
+type WindowDrag = 'start' | 'move' | 'stop';
 
 const root = document.documentElement;
 

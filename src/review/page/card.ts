@@ -17,7 +17,7 @@ import {
 import { removeButton, say, textButton } from './controls.ts';
 import { author, reviewLabel } from './settings.ts';
 
-export type CardState = { readonly isActive: boolean; readonly isEditable: boolean };
+type CardState = { readonly isActive: boolean; readonly isEditable: boolean };
 export type Card = {
   readonly element: HTMLElement;
   /** Is there a reply that has been begun? */

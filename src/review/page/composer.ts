@@ -18,7 +18,7 @@ import { author, reviewLabel, settingsChanged } from './settings.ts';
 
 const field = (): HTMLTextAreaElement => byId('review-text');
 
-export function updateReviewDraft(): void {
+function updateReviewDraft(): void {
   if (!review) return;
   const { start, end } = anchor;
   const isRange = typeof end === 'number';
@@ -32,7 +32,7 @@ export function updateReviewDraft(): void {
   say(byId('review-context'), 'textContent', place);
 }
 
-export function postReviewComment(): void {
+function postReviewComment(): void {
   if (!review) return;
   const { item, isImage } = review;
   const text = field().value.trim();

@@ -15,7 +15,7 @@ import { setReviewBoundary, toggleReviewPlayback } from './range.ts';
 import { closeReview, review } from './session.ts';
 
 /** Is the pointer over the item in review? Its edges count. */
-export function reviewContains(event: { clientX: number; clientY: number }): boolean {
+function reviewContains(event: { clientX: number; clientY: number }): boolean {
   if (!review) return false;
   const { x, y, w, h } = onScreen(turnedBounds(review.item, review.item.rotation));
   const at = localPoint(event);

@@ -11,7 +11,7 @@ import { review, reviewClosed, reviewFitted, reviewOpened, stageBox } from './se
 
 const guide = make('div', { className: 'review-guide', hidden: true });
 
-export function positionReviewOverlays(): void {
+function positionReviewOverlays(): void {
   const dimmer = byId('review-dimmer');
   dimmer.hidden = !review;
   if (!review) {
@@ -37,7 +37,7 @@ const move = (element: HTMLElement, x: number, y: number): void => {
   element.style.translate = `${x}px ${y}px`;
 };
 
-export function updateReviewEffects(): void {
+function updateReviewEffects(): void {
   const ratio = Number(byId<HTMLSelectElement>('review-guides').value);
   guide.hidden = !ratio;
   if (!review || !ratio) return;

@@ -10,7 +10,7 @@ import { fps } from './settings.ts';
 
 export let range: ReviewRange = {};
 /** The next comment is about the whole range. */
-export let coversRange = false;
+let coversRange = false;
 /** Where the next comment goes. */
 export let anchor: ReviewRange & { readonly start: number } = { start: 0 };
 /** The user is dragging the playhead or one of the points. */
@@ -90,7 +90,7 @@ export async function toggleReviewPlayback(): Promise<void> {
 }
 
 /** Holds playback between the points. */
-export function enforceReviewRange(player: HTMLVideoElement): void {
+function enforceReviewRange(player: HTMLVideoElement): void {
   if (player !== reviewVideo() || player.paused || scrubbing) return;
   const held = rangePlayback(range, playhead(), player.loop);
   if (!held) return;
@@ -101,7 +101,7 @@ export function enforceReviewRange(player: HTMLVideoElement): void {
 const followed = new WeakSet<HTMLVideoElement>();
 
 /** Looks at each frame that is shown, so that none after the Out point is. */
-export function rangeFrame(player: HTMLVideoElement): void {
+function rangeFrame(player: HTMLVideoElement): void {
   if (followed.has(player)) return;
   followed.add(player);
   const next = (): void => {

@@ -16,7 +16,7 @@ const value = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>
 const isOn = (id: string): boolean => byId<HTMLInputElement>(id).checked;
 
 export const fps = (): number => frameRate(value('review-fps'));
-export const timeDisplay = (): TimeDisplay => value('review-format') as TimeDisplay;
+const timeDisplay = (): TimeDisplay => value('review-format') as TimeDisplay;
 export const reviewLabel = (time: number): string => timeLabel(time, timeDisplay(), fps());
 export const noteFilter = (): NoteFilter => value('review-note-filter') as NoteFilter;
 export const author = (): string => value('review-author');

@@ -27,7 +27,7 @@ const theaterKey = 'review-theater';
 let theater = kept(theaterKey) === 'true';
 
 /** Shows how the video in review stands. */
-export function updateReviewPlayback(): void {
+function updateReviewPlayback(): void {
   const player = reviewVideo();
   const isPlaying = !!player && !player.paused;
   document.body.classList.toggle('review-playing', isPlaying);
@@ -58,7 +58,7 @@ function picture(id: string, icon: IconName, label: string): void {
   if (byId(id).title !== label) iconButton(byId(id), icon, label);
 }
 
-export function updateRangeUI(): void {
+function updateRangeUI(): void {
   const length = duration() ?? 1;
   const share = (time = 0): string => `${(time / length) * 100}%`;
   for (const [id, name, time] of [

@@ -8,7 +8,7 @@ import { answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
 import type { BoardLibrary } from './local-boards.ts';
 
-export type HomeOptions = {
+type HomeOptions = {
   host: Pick<Host, 'open'>;
   canvas: Pick<Canvas, 'window' | 'sendCommand'>;
   library: BoardLibrary;

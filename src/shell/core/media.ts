@@ -21,7 +21,7 @@ export const pelmedia =
     return mediaResponse(still || asset.path, request);
   };
 
-export async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
+async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
   const file = await stat(path).catch(() => undefined);
   if (!file?.isFile()) return missing('Media not found');
   if (request.method !== 'GET' && request.method !== 'HEAD') return { status: 405, headers: { Allow: 'GET, HEAD' } };

@@ -1,8 +1,7 @@
 // Who may edit, and when. A live team board that is offline stays editable: its changes are kept and sent later.
 
 import { announcement, answers } from '../../../page/announcement.ts';
-
-export type Access = 'owner' | 'editor' | 'viewer';
+import type { Access } from '../../../shell/board-files.ts';
 
 /** The role on an open team board; none on a local board. */
 export let sceneAccess: Access | undefined;

@@ -12,7 +12,7 @@ import { type Direction, returnStep, type Step, takeStep } from './steps.ts';
 /** Told after an undo or redo, with the guarded changes as they were applied, for those who send them on. */
 export const travelled = announcement<Step>();
 
-export function travelHistory(direction: Direction): void {
+function travelHistory(direction: Direction): void {
   requireEdit();
   const taken = takeStep(direction);
   if (!taken) return;

@@ -90,7 +90,7 @@ async function inLanes<T, R>(list: readonly T[], work: (entry: T) => Promise<R>)
 }
 
 /** How large a medium is by itself. */
-export async function dimensions(asset: Asset): Promise<Size> {
+async function dimensions(asset: Asset): Promise<Size> {
   if (asset.type === 'file') return { w: 320, h: 160 };
   if (asset.type === 'audio') return { w: 420, h: 110 };
   for (const reader of readers) {

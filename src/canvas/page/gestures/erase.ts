@@ -18,7 +18,7 @@ const stride = 8;
 const reach = 12;
 
 /** Erases what is under the pointer, and what it met on its way from another point. */
-export function eraseAt(event: { clientX: number; clientY: number }, from?: Point): Point {
+function eraseAt(event: { clientX: number; clientY: number }, from?: Point): Point {
   const to = worldPoint(event);
   const start = from ?? to;
   const { z } = camera();

@@ -59,7 +59,7 @@ function choose(items: Iterable<string>, groups: Iterable<string>, drawings: Ite
   updateSelection();
 }
 
-export const between = (a: Point, b: Point): Rect => ({
+const between = (a: Point, b: Point): Rect => ({
   x: Math.min(a.x, b.x),
   y: Math.min(a.y, b.y),
   w: Math.abs(a.x - b.x),

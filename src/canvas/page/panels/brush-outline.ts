@@ -17,7 +17,7 @@ const measure = (): void => {
 };
 const work = { measure, draw };
 
-export const scheduleBrushCursor = (): void => nextFrame(work);
+const scheduleBrushCursor = (): void => nextFrame(work);
 
 export function installBrushOutline(): void {
   const follow = ({ clientX: x, clientY: y }: PointerEvent): void => {
@@ -37,7 +37,7 @@ export function installBrushOutline(): void {
   toolChanged.hear(updateBrushCursor);
 }
 
-export function updateBrushCursor(): void {
+function updateBrushCursor(): void {
   measure();
   draw();
 }

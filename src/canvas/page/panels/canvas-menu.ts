@@ -80,7 +80,7 @@ export function closeCanvasMenu(): void {
 }
 
 /** Keeps the open menu within the board's view. */
-export const clampCanvasMenu = (): void => placeMenu(menu(), menu().offsetLeft, menu().offsetTop);
+const clampCanvasMenu = (): void => placeMenu(menu(), menu().offsetLeft, menu().offsetTop);
 
 export function installCanvasMenu(): void {
   boardLeaves.hear(closeCanvasMenu);

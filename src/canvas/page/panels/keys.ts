@@ -57,7 +57,7 @@ export function installKeys(): void {
   });
 }
 
-export function boardKeydown(event: KeyboardEvent): void {
+function boardKeydown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
   for (const mode of modes) if (mode.key?.(event)) return;
   if (document.querySelector('dialog[open], [popover="auto"]:popover-open') || isForField(event)) return;

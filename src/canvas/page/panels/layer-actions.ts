@@ -13,7 +13,7 @@ import { rowButton } from './row-parts.ts';
 /** A finished widget has a menu of its own, which opens at a point of the window. */
 type WithMenu = HTMLElement & { _widgetMenu?(x: number, y: number): void };
 
-export function toggleSoloLayer(id: string): void {
+function toggleSoloLayer(id: string): void {
   setSolo({ layer: soloLayer === id ? undefined : id, group: soloGroup });
   updateSelection();
 }

@@ -9,7 +9,7 @@ import { editable } from '../view/targets.ts';
 import { setFolded } from './folding.ts';
 
 /** What a dragged row carries: the id of a layer, of an item or of a group. */
-export const dragTypes = {
+const dragTypes = {
   layer: 'application/x-pelliton-layer',
   asset: 'application/x-pelliton-asset',
   group: 'application/x-quillfen-manager-group',

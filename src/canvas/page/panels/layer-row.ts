@@ -13,7 +13,7 @@ import { layerEdit, wireDrag, wireItemDrop, wireLayerDrop } from './layer-drop.t
 import type { Row } from './row-list.ts';
 import { colorField, drawColor, drawFold, drawState, foldButton, nameButton, part, rowButton } from './row-parts.ts';
 
-export type LayerPlace = {
+type LayerPlace = {
   readonly layer: Layer;
   readonly depth: number;
   /** How many items are in its branch, and whether any of them is selected. */
@@ -98,7 +98,7 @@ function rename(button: HTMLElement, id: string): void {
   });
 }
 
-export type ItemPlace = {
+type ItemPlace = {
   readonly item: Item;
   readonly depth: number;
   readonly isFirst: boolean;

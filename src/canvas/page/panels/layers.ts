@@ -49,7 +49,7 @@ function setOpen(isOpen: boolean): void {
 }
 
 /** Shows the palette's rows as the board stands. */
-export function renderLayers(): void {
+function renderLayers(): void {
   if (panel().hidden) return;
   show([
     ...(soloLayer ? [clearRow('Clear solo', () => setSolo({ group: soloGroup }))] : []),

@@ -11,7 +11,7 @@ import { budget, gifsCounted, mediaCounted } from '../kinds/budget.ts';
 
 const key = 'performance-mode';
 
-export function setPerformanceMode(value: unknown): void {
+function setPerformanceMode(value: unknown): void {
   budget.setMode(value);
   const { mode } = budget;
   for (const list of lists()) list.value = mode;

@@ -58,7 +58,7 @@ export function installReviewBadge(): void {
   );
 }
 
-export function updateReviewBadge(): void {
+function updateReviewBadge(): void {
   candidate = reviewed();
   const places = candidate && reviewPlaces(seenBox(candidate), viewport);
   place(button('review'), places?.review);

@@ -46,7 +46,7 @@ export function showRowTags(rows: readonly LinkedRow[]): void {
 
 const work = { draw: () => withSceneIndex(scene, place) };
 
-export function scheduleProjectTags(): void {
+function scheduleProjectTags(): void {
   if (boxes.length) nextFrame(work);
 }
 

@@ -22,7 +22,7 @@ import { viewportElement } from '../view/world.ts';
 import { command, isCommand } from './buttons.ts';
 import { showMenu } from './menu-place.ts';
 
-export type Chosen = {
+type Chosen = {
   readonly items: readonly Item[];
   /** The outermost ones. */
   readonly groups: readonly Group[];

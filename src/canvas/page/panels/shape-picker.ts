@@ -99,7 +99,7 @@ const selectedBoxes = (): Annotation[] => selectedDrawings().filter(({ type }) =
 let before: Shared | undefined;
 
 /** Gives every selected box the colour, or takes it away, as one step. */
-export function updateShapeStyle(key: 'color' | 'fill', value: string | null): void {
+function updateShapeStyle(key: 'color' | 'fill', value: string | null): void {
   tryShapeStyle(key, value);
   keepShapeStyle();
 }

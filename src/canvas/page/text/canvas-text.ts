@@ -92,7 +92,7 @@ function putBack(record: Annotation, { annotations }: Shared): boolean {
 }
 
 /** Gives the editor the looks of the text as a whole; parts have their own. */
-export function styleTextEditor(editor: HTMLElement, record: Annotation): void {
+function styleTextEditor(editor: HTMLElement, record: Annotation): void {
   const scale = drawnScale(record, parentOf(record));
   styleText(editor, record, textSize(record, scale).fontSize);
   editor.style.setProperty('--text-scale', String(scale));

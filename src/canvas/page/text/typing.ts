@@ -14,7 +14,7 @@ import { setTool, tool, toolChanged } from '../board/tool.ts';
 /** 'gone': the board or the text has left the page, and nothing may change any more. */
 export type End = 'kept' | 'cancelled' | 'gone';
 
-export type Typing = {
+type Typing = {
   readonly record: BoardText;
   readonly editor: RichEditor;
   /** It joins the board only when it ends. */

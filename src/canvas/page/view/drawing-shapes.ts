@@ -6,7 +6,7 @@ import { type Geometry, halfLine, penTolerance, placement, shapeCorners } from '
 import { textColor } from '../../text-style.ts';
 
 /** What is to be seen. */
-export type Look = {
+type Look = {
   readonly drawing: Annotation;
   readonly geometry: Geometry;
   /** How strongly the lines show, and how strongly all of it does. */

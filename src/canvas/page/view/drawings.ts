@@ -95,7 +95,7 @@ const more = { draw: () => renderAnnotationsIndexed(true) };
  * Finds the drawings in view, and draws those that are new or have changed. What takes too long goes on in the next
  * frame: strokes that were scaled are drawn exactly again, and while the board is `moving`, more of it is filled.
  */
-export function renderAnnotationsIndexed(moving = false): void {
+function renderAnnotationsIndexed(moving = false): void {
   const until = performance.now() + share;
   const area = around(0.5);
   covered = { ...area, z: camera().z };

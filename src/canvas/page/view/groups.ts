@@ -68,7 +68,7 @@ export function installGroups(): void {
 }
 
 /** Makes, keeps or drops frames and cards until they match the board. */
-export function renderGroups(): void {
+function renderGroups(): void {
   withSceneIndex(scene, () => {
     const there = new Set(scene.groups);
     for (const { group } of views.values()) if (!there.has(group)) drop(group.id);

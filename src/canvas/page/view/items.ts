@@ -49,7 +49,7 @@ export function installItems(): void {
 }
 
 /** Makes the element of an item that has none yet, and places it. */
-export function makeReference(item: Item): HTMLElement {
+function makeReference(item: Item): HTMLElement {
   const kind = [...kinds].reverse().find((candidate) => candidate.fits(item));
   const element = document.createElement('div');
   element.className = 'reference';
@@ -68,7 +68,7 @@ export function makeReference(item: Item): HTMLElement {
 }
 
 /** Writes where the item stands, if that differs from what was last written. */
-export function setGeometry(item: Item): void {
+function setGeometry(item: Item): void {
   const view = views.get(item.id);
   if (view) place(view);
 }
@@ -88,7 +88,7 @@ function place(view: View): void {
 }
 
 /** Makes, keeps or drops elements until they match the board. */
-export function renderAll(): void {
+function renderAll(): void {
   const there = new Set(scene.items.map((item) => item.id));
   for (const id of [...views.keys()]) if (!there.has(id)) drop(id);
   stack();

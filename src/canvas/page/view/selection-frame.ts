@@ -24,7 +24,7 @@ import { assetFocus, itemLocked, reviewId, shownChanged } from '../board/shown.t
 import { tool, toolChanged } from '../board/tool.ts';
 import { touched } from '../board/touched.ts';
 
-export type Framed = { items: string[]; annotations: string[]; groups: string[] };
+type Framed = { items: string[]; annotations: string[]; groups: string[] };
 
 /** What the frame holds; nothing when there is none, and single objects show handles of their own. */
 export const framedSelection = (): Framed | undefined =>

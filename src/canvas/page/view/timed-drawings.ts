@@ -6,7 +6,7 @@ import { answers } from '../../../page/announcement.ts';
 import { scene } from '../board/scene.ts';
 import { nodes } from './items.ts';
 
-export type Playhead = { readonly time: number; readonly paused: boolean };
+type Playhead = { readonly time: number; readonly paused: boolean };
 
 /** The review also shows drawings near their time, faintly. The first answer counts. */
 export const strength = answers<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
