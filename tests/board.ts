@@ -7,6 +7,7 @@
 //   expect(await board.text()).toBe('b200 a40');
 
 import type { Page } from 'playwright-core';
+import { beforeEach } from 'vitest';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
 import { pageMarkup } from '../scripts/build.mjs';
 import type { Scene } from '../src/model/scene.ts';
@@ -72,7 +73,7 @@ export class BoardPage {
 
   /** Drags an item by its middle, or from one board point to another. */
   async drag(from: string | { x: number; y: number }, dx: number, dy: number, { shift = false } = {}): Promise<void> {
-    const start = typeof from === 'string' ? await this.middle(from) : from;
+    const start = typeof from === 'string' ? await this.#middle(from) : from;
     const [a, b] = [await this.at(start.x, start.y), await this.at(start.x + dx, start.y + dy)];
     const { mouse, keyboard } = this.page;
     if (shift) await keyboard.down('Shift');
@@ -86,21 +87,24 @@ export class BoardPage {
   }
 
   async click(id: string): Promise<void> {
-    const middle = await this.middle(id);
+    const middle = await this.#middle(id);
     const { x, y } = await this.at(middle.x, middle.y);
     await this.page.mouse.click(x, y);
     await this.frame();
   }
 
-  private async middle(id: string): Promise<{ x: number; y: number }> {
+  async #middle(id: string): Promise<{ x: number; y: number }> {
     const item = (await this.scene()).items.find((record) => record.id === id)!;
     return { x: item.x + item.w / 2, y: item.y + item.h / 2 };
   }
 }
 
-/** More modules for a test to reach, by paths from this folder. */
+/** One for a test file; each of its tests begins without faults. `more` are modules to reach, by paths from this folder. */
 export async function openBoard(more: Record<string, string> = {}): Promise<BoardPage> {
   const board = await openUncheckedBoard(more);
+  beforeEach(() => {
+    board.faults.length = 0;
+  });
   await board.page.evaluate(() => {
     boardEdits.boardChanged.hear(() => {
       try {

@@ -1,7 +1,7 @@
 // Comments in review, written with real keys and presses.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../tests/board.ts';
 import type { ReviewComment } from '../../model/scene.ts';
 import { item } from '../../model/small-scene.ts';
 
@@ -10,14 +10,8 @@ declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');
 declare const boardHistory: typeof import('../../canvas/page/board/history.ts');
 declare const review: typeof import('./review.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard({ review: '../src/review/page/review.ts' });
-  board.page.setDefaultTimeout(5000);
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard({ review: '../src/review/page/review.ts' });
+board.page.setDefaultTimeout(5000);
 
 const comment = (id: string, fields: Partial<ReviewComment> = {}): ReviewComment => ({
   ...{ id, author: 'Ana', text: `Text ${id}`, start: 0, created: 0, resolved: false, replies: [] },

@@ -2,8 +2,8 @@
 // white for 1, the lowest bit on the left:
 //   ffmpeg -f lavfi -i "color=gray:s=128x64:r=30000/1001:d=2,geq=lum='if(mod(floor(N/pow(2,floor(X/16))),2),235,16)'"
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../tests/board.ts';
 import { serveMedia } from '../../../tests/media.ts';
 import type { Item } from '../../model/scene.ts';
 import { item } from '../../model/small-scene.ts';
@@ -13,22 +13,15 @@ declare const review: typeof import('./review.ts');
 declare const player: typeof import('./player.ts');
 
 const rates = [23.976, 25, 29.97, 60];
-let board: BoardPage;
-
-beforeAll(async () => {
-  board = await openBoard({ review: '../src/review/page/review.ts', player: '../src/review/page/player.ts' });
-  board.page.setDefaultTimeout(5000);
-  await serveMedia(board.page);
-  await board.page.evaluate((all) => {
-    for (const rate of all) {
-      const name = `frames-${rate}.mp4`;
-      boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
-    }
-  }, rates);
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard({ review: '../src/review/page/review.ts', player: '../src/review/page/player.ts' });
+board.page.setDefaultTimeout(5000);
+await serveMedia(board.page);
+await board.page.evaluate((all) => {
+  for (const rate of all) {
+    const name = `frames-${rate}.mp4`;
+    boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
+  }
+}, rates);
 
 const clip = (rate: number, fields: Partial<Item> = {}): Item =>
   item(`v${rate}`, {

@@ -1,7 +1,7 @@
 // Going into a review and out of it, with real keys and presses.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../tests/board.ts';
 import type { Scene } from '../../model/scene.ts';
 import { group, item } from '../../model/small-scene.ts';
 
@@ -12,19 +12,13 @@ declare const selection: typeof import('../../canvas/page/board/selection.ts');
 declare const tools: typeof import('../../canvas/page/board/tool.ts');
 declare const review: typeof import('./review.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  const path = (file: string) => `../src/canvas/page/board/${file}.ts`;
-  board = await openBoard({
-    review: '../src/review/page/review.ts',
-    selection: path('selection'),
-    tools: path('tool'),
-  });
-  board.page.setDefaultTimeout(5000);
+const path = (file: string) => `../src/canvas/page/board/${file}.ts`;
+const board = await openBoard({
+  review: '../src/review/page/review.ts',
+  selection: path('selection'),
+  tools: path('tool'),
 });
-beforeEach(() => {
-  board.faults.length = 0;
-});
+board.page.setDefaultTimeout(5000);
 
 const box = { w: 400, h: 300 };
 const two = { items: [item('a', { x: 300, y: 200, ...box }), item('b', { x: 800, y: 200, ...box })] };

@@ -1,20 +1,14 @@
 // Drawing with a real pointer: each gesture is one undo step, and the board can be saved after it.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import type { Annotation, Point } from '../../../model/scene.ts';
 import { drawing, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardAccess: typeof import('../board/access.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard({ boardAccess: '../src/canvas/page/board/access.ts' });
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard({ boardAccess: '../src/canvas/page/board/access.ts' });
 
 const tool = (name: string) => board.page.locator(`#toolbox [data-tool=${name}]`).dispatchEvent('click');
 const drawings = async () => (await board.scene()).annotations;

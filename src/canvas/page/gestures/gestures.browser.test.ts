@@ -1,19 +1,13 @@
 // Items under the pointer: one gesture, one undo step, and a board that can always be saved.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import { item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardCamera: typeof import('../board/camera.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard();
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard();
 
 const drag =
   (id: string, dx: number, dy = 0) =>

@@ -1,17 +1,11 @@
 // Groups under the pointer. Each case is a board before and after one gesture, and one undo step.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard();
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard();
 
 type At = readonly [x: number, y: number];
 

@@ -1,16 +1,10 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import { drawing, group, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard();
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard();
 
 /** Two pictures of 100 × 100 side by side, from 400, 300 on the screen. */
 const two = (zoom = 1) => ({

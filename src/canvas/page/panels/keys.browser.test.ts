@@ -1,23 +1,17 @@
 // What one can do with the keys and menus: each command one undo step, and a board that can always be saved.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardTool: typeof import('../board/tool.ts');
 declare const selection: typeof import('../board/selection.ts');
 declare const shortcuts: typeof import('../../../chrome/page/shortcuts.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard({
-    boardTool: '../src/canvas/page/board/tool.ts',
-    selection: '../src/canvas/page/board/selection.ts',
-    shortcuts: '../src/chrome/page/shortcuts.ts',
-  });
-});
-beforeEach(() => {
-  board.faults.length = 0;
+const board = await openBoard({
+  boardTool: '../src/canvas/page/board/tool.ts',
+  selection: '../src/canvas/page/board/selection.ts',
+  shortcuts: '../src/chrome/page/shortcuts.ts',
 });
 
 /** Selects by ids: 'a b' are items, '#g' a group, '~s' a drawing. */

@@ -1,21 +1,15 @@
 // The layers palette. A board's layers are written from the top down, each with its items and layers in brackets:
 // 'k(a l(b))' is layer k with item a on it and above layer l, which holds b.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import type { Layer } from '../../../model/scene.ts';
-import { group, item } from '../../../model/small-scene.ts';
+import { item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard();
-  await board.page.evaluate(() => document.getElementById('layers-toggle')!.click());
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard();
+await board.page.evaluate(() => document.getElementById('layers-toggle')!.click());
 
 /** Layers have capital letters. An item outside of all brackets has a layer of its own. */
 function boardOf(line: string) {
@@ -67,6 +61,7 @@ const cases: readonly [name: string, before: string, after: string, act: () => P
   ['a layer lands above another', 'K(a) L(b) M(c)', 'M(c) K(a) L(b)', drag('Select layer M', 'Select layer K', 0.1)],
   ['or below it', 'K(a) L(b) M(c)', 'L(b) K(a) M(c)', drag('Select layer K', 'Select layer L', 0.9)],
   ['or in it, on top', 'K(L(b) a) M(c)', 'K(M(c) L(b) a)', drag('Select layer M', 'Select layer K', 0.5)],
+  ['an empty layer can be removed', 'K(a) L()', 'K(a)', click('Remove empty layer')],
 ];
 for (const [name, before, after, act] of cases)
   test(name, async () => {
@@ -79,4 +74,3 @@ for (const [name, before, after, act] of cases)
     expect(await layers()).toBe(before);
     expect(board.faults).toEqual([]);
   });
-void [click, group];

@@ -1,8 +1,8 @@
 // One action is one undo step, wherever it comes from: a menu, a dialog, a bar, a palette or the pointer. Undone, the
 // board is as it was in every field, and redone as it was after it.
 
-import { afterEach, beforeAll, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { afterEach, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { drawing, group, item, board as scene } from '../../../model/small-scene.ts';
 
@@ -11,15 +11,12 @@ declare const boardScene: typeof import('../board/scene.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 declare const selection: typeof import('../board/selection.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard({
-    steps: '../src/canvas/page/board/steps.ts',
-    selection: '../src/canvas/page/board/selection.ts',
-  });
-  board.page.setDefaultTimeout(3000);
-  await board.page.evaluate(() => document.body.classList.add('controls-pinned'));
+const board = await openBoard({
+  steps: '../src/canvas/page/board/steps.ts',
+  selection: '../src/canvas/page/board/selection.ts',
 });
+board.page.setDefaultTimeout(3000);
+await board.page.evaluate(() => document.body.classList.add('controls-pinned'));
 afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
 const checklist = { version: 1, items: [{ id: 'r', text: 'milk eggs', checked: false }] } as const;

@@ -1,7 +1,7 @@
 // Drawings as elements: which are there, in which order, and what a change writes.
 
-import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { type BoardPage, openBoard } from '../../../../tests/board.ts';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
 import type { Annotation, Scene } from '../../../model/scene.ts';
 import { drawing, group, item } from '../../../model/small-scene.ts';
 
@@ -9,13 +9,7 @@ declare const boardCamera: typeof import('../board/camera.ts');
 declare const boardScene: typeof import('../board/scene.ts');
 declare const boardTouched: typeof import('../board/touched.ts');
 
-let board: BoardPage;
-beforeAll(async () => {
-  board = await openBoard({ boardTouched: '../src/canvas/page/board/touched.ts' });
-});
-beforeEach(() => {
-  board.faults.length = 0;
-});
+const board = await openBoard({ boardTouched: '../src/canvas/page/board/touched.ts' });
 
 /** The drawings that have elements, from the lowest up. */
 const shown = async (): Promise<string> => {

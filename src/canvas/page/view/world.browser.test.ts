@@ -3,8 +3,9 @@ import { openBoard } from '../../../../tests/board.ts';
 
 declare const boardCamera: typeof import('../board/camera.ts');
 
+const board = await openBoard();
+
 test('handles keep their size on the screen, and nothing else on the board is told the zoom', async () => {
-  const board = await openBoard();
   await board.show('a0 b2000');
   await board.click('a');
   const widths: number[] = [];
