@@ -78,3 +78,10 @@ test('pictures and texts are pasted, and pictures copied', async () => {
   await press('Control+c');
   await expect.poll(() => [...app.copied().formats.keys()]).toEqual(['image/png']);
 });
+
+test('a link in a note opens outside the application', async () => {
+  app.setClipboard({ formats: { 'text/plain': 'See https://example.com/clay' } });
+  await press('Control+v');
+  await app.page.click('.note a');
+  await expect.poll(() => app.links).toEqual(['https://example.com/clay']);
+});

@@ -50,6 +50,8 @@ export const boardBridge = {
   copyAssetFile: request<[assetId: string], true>('copy-asset-file'),
   /** `still` is a PNG data address of a video's frame. Answers false when the user cancels. */
   exportAsset: request<[assetId: string, still?: string], boolean>('export-asset'),
+  /** Opens a web or email link outside the application. */
+  openLink: request<[address: string], void>('open-link'),
   /** Toggles keep-on-top and answers the new state. */
   pin: request<[], boolean>('pin'),
   window: send<[command: WindowCommand]>('window'),

@@ -13,6 +13,7 @@ import type { Canvas } from './canvas-window.ts';
 import { setUpHome } from './home.ts';
 import { importFiles } from './import-files.ts';
 import { inBackground } from './in-background.ts';
+import { linkToOpen } from './links.ts';
 import { boardLibrary } from './local-boards.ts';
 import { pelmedia } from './media.ts';
 import type { ShowDialog } from './message-box.ts';
@@ -48,6 +49,7 @@ export function answerBoardRequests(host: Host, profile: string, canvas: Canvas,
   answer(boardBridge.recover, opener.recover);
   answer(boardBridge.recoveries, () => listRecoveries(profile));
   answer(boardBridge.openRecovery, opener.openRecovery);
+  answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
   answer(boardBridge.cloudHome, setUpHome({ host, canvas, library, openLocal: opener.openLocal }));
 }

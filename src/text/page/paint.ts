@@ -1,14 +1,10 @@
 // Texts as page content. What shows is the record's text to the letter: the editor reads it back from there.
 
 import { call, run } from '../../page/results.ts';
-import type { Result } from '../../shell/bridge.ts';
 import { fontStack } from '../fonts.ts';
 import { linkParts, normalizeLinks } from '../links.ts';
 import { linesByPiece, type Piece, pieces } from '../pieces.ts';
 import type { StyledText } from '../runs.ts';
-
-/** Every bridge whose page shows texts has this member. */
-declare const board: { openLink(address: string): Promise<Result<unknown>> };
 
 export type PaintOptions = {
   /** Markdown links stay as they are written, for texts that are sent as Markdown. */
