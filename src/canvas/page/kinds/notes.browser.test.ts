@@ -195,7 +195,7 @@ describe('a checklist', () => {
 
   test('builds no rows before it is in view', async () => {
     await board.show({ items: [{ ...list('a'), x: 5000 }] });
-    await page.waitForTimeout(100);
+    await board.frame();
     expect(await page.locator('.checklist-row').count()).toBe(0);
   });
 

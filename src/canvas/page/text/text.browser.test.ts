@@ -113,7 +113,7 @@ describe('a canvas text', () => {
     await edit();
     await keys.press('Control+a');
     await keys.type('a\nb\nc\nd\ne'.replaceAll('\n', ' ').repeat(12));
-    await page.waitForTimeout(50);
+    await board.frame();
     const handle = await page.evaluate(() => document.querySelector('.text-handle')!.getBoundingClientRect().width);
     expect(handle).toBeCloseTo(10);
     await keys.press('Control+Enter');
@@ -207,25 +207,24 @@ describe('the format bar', () => {
     await board.show({ annotations: [text(), other] });
     await page.evaluate(() => document.getElementById('text-format')!.classList.remove('all'));
     await edit();
-    // Without the movement with which it appears.
     const place = () =>
-      page.evaluate(() => {
-        const { offsetLeft: x, offsetTop: y, offsetHeight: height } = document.getElementById('text-format')!;
-        return { x, y, height };
+      page.evaluate(async () => {
+        const bar = document.getElementById('text-format')!;
+        // It appears with a movement.
+        await Promise.all(bar.getAnimations().map(({ finished }) => finished));
+        const { offsetLeft: x, offsetTop: y, offsetHeight: height } = bar;
+        return { x, y, bottom: y + height };
       });
-    await page.waitForTimeout(250);
-    const { x, y, height } = await place();
-    expect([x, y + height]).toEqual([400, 282]);
+    await expect.poll(place).toMatchObject({ x: 400, bottom: 282 });
+    const { x, y } = await place();
     await page.mouse.move(x + 12, y + 20);
     await page.mouse.down();
     await page.mouse.move(712, 520, { steps: 3 });
     await page.mouse.up();
     await page.evaluate(() => camera.moveCamera({ x: 50, y: 50, z: 1 }));
-    await page.waitForTimeout(50);
-    expect(await place()).toMatchObject({ x: 700, y: 500 });
+    await expect.poll(place).toMatchObject({ x: 700, y: 500 });
     await page.evaluate(() => texts.editCanvasText(scene.scene.annotations[1]!));
-    await page.waitForTimeout(50);
-    expect((await place()).x).toBe(650);
+    await expect.poll(place).toMatchObject({ x: 650 });
   });
 });
 
