@@ -2,8 +2,7 @@
 // places are in the viewport's pixels.
 
 import type { Point, Rect, Size } from '../model/scene.ts';
-
-const held = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
+import { held } from '../model/within.ts';
 
 /** The buttons "Review" and "Shared" of a picture: in its corner, or beside it if it is small. */
 export function reviewPlaces(item: Readonly<Rect>, view: Readonly<Size>): { review: Point; shared: Point } {

@@ -2,10 +2,9 @@
 // is the board point times z plus (x, y).
 
 import type { Camera, Point, Rect, Size } from '../model/scene.ts';
+import { held } from '../model/within.ts';
 
 const zoom = { least: 0.04, most: 8, mostFitted: 2, mostFocused: 12 };
-
-const held = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 /** The camera that shows the board point under the screen point. */
 export const cameraOver = (board: Readonly<Point>, screen: Readonly<Point>, z: number): Camera => ({

@@ -1,6 +1,8 @@
 // Colours as the picker sees them: hue in degrees, saturation and value from 0 to 1; and the rules that
 // suggest colours which go with another.
 
+import { channels, fromChannels, isColor } from '../model/colors.ts';
+
 type Hsv = { readonly hue: number; readonly saturation: number; readonly value: number };
 
 const offsets = {
@@ -10,17 +12,6 @@ const offsets = {
   split: [0, 150, 210],
 } as const;
 export type Rule = keyof typeof offsets;
-
-export const isColor = (text: unknown): text is string => typeof text === 'string' && /^#[0-9a-f]{6}$/i.test(text);
-
-/** Red, green and blue, from 0 to 255. */
-export const channels = (color: string): [number, number, number] => {
-  const value = Number.parseInt(color.slice(1), 16);
-  return [value >> 16, (value >> 8) & 255, value & 255];
-};
-
-export const fromChannels = (rgb: readonly number[]): string =>
-  `#${rgb.map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
 
 /** A grey has no hue of its own. */
 export function toHsv(color: string): Omit<Hsv, 'hue'> & { readonly hue: number | undefined } {

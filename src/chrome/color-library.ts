@@ -1,6 +1,6 @@
 // The colour library of a board: swatches and named palettes, kept on this computer and not in the scene.
 
-import { isColor } from './color-harmony.ts';
+import { isColor } from '../model/colors.ts';
 
 export type NamedPalette = { name: string; colors: string[] };
 type ColorLibrary = { swatches: string[]; palettes: NamedPalette[] };

@@ -1,6 +1,8 @@
 // The four colour modes. A user's appearance is a record of five colours; it always counts as the mode that
 // it resembles, so records of earlier versions keep working.
 
+import { brightness, isColor } from '../model/colors.ts';
+
 export type Appearance = { surface: string; text: string; accent: string; bg: string; dots: string };
 export type ColorMode = 'light' | 'dark' | 'warm-light' | 'warm-dark';
 
@@ -26,16 +28,9 @@ export const partner = (mode: ColorMode): ColorMode =>
 
 /** The mode of an appearance: by how bright its board is, and warm if it has that mode's warm accent. */
 export function colorMode(look?: Partial<Appearance> | null): ColorMode {
-  const base = luma(look?.bg ?? '#0F1115') > 128 ? 'light' : 'dark';
+  const base = brightness(look?.bg ?? '#0F1115') > 128 ? 'light' : 'dark';
   const warm = `warm-${base}` as const;
   return look?.accent?.toUpperCase() === colorModes[warm].accent ? warm : base;
-}
-
-/** How bright a colour looks, from 0 to 255. */
-function luma(color: string): number {
-  const value = Number.parseInt(color.slice(1), 16);
-  // In thousandths, so that a middle grey is exactly 128.
-  return (299 * (value >> 16) + 587 * ((value >> 8) & 255) + 114 * (value & 255)) / 1000;
 }
 
 /** The five colours of an appearance that arrived from outside; whatever else it carries is dropped. */
@@ -51,6 +46,6 @@ export function readAppearance(value: unknown): Appearance {
 }
 
 function color(value: unknown): string {
-  if (typeof value !== 'string' || !/^#[\da-f]{6}$/i.test(value)) throw new Error('Invalid appearance.');
+  if (!isColor(value)) throw new Error('Invalid appearance.');
   return value;
 }

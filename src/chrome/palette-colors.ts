@@ -1,6 +1,8 @@
 // The few colours that stand for a set of pictures: the most frequent one, then those that are both frequent
 // and far from the ones chosen before. Every picture comes as a sample of the same size, so all weigh the same.
 
+import { fromChannels } from '../model/colors.ts';
+
 /** Colours this close, in squared RGB distance, count as one. */
 const sameColor = 32 * 32;
 
@@ -19,7 +21,7 @@ export function paletteColors(samples: Iterable<ArrayLike<number>>, limit = 8): 
     next = undefined;
     for (const other of left) if (!next || other.distance * other.weight > next.distance * next.weight) next = other;
   }
-  return chosen.map(({ rgb }) => `#${rgb.map((value) => value.toString(16).padStart(2, '0')).join('')}`.toUpperCase());
+  return chosen.map(({ rgb }) => fromChannels(rgb).toUpperCase());
 }
 
 /** The mean colours of the pixels that share the upper four bits of each channel, the most frequent first. */

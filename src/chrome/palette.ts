@@ -1,6 +1,7 @@
 // The colours and shadows of each colour mode. A mode is nine colours chosen by hand; the others follow from
 // them by mixing and by what can be read on what.
 
+import { channels, fromChannels, luminance } from '../model/colors.ts';
 import { type ColorMode, isDark } from './color-modes.ts';
 
 type Base = {
@@ -120,21 +121,10 @@ export function palette(mode: ColorMode) {
   };
 }
 
-const channels = (color: string): number[] => [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
-
 /** The colour that lies the share `t` of the way from `a` to `b`. */
 function mix(a: string, b: string, t: number): string {
   const to = channels(b);
-  const mixed = channels(a).map((from, i) => Math.round(from + (to[i]! - from) * t));
-  return `#${mixed.map((value) => value.toString(16).padStart(2, '0')).join('')}`;
-}
-
-function luminance(color: string): number {
-  const [r, g, b] = channels(color).map((value) => {
-    const c = value / 255;
-    return c <= 0.03928 ? c / 12.92 : ((c + 0.055) / 1.055) ** 2.4;
-  }) as [number, number, number];
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+  return fromChannels(channels(a).map((from, i) => from + (to[i]! - from) * t));
 }
 
 /** From 1 (the same) to 21 (black on white). */

@@ -1,5 +1,6 @@
 // An appearance as style text. Every window has it before its first paint, and takes all its colours from it.
 
+import { brightness } from '../model/colors.ts';
 import { type Appearance, type ColorMode, colorMode, isDark } from './color-modes.ts';
 import { contrast, palette } from './palette.ts';
 
@@ -45,11 +46,7 @@ export function themeOf(look: Appearance): Theme {
 const darkInk = '#17191e';
 
 /** Ink on large accent fills: dark only where the accent is plainly bright. */
-function appInk(accent: string): string {
-  const value = Number.parseInt(accent.slice(1), 16);
-  const luma = 0.299 * (value >> 16) + 0.587 * ((value >> 8) & 255) + 0.114 * (value & 255);
-  return luma / 255 > 0.6 ? darkInk : '#ffffff';
-}
+const appInk = (accent: string): string => (brightness(accent) / 255 > 0.6 ? darkInk : '#ffffff');
 
 /** Ink of the product's mark on the accent: whichever is easier to read. */
 const brandInk = (accent: string): string =>

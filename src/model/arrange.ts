@@ -14,7 +14,7 @@ import {
 } from './layout.ts';
 import type { Item, Rect, Scene } from './scene.ts';
 import { type Records, sceneIndex, withSceneIndex } from './scene-index.ts';
-import { within } from './within.ts';
+import { held, within } from './within.ts';
 
 export type Unit = {
   readonly ids: readonly string[];
@@ -120,7 +120,6 @@ export function arrangeMedia(scene: Scene, ids: Ids, columns?: number, gap?: num
   return { moved: free.length, skipped };
 }
 
-const held = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 const gapOf = (gap: number | undefined) => held(gap || 40, 8, 240);
 
 function freeUnits(scene: Scene, ids: Ids, groupIds?: Ids): { free: Unit[]; skipped: number } {

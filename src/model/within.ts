@@ -2,16 +2,19 @@
 
 import { limits } from './scene.ts';
 
-const held = (least: number, most: number) => (value: number) => Math.min(most, Math.max(least, value));
+/** Where there is less room than the least, the least holds. */
+export const held = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
+
+const between = (least: number, most: number) => (value: number) => held(value, least, most);
 
 export const within = {
-  position: held(-limits.position, limits.position),
+  position: between(-limits.position, limits.position),
   /** Width or height of an item. */
-  size: held(0.01, limits.position),
-  rotation: held(-limits.position, limits.position),
+  size: between(0.01, limits.position),
+  rotation: between(-limits.position, limits.position),
   /** Width or height of a group whose border was set by hand. */
-  frame: held(limits.frame, limits.position),
-  fontSize: held(limits.fontSize.min, limits.fontSize.max),
-  textBox: held(limits.textBox.min, limits.textBox.max),
-  strokeWidth: held(0.001, limits.strokeWidth),
+  frame: between(limits.frame, limits.position),
+  fontSize: between(limits.fontSize.min, limits.fontSize.max),
+  textBox: between(limits.textBox.min, limits.textBox.max),
+  strokeWidth: between(0.001, limits.strokeWidth),
 };

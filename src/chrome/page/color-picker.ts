@@ -1,9 +1,10 @@
 // The floating colour picker. Every change in it reaches its caller at once, so what is coloured shows it live.
 // One is open at a time.
 
+import { channels, fromChannels, isColor } from '../../model/colors.ts';
 import { make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
-import { channels, fromChannels, harmonyColors, isColor, type Rule } from '../color-harmony.ts';
+import { harmonyColors, type Rule } from '../color-harmony.ts';
 import { colorField } from './color-field.ts';
 import { samplePalette } from './color-palette.ts';
 import { keepPlaced, type Place } from './color-picker-place.ts';

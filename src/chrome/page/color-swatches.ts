@@ -1,9 +1,9 @@
 // The lower part of the colour picker: the board's swatches and palettes, saved after every change.
 
+import { isColor } from '../../model/colors.ts';
 import { make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { keep, kept } from '../../page/storage.ts';
-import { isColor } from '../color-harmony.ts';
 import { importLibrary, type NamedPalette, readLibrary, withoutDuplicates } from '../color-library.ts';
 
 const storageKey = 'vq-color-library';

@@ -1,6 +1,7 @@
 // The tool in hand, and what it draws with.
 
 import type { Shape } from '../../../model/scene.ts';
+import { held } from '../../../model/within.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { keep, kept, keptFields } from '../../../page/storage.ts';
 
@@ -39,7 +40,7 @@ const opacities = new Map(Object.entries(keptFields(opacityKey)));
 export function toolOpacity(of: Tool = tool): number {
   const value = opacities.get(of);
   // Within the slider, whatever was stored: a board with a stronger stroke couldn't be saved.
-  if (Number.isFinite(value)) return Math.min(100, Math.max(0, value as number));
+  if (Number.isFinite(value)) return held(value as number, 0, 100);
   return of === 'highlighter' ? 35 : 100;
 }
 
