@@ -42,7 +42,7 @@ export const besideEverything = (scene: Records): Point | undefined =>
 const onGrid = (value: number, { snap, spacing }: Grid): number => snapped(value, snap, spacing);
 
 /** The rectangle between two corners, in whatever order, no smaller than `least`. */
-export const drawnRect = (a: Readonly<Point>, b: Readonly<Point>, least: Readonly<Size>): Rect => ({
+export const drawnRect = (a: Readonly<Point>, b: Readonly<Point>, least: Readonly<Size> = { w: 0, h: 0 }): Rect => ({
   x: Math.min(a.x, b.x),
   y: Math.min(a.y, b.y),
   w: Math.max(least.w, Math.abs(a.x - b.x)),
@@ -57,7 +57,7 @@ const usualNote = { w: 320, h: 220 };
 
 /** A note where one was drawn. A mere press, which moves less than 6 pixels, makes one of the usual size. */
 export function noteRect(a: Readonly<Point>, b: Readonly<Point>, zoom: number, grid: Grid): Rect {
-  const { x, y, w, h } = drawnRect(a, b, { w: 0, h: 0 });
+  const { x, y, w, h } = drawnRect(a, b);
   const isPress = Math.hypot(w, h) * zoom < 6;
   return {
     x: onGrid(x, grid),

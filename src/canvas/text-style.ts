@@ -1,6 +1,7 @@
 // How texts on a board look unless they say otherwise, and the board's three text styles. Board text is every
 // canvas text and every note that is neither a widget nor a palette card.
 
+import { textFontSize } from '../model/drawings.ts';
 import type { Annotation, Font, Item, Scene, TextStyle } from '../model/scene.ts';
 
 export type TextRole = NonNullable<TextStyle['textRole']>;
@@ -25,9 +26,9 @@ export const isNote = (record: BoardText): record is Item => record.type === 'no
 export const isBoardText = (record: BoardText): boolean =>
   record.type === 'text' || (isNote(record) && !record.widget && !record.palette);
 
-/** In world units. Older canvas texts have no size of their own, but the width of the brush they were made with. */
+/** In world units. */
 export const fontSize = (record: BoardText): number =>
-  record.fontSize ?? ('width' in record ? Math.max(12, record.width * 5 + 10) : 18);
+  'width' in record ? textFontSize(record) : (record.fontSize ?? 18);
 
 type Records = Pick<Scene, 'items' | 'annotations'>;
 

@@ -1,6 +1,7 @@
 // Where the camera goes when one zooms, fits the board into the window or brings one asset close. A screen point
 // is the board point times z plus (x, y).
 
+import { bounds } from '../model/layout.ts';
 import type { Camera, Point, Rect, Size } from '../model/scene.ts';
 import { held } from '../model/within.ts';
 
@@ -24,18 +25,13 @@ export function zoomedAbout(camera: Readonly<Camera>, factor: number, screen: Re
 
 /** Everything in view, clear of the bars around the board and of a chat panel `tray` wide on the right. */
 export function fitted(rects: Iterable<Readonly<Rect>>, viewport: Readonly<Size>, tray = 0): Camera {
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const { x, y, w, h } of rects) {
-    left = Math.min(left, x);
-    top = Math.min(top, y);
-    right = Math.max(right, x + w);
-    bottom = Math.max(bottom, y + h);
-  }
-  if (left > right) return { x: 0, y: 0, z: 1 };
+  const all = [...rects];
+  if (!all.length) return { x: 0, y: 0, z: 1 };
+  const { x, y, w, h } = bounds(all);
   const usable = { w: Math.max(200, viewport.w - tray - 160), h: Math.max(200, viewport.h - 150) };
-  const z = Math.min(usable.w / Math.max(1, right - left), usable.h / Math.max(1, bottom - top));
+  const z = Math.min(usable.w / Math.max(1, w), usable.h / Math.max(1, h));
   return cameraOver(
-    { x: (left + right) / 2, y: (top + bottom) / 2 },
+    { x: x + w / 2, y: y + h / 2 },
     { x: (viewport.w - tray + 58) / 2, y: viewport.h / 2 },
     held(z, zoom.least, zoom.mostFitted),
   );

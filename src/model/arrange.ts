@@ -1,6 +1,7 @@
 // Arranging things in a grid or by kind of medium. What moves as one piece is a unit: an item, or a group with all
 // that is in it. Only an item's own lock holds a unit in place here, not that of a layer or group around it.
 
+import { shifted } from './drawings.ts';
 import {
   bounds,
   children,
@@ -73,8 +74,7 @@ export function moveUnit(scene: Scene, unit: Unit, dx: number, dy: number): void
     if (item) move(item);
   }
   if (!unit.groupId) return;
-  for (const drawing of groupAnnotations(scene, unit.groupId))
-    drawing.points = drawing.points.map(({ x, y }) => ({ x: x + dx, y: y + dy }));
+  for (const drawing of groupAnnotations(scene, unit.groupId)) drawing.points = shifted(drawing.points, dx, dy);
   for (const group of descendantGroups(scene, unit.groupId)) move(group);
 }
 

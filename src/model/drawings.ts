@@ -4,7 +4,6 @@
 
 import { centerOf, turned } from './rotation.ts';
 import type { Annotation, Item, Point, Rect, Shape } from './scene.ts';
-import { pointBounds } from './scene-index.ts';
 import { within } from './within.ts';
 
 type Turnable = Readonly<Rect> & { readonly rotation?: number };
@@ -14,9 +13,12 @@ type Points = Annotation['points'];
 export const drawnScale = (drawing: Annotation, parent?: Readonly<Rect>): number =>
   parent && drawing.baseWidth ? parent.w / drawing.baseWidth : 1;
 
+/** Older texts have no size of their own, but the width of the brush they were made with. */
+export const textFontSize = ({ fontSize, width }: Annotation): number => fontSize ?? Math.max(12, width * 5 + 10);
+
 /** The font size of a canvas text, and the box that it has or needs. */
 export function textSize(drawing: Annotation, scale = 1): { fontSize: number; w: number; h: number } {
-  const fontSize = drawing.fontSize ?? Math.max(12, drawing.width * 5 + 10);
+  const fontSize = textFontSize(drawing);
   const lines = (drawing.text ?? '').split('\n');
   const longest = lines.reduce((most, line) => Math.max(most, line.length), 0);
   return {
@@ -24,6 +26,22 @@ export function textSize(drawing: Annotation, scale = 1): { fontSize: number; w:
     w: (drawing.textWidth ?? Math.max(160, longest * fontSize * 0.6)) * scale,
     h: (drawing.textHeight ?? Math.max(50, lines.length * fontSize * 1.3)) * scale,
   };
+}
+
+/** The box around the points; of no points, an empty one at 0, 0. */
+export function pointBounds(points: readonly Readonly<Point>[]): Rect {
+  if (!points.length) return { x: 0, y: 0, w: 0, h: 0 };
+  let left = Infinity;
+  let top = Infinity;
+  let right = -Infinity;
+  let bottom = -Infinity;
+  for (const { x, y } of points) {
+    if (x < left) left = x;
+    if (x > right) right = x;
+    if (y < top) top = y;
+    if (y > bottom) bottom = y;
+  }
+  return { x: left, y: top, w: right - left, h: bottom - top };
 }
 
 /** The unturned box that a drawing with these points fills, line width aside. It turns about its centre. */

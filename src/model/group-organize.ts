@@ -2,6 +2,7 @@
 // groups around count too, unlike in arrange.ts.
 
 import { moveUnit, type Unit } from './arrange.ts';
+import { shifted } from './drawings.ts';
 import {
   ancestors,
   annotationBounds,
@@ -33,7 +34,7 @@ export function organizeGroup(scene: Scene, id: string, gap = 24, byType = false
   withSceneIndex(scene, () => {
     for (const [piece, { x, y }] of places) {
       const [dx, dy] = [x - piece.rect.x, y - piece.rect.y];
-      if (piece.drawing) piece.drawing.points = piece.drawing.points.map((p) => ({ x: p.x + dx, y: p.y + dy }));
+      if (piece.drawing) piece.drawing.points = shifted(piece.drawing.points, dx, dy);
       else moveUnit(scene, piece, dx, dy);
     }
   });

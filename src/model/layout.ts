@@ -2,9 +2,10 @@
 // drawings and groups. Groups may have come to contain each other when two people nested them at once: every walk
 // here ends all the same.
 
+import { pointBounds } from './drawings.ts';
 import { layerAncestors } from './layers.ts';
 import type { Annotation, Group, Item, Rect } from './scene.ts';
-import { chain, pointBounds, type Records, type SceneIndex, sceneIndex, withSceneIndex } from './scene-index.ts';
+import { chain, type Records, type SceneIndex, sceneIndex, withSceneIndex } from './scene-index.ts';
 
 type Ids = Iterable<string>;
 

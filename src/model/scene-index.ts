@@ -2,7 +2,7 @@
 // `withSceneIndex` keeps one for as long as a function runs. Each lookup is built when it is first asked
 // for: whoever needs only one group's record pays for no more.
 
-import type { Annotation, Group, Item, Layer, Point, Rect, Scene } from './scene.ts';
+import type { Annotation, Group, Item, Layer, Rect, Scene } from './scene.ts';
 
 /** What lookups need of a scene. The board at one moment (`Shared`) has it too. */
 export type Records = { readonly [C in 'items' | 'annotations' | 'groups' | 'layers']: readonly Scene[C][number][] };
@@ -95,22 +95,6 @@ export function chain<R extends { id: string; parentId?: string | null }>(
     record = record.parentId ? recordsById.get(record.parentId) : undefined;
   }
   return [...found];
-}
-
-/** The box around the points; of no points, an empty one at 0, 0. */
-export function pointBounds(points: readonly Readonly<Point>[]): Rect {
-  if (!points.length) return { x: 0, y: 0, w: 0, h: 0 };
-  let left = Infinity;
-  let top = Infinity;
-  let right = -Infinity;
-  let bottom = -Infinity;
-  for (const { x, y } of points) {
-    if (x < left) left = x;
-    if (x > right) right = x;
-    if (y < top) top = y;
-    if (y > bottom) bottom = y;
-  }
-  return { x: left, y: top, w: right - left, h: bottom - top };
 }
 
 // A stored scene may have no groups or layers at all: hence the empty lists below.

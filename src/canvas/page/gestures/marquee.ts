@@ -1,8 +1,8 @@
 // A rectangle drawn over empty board selects what it meets. With Shift it adds to what is selected.
 
 import { marqueeGroups, marqueeSelection } from '../../../model/marquee.ts';
-import type { Point, Rect } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { drawnRect } from '../../placing.ts';
 import { drawingsIn } from '../../strokes.ts';
 import { scene } from '../board/scene.ts';
 import {
@@ -32,10 +32,10 @@ export const marquee: Start = (press) => {
   return {
     type: 'marquee',
     move({ at, screen }) {
-      const box = between(press.screen, screen);
+      const box = drawnRect(press.screen, screen);
       if (box.w + box.h < 5) return;
       showOutline(box);
-      const area = between(press.at, at);
+      const area = drawnRect(press.at, at);
       withSceneIndex(scene, () => {
         const { itemById } = sceneIndex(scene);
         const items = [...marqueeSelection(scene, area, seed.items)].filter(
@@ -58,10 +58,3 @@ function choose(items: Iterable<string>, groups: Iterable<string>, drawings: Ite
   selectAnnotations(drawings);
   updateSelection();
 }
-
-const between = (a: Point, b: Point): Rect => ({
-  x: Math.min(a.x, b.x),
-  y: Math.min(a.y, b.y),
-  w: Math.abs(a.x - b.x),
-  h: Math.abs(a.y - b.y),
-});

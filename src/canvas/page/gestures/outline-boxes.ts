@@ -23,7 +23,7 @@ const outlined =
     const before = beginEdit();
     return {
       type: 'box',
-      move: ({ screen }) => showOutline(drawnRect(press.screen, screen, { w: 0, h: 0 }), noteColor?.()),
+      move: ({ screen }) => showOutline(drawnRect(press.screen, screen), noteColor?.()),
       end(to) {
         hideOutline();
         if (to) make(press.at, to.at, before);

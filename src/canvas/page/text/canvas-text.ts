@@ -1,6 +1,7 @@
 // Writing on the board itself: the editor stands where the text is shown, as large, and turned like it.
 
 import type { Shared } from '../../../model/changes.ts';
+import { corners } from '../../../model/corners.ts';
 import { drawnBox, drawnScale, placeOnBoard, textSize } from '../../../model/drawings.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Annotation } from '../../../model/scene.ts';
@@ -130,8 +131,6 @@ function keepSize(editor: HTMLElement, record: Annotation, resized: () => void):
   observer.observe(editor);
   return () => observer.disconnect();
 }
-
-const corners = ['se', 'sw', 'ne', 'nw'];
 
 /** Pressing one ends the typing; the press then goes on to the board, which resizes the text by that corner. */
 function handle(corner: string, record: Annotation): HTMLElement {
