@@ -2,9 +2,9 @@
 // and read back in one, and every change that is committed is checked against what a board may be.
 //
 //   const board = await openBoard();
-//   await board.show('a0 b200');
+//   await board.show('a300,300 b500,300');
 //   await board.drag('a', 40, 0);
-//   expect(await board.text()).toBe('b200 a40');
+//   expect(await board.text()).toBe('b500,300 a340,300');
 
 import type { Page } from 'playwright-core';
 import { beforeEach } from 'vitest';

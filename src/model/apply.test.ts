@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { apply as applyHosted, shared as sharedByHost } from '../host/patch.ts';
 import { apply, type Change, diff, shared } from './changes.ts';
+import { apply as applyHosted, shared as sharedByHost } from './hosted-changes.ts';
 import type { Records } from './scene-index.ts';
 import { board, drawing, item } from './small-scene.ts';
 
