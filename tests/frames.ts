@@ -12,7 +12,11 @@ export type Frames = {
   half: number;
 };
 
-export async function framesDuring(page: AttachedPage, act: () => Promise<unknown>): Promise<Frames> {
+/** `page` is anything that runs a function in a page. */
+export async function framesDuring(
+  page: { run<T>(work: () => T): Promise<T> },
+  act: () => Promise<unknown>,
+): Promise<Frames> {
   await page.run(() => {
     const times: number[] = [];
     const next = (now: number): void => {

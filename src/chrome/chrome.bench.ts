@@ -3,6 +3,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { openUncheckedBoard } from '../../tests/board.ts';
+import { framesDuring } from '../../tests/frames.ts';
 import { middle, report } from '../../tests/measure.ts';
 
 declare const boardScene: typeof import('../canvas/page/board/scene.ts');
@@ -41,24 +42,8 @@ async function framesToOpen(menu: string, event: 'click' | 'contextmenu', press:
 }
 
 /** The median time between frames while something happens, in milliseconds. */
-async function frameDuring(act: () => Promise<unknown>): Promise<number> {
-  await page.evaluate(() => {
-    const times: number[] = [];
-    const next = (now: number): void => {
-      times.push(now);
-      if ('frames' in globalThis) requestAnimationFrame(next);
-    };
-    Object.assign(globalThis, { frames: times });
-    requestAnimationFrame(next);
-  });
-  await act();
-  const times = await page.evaluate(() => {
-    const { frames } = globalThis as unknown as { frames: number[] };
-    delete (globalThis as { frames?: unknown }).frames;
-    return frames;
-  });
-  return middle(times.slice(1).map((time, at) => time - times[at]!));
-}
+const frameDuring = async (act: () => Promise<unknown>): Promise<number> =>
+  (await framesDuring({ run: (work) => page.evaluate(work) }, act)).median;
 
 const menus: [name: string, menu: string, event: 'click' | 'contextmenu', press: () => Promise<void>][] = [
   ['File menu', '#file-menu', 'click', () => page.click('#file-menu-toggle')],
