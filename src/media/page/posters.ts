@@ -43,7 +43,7 @@ async function decode(address: string): Promise<string | undefined> {
   });
   video.muted = true;
   video.crossOrigin = 'anonymous';
-  video.preload = 'auto';
+  video.preload = 'metadata';
   try {
     const loaded = happens('loadeddata');
     video.src = loadable(address);
