@@ -22,6 +22,12 @@ type Typing = {
   end(how: End): void;
 };
 
+type TypingOptions = {
+  readonly isNew?: boolean;
+  /** The looks of the text as a whole may have changed. */
+  restyle(): void;
+};
+
 export let typing: Typing | undefined;
 
 /**
@@ -32,10 +38,7 @@ export function startTyping(
   element: HTMLElement,
   record: BoardText,
   ended: (how: End, before: Shared) => void,
-  {
-    isNew = false,
-    restyle,
-  }: { isNew?: boolean /** The looks of the text as a whole may have changed. */; restyle(): void },
+  { isNew = false, restyle }: TypingOptions,
 ): RichEditor {
   finishTyping();
   const before = beginEdit();
