@@ -27,6 +27,11 @@ export function announcement<T = void>(): Announcement<T> {
   };
 }
 
+/** Hears several announcements, whatever each of them tells. */
+export function hearAll(all: readonly { hear(listener: () => void): unknown }[], listener: () => void): void {
+  for (const news of all) news.hear(listener);
+}
+
 /** A list that a lower module asks and higher ones add to. Adding answers the way to take it out again. */
 export type Answers<T> = Iterable<T> & { add(entry: T): () => void };
 

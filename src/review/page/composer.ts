@@ -4,6 +4,7 @@ import { edit } from '../../canvas/page/board/edits.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { reviewRange } from '../../media/time.ts';
 import { limits } from '../../model/scene.ts';
+import { hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { uid } from '../../page/ids.ts';
@@ -63,7 +64,7 @@ export function installComposer(): void {
     }),
   );
   const work = { draw: updateReviewDraft };
-  for (const news of [playerChanged, rangeChanged, settingsChanged]) news.hear(() => nextFrame(work));
+  hearAll([playerChanged, rangeChanged, settingsChanged], () => nextFrame(work));
   reviewOpened.hear(() => {
     field().value = '';
     byId<HTMLInputElement>('review-shared').checked = true;

@@ -5,7 +5,7 @@ import { boardChanged } from '../../canvas/page/board/edits.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
 import type { Row } from '../../canvas/page/panels/row-list.ts';
 import type { ReviewComment } from '../../model/scene.ts';
-import { announcement } from '../../page/announcement.ts';
+import { announcement, hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { commentsOf, shownComments } from '../comments.ts';
@@ -107,9 +107,7 @@ export function installFeed(): void {
   const soon = (): void => {
     if (review) nextFrame(work);
   };
-  settingsChanged.hear(soon);
-  accessChanged.hear(soon);
-  boardChanged.hear(soon);
+  hearAll([settingsChanged, accessChanged, boardChanged], soon);
   reviewOpened.hear(() => {
     activeComment = undefined;
     byId('review-feed').scrollTop = 0;

@@ -4,6 +4,7 @@
 import { cameraMoved, onScreen, viewport } from '../../canvas/page/board/camera.ts';
 import { nodes } from '../../canvas/page/view/items.ts';
 import { turnedBounds } from '../../model/rotation.ts';
+import { hearAll } from '../../page/announcement.ts';
 import { byId, make } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { guideBox } from '../stage.ts';
@@ -52,9 +53,7 @@ export function installOverlays(): void {
   const soon = (): void => {
     if (review) nextFrame(work);
   };
-  cameraMoved.hear(soon);
-  reviewFitted.hear(soon);
-  reviewOpened.hear(soon);
+  hearAll([cameraMoved, reviewFitted, reviewOpened], soon);
   reviewClosed.hear(positionReviewOverlays);
   byId('review-guides').addEventListener('change', updateReviewEffects);
   installHover();

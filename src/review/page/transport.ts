@@ -1,6 +1,7 @@
 // The transport below a video in review: playing, stepping, sound, and the points of the range.
 
 import { playbackChanged } from '../../canvas/page/kinds/players.ts';
+import { hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { type IconName, iconButton } from '../../page/icons.ts';
@@ -119,8 +120,7 @@ export function installTransport(): void {
       updateReviewPlayback();
     },
   };
-  for (const news of [playerChanged, rangeChanged, settingsChanged]) news.hear(() => nextFrame(work));
-  reviewOpened.hear(() => nextFrame(work));
+  hearAll([playerChanged, rangeChanged, settingsChanged, reviewOpened], () => nextFrame(work));
   bottomBars.add(() => (review ? byId('review-transport') : null));
 }
 

@@ -3,6 +3,7 @@
 
 import { isGif } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -18,8 +19,7 @@ export function installLabels(): void {
   const soon = (): void => {
     if (prefs.names !== 'off') nextFrame(work);
   };
-  for (const news of [looksChanged, boardLoaded, selectionChanged]) news.hear(soon);
-  boardChanged.hear(soon);
+  hearAll([looksChanged, boardLoaded, selectionChanged, boardChanged], soon);
   document.getElementById('items')!.addEventListener('pointerover', ({ target }) => {
     if (prefs.names !== 'hover') return;
     const id = (target as Element).closest<HTMLElement>('.reference')?.dataset['id'];

@@ -1,5 +1,6 @@
 // The buttons that act on groups: those of the menus, and those on the frames and cards themselves.
 
+import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
@@ -36,8 +37,7 @@ export function installGroupCommands(): void {
   doubleClicks.add(toggleAt);
 
   const work = { draw: enable };
-  for (const news of [accessChanged, boardLoaded]) news.hear(() => nextFrame(work));
-  boardChanged.hear(() => nextFrame(work));
+  hearAll([accessChanged, boardLoaded, boardChanged], () => nextFrame(work));
   enable();
 }
 

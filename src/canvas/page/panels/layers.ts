@@ -2,6 +2,7 @@
 
 import type { Item, Layer } from '../../../model/scene.ts';
 import { listsBy } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -34,8 +35,7 @@ export function installLayers(): void {
   const soon = (): void => {
     if (!panel().hidden) nextFrame(work);
   };
-  for (const news of [selectionChanged, shownChanged, foldingChanged, boardLoaded]) news.hear(soon);
-  boardChanged.hear(soon);
+  hearAll([selectionChanged, shownChanged, foldingChanged, boardLoaded, boardChanged], soon);
 }
 
 function setOpen(isOpen: boolean): void {

@@ -5,6 +5,7 @@ import { assignLayer, layerAncestors } from '../../../model/layers.ts';
 import { requireRoom } from '../../../model/room.ts';
 import { limits } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
@@ -106,6 +107,5 @@ function installChooser(): void {
     if (list.value) void layerEdit(() => assignLayer(scene, selected, list.value));
   });
   const work = { draw };
-  selectionChanged.hear(() => nextFrame(work));
-  boardChanged.hear(() => nextFrame(work));
+  hearAll([selectionChanged, boardChanged], () => nextFrame(work));
 }

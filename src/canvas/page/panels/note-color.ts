@@ -2,6 +2,7 @@
 
 import type { Shared } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { noteColor } from '../../text-style.ts';
@@ -27,8 +28,7 @@ export function installNoteColor(): void {
       if (!before) input.value = note?.noteColor ?? noteColor;
     },
   };
-  selectionChanged.hear(() => nextFrame(work));
-  boardChanged.hear(() => nextFrame(work));
+  hearAll([selectionChanged, boardChanged], () => nextFrame(work));
   boardLeaves.hear(() => {
     before = undefined;
   });

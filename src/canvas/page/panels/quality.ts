@@ -1,6 +1,7 @@
 // How much memory the board's media may take: the user's choice, kept for the next start, and what comes of it.
 
 import type { MediaStats } from '../../../media/page/resource-manager.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { cameraMoved } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -30,8 +31,7 @@ export function installQuality(): void {
   setPerformanceMode(kept(key));
 
   const soon = (): void => budget.schedule();
-  for (const news of [cameraMoved, selectionChanged, shownChanged]) news.hear(soon);
-  boardChanged.hear(soon);
+  hearAll([cameraMoved, selectionChanged, shownChanged, boardChanged], soon);
   boardLoaded.hear(() => budget.refresh());
   mediaCounted.hear(showStats);
   gifsCounted.hear(({ active, paused }) => {

@@ -2,7 +2,7 @@
 
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Item, Point, Rect } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { answers, hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { reviewPlaces } from '../../badges.ts';
@@ -36,8 +36,7 @@ export function installReviewBadge(): void {
       return;
     }
   };
-  for (const news of [selectionChanged, cameraMoved, shownChanged, toolChanged]) news.hear(soon);
-  boardChanged.hear(soon);
+  hearAll([selectionChanged, cameraMoved, shownChanged, toolChanged, boardChanged], soon);
   addEventListener('pointermove', ({ target }) => {
     if (!(target instanceof Element) || target.closest('#floating-review, #floating-shared')) return;
     const under = target.closest<HTMLElement>('.reference')?.dataset['id'];

@@ -4,6 +4,7 @@ import { groupBounds } from '../../../model/layout.ts';
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Rect } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { tagPlace } from '../../badges.ts';
@@ -51,9 +52,7 @@ function scheduleProjectTags(): void {
 }
 
 export function installRowTags(): void {
-  for (const news of [cameraMoved, shownChanged]) news.hear(scheduleProjectTags);
-  boardChanged.hear(scheduleProjectTags);
-  touched.hear(scheduleProjectTags);
+  hearAll([cameraMoved, shownChanged, boardChanged, touched], scheduleProjectTags);
   boardLeaves.hear(() => showRowTags([]));
 }
 

@@ -4,7 +4,7 @@
 import { ancestors, members } from '../../../model/layout.ts';
 import type { Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { answers } from '../../../page/announcement.ts';
+import { answers, hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
@@ -104,9 +104,7 @@ export function installSelectionMenu(): void {
   const soon = (): void => {
     if (isOpen) nextFrame(work);
   };
-  selectionChanged.hear(soon);
-  shownChanged.hear(soon);
-  boardChanged.hear(soon);
+  hearAll([selectionChanged, shownChanged, boardChanged], soon);
   boardLeaves.hear(closeSelectionMenu);
   addEventListener('blur', closeSelectionMenu);
   addEventListener(

@@ -1,5 +1,6 @@
 // What the title bar says of the board: its name, whether there is something to save, and what can be undone.
 
+import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit, opening } from '../board/access.ts';
@@ -11,9 +12,10 @@ import { problem, problemChanged } from '../commands/autosave.ts';
 const work = { draw: updateStatus };
 
 export function installStatus(): void {
-  for (const news of [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, problemChanged])
-    news.hear(() => nextFrame(work));
-  boardChanged.hear(() => nextFrame(work));
+  hearAll(
+    [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, problemChanged, boardChanged],
+    () => nextFrame(work),
+  );
   updateStatus();
 }
 

@@ -4,6 +4,7 @@
 import { alphaHitPath, alphaLocalPoint } from '../../../model/alpha-hit.ts';
 import type { Asset, Item, Point } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -21,8 +22,7 @@ const surfaces = new WeakMap<HTMLElement, { readonly url: string; surface?: Surf
 
 export function installLockedAlphaHit(): void {
   const work = { draw: () => withSceneIndex(scene, syncAll) };
-  for (const news of [selectionChanged, shownChanged, boardLoaded]) news.hear(() => nextFrame(work));
-  boardChanged.hear(() => nextFrame(work));
+  hearAll([selectionChanged, shownChanged, boardLoaded, boardChanged], () => nextFrame(work));
   seeThrough.add((item, at) => {
     const element = nodes.get(item.id);
     return !!element && transparent(item, element, at);

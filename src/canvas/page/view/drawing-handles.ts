@@ -4,6 +4,7 @@
 import { type Corner, corners } from '../../../model/corners.ts';
 import type { Annotation } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boxOnBoard } from '../../strokes.ts';
@@ -45,9 +46,7 @@ export function installDrawingHandles(): void {
     }
   };
   const soon = (): void => nextFrame(work);
-  for (const news of [selectionChanged, shownChanged, accessChanged, boardLoaded]) news.hear(soon);
-  boardChanged.hear(soon);
-  touched.hear(soon);
+  hearAll([selectionChanged, shownChanged, accessChanged, boardLoaded, boardChanged, touched], soon);
 }
 
 /** Several objects have one frame together. */

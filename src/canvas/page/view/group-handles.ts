@@ -4,6 +4,7 @@ import { type Corner, corners } from '../../../model/corners.ts';
 import { ancestors, descendantGroups, groupAnnotations, groupBounds, members } from '../../../model/layout.ts';
 import type { Group } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
@@ -22,9 +23,7 @@ export function installGroupHandles(): void {
   document.getElementById('world')!.append(overlay);
   const work = { draw: () => withSceneIndex(scene, drawHandles) };
   const soon = (): void => nextFrame(work);
-  for (const news of [selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded]) news.hear(soon);
-  boardChanged.hear(soon);
-  touched.hear(soon);
+  hearAll([selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded, boardChanged, touched], soon);
 }
 
 /** May the group's border be dragged? Nothing in it or around it may be locked. */

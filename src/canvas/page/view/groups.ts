@@ -4,7 +4,7 @@
 import { ancestors, children, groupBounds, members } from '../../../model/layout.ts';
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { answers } from '../../../page/announcement.ts';
+import { answers, hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
@@ -53,8 +53,7 @@ export function installGroups(): void {
   document.getElementById('world')!.append(hints);
 
   const all = { draw: renderGroups };
-  for (const news of [boardLoaded, shownChanged]) news.hear(() => nextFrame(all));
-  boardChanged.hear(() => nextFrame(all));
+  hearAll([boardLoaded, shownChanged, boardChanged], () => nextFrame(all));
   const selection = { draw: markSelected };
   selectionChanged.hear(() => nextFrame(selection));
   touched.hear((records) => {

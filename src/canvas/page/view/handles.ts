@@ -4,6 +4,7 @@
 import { type Corner, corners } from '../../../model/corners.ts';
 import { centerOf, turned } from '../../../model/rotation.ts';
 import type { Item, Point } from '../../../model/scene.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -27,9 +28,7 @@ export function installHandles(): void {
   document.getElementById('world')!.append(frame);
 
   const work = { draw };
-  for (const news of [selectionChanged, shownChanged, boardChanged, touched])
-    (news as typeof selectionChanged).hear(() => nextFrame(work));
-  boardLeaves.hear(() => nextFrame(work));
+  hearAll([selectionChanged, shownChanged, boardChanged, touched, boardLeaves], () => nextFrame(work));
 }
 
 function draw(): void {

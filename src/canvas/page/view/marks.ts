@@ -1,6 +1,7 @@
 // How an item shows that it is selected, locked or hidden.
 
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
@@ -11,10 +12,7 @@ import { nodes } from './items.ts';
 export function installMarks(): void {
   const work = { draw: () => withSceneIndex(scene, drawMarks) };
   const soon = (): void => nextFrame(work);
-  selectionChanged.hear(soon);
-  shownChanged.hear(soon);
-  boardChanged.hear(soon);
-  boardLoaded.hear(soon);
+  hearAll([selectionChanged, shownChanged, boardChanged, boardLoaded], soon);
 }
 
 function drawMarks(): void {

@@ -5,6 +5,7 @@ import { members } from '../../../model/layout.ts';
 import type { Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { type Handle, handles, selectionSnapshot } from '../../../model/selection-transform.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
@@ -71,9 +72,7 @@ export function installSelectionTransform(): void {
   };
   const follow = { draw: place };
   const soon = (): void => nextFrame(refresh);
-  for (const news of [selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded]) news.hear(soon);
-  boardChanged.hear(soon);
-  touched.hear(soon);
+  hearAll([selectionChanged, shownChanged, toolChanged, accessChanged, boardLoaded, boardChanged, touched], soon);
   cameraMoved.hear(() => nextFrame(follow));
 }
 

@@ -1,6 +1,7 @@
 // The world: the one element that the camera moves, with all that lies on the board inside it. The transform
 // is written at most once a frame.
 
+import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
@@ -39,8 +40,7 @@ export function installWorld(): void {
     nextFrame(work);
   });
   const work = { draw };
-  looksChanged.hear(() => nextFrame(work));
-  boardLoaded.hear(() => nextFrame(work));
+  hearAll([looksChanged, boardLoaded], () => nextFrame(work));
 
   const measure = (): void => {
     const box = view.getBoundingClientRect();
