@@ -8,6 +8,7 @@ import { setAccess, setOpening } from './access.ts';
 import * as edits from './edits.ts';
 import { redo, undo } from './history.ts';
 import { replaceScene, scene } from './scene.ts';
+import { selected, setSelection } from './selection.ts';
 import { future, past } from './steps.ts';
 
 const { toast } = vi.hoisted(() => ({ toast: vi.fn() }));
@@ -94,6 +95,14 @@ test('a late poster needs no step, and leaves and returns with its video when th
   expect(scene.items).toEqual([]);
   redo();
   expect(at('v')).toMatchObject({ thumbnail: 'data:image/jpeg;base64,AA==', thumbnailVersion: 2 });
+});
+
+test('what an undo takes away is no longer selected', () => {
+  open({ items: [item('a')] });
+  edits.edit(() => scene.items.push(item('b')));
+  setSelection(['a', 'b']);
+  undo();
+  expect([...selected]).toEqual(['a']);
 });
 
 test('an undo leaves alone what others have changed since, and says so when nothing is left to do', () => {

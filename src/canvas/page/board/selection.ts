@@ -4,6 +4,7 @@
 import { descendantGroups, members, topGroups } from '../../../model/layout.ts';
 import type { Annotation, Group, Item } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { boardChanged } from './edits.ts';
 import { boardLeaves, scene } from './scene.ts';
 import { itemLocked, layerSuppressed } from './shown.ts';
 
@@ -67,3 +68,12 @@ export function movingGroups(): { id: string; x: number; y: number }[] {
 }
 
 boardLeaves.hear(() => setSelection([]));
+// An undo, or others, may take away what is selected.
+boardChanged.hear(() => {
+  const there = (ids: ReadonlySet<string>, records: { id: string }[]): ReadonlySet<string> =>
+    records.length === ids.size ? ids : new Set(records.map(({ id }) => id));
+  selected = there(selected, selectedItems());
+  groupSelection = there(groupSelection, selectionGroups());
+  selectedAnnotations = there(selectedAnnotations, selectedDrawings());
+  if (!selectedAnnotations.has(selectedAnnotation ?? '')) selectedAnnotation = undefined;
+});
