@@ -1,24 +1,23 @@
 import { expect, test } from 'vitest';
 import type { Annotation, Item } from '../model/scene.ts';
+import { drawing, item } from '../model/small-scene.ts';
 import { applyRoleStyles, boardTexts, roleStyles } from './text-style.ts';
 
-const note = (id: string, more: Partial<Item> = {}): Item =>
-  ({ id, type: 'note', name: id, x: 0, y: 0, w: 1, h: 1, locked: false, ...more }) as Item;
-const drawing = (id: string, more: Partial<Annotation> = {}): Annotation =>
-  ({ id, type: 'text', points: [{ x: 0, y: 0 }], width: 3, ...more }) as Annotation;
+const note = (id: string, more: Partial<Item> = {}): Item => item(id, { type: 'note', ...more });
+const text = (id: string, more: Partial<Annotation> = {}): Annotation => drawing(id, { type: 'text', ...more });
 
 test('board text is canvas texts and then notes, but no cards and drawings', () => {
   const scene = {
     items: [note('n'), note('w', { widget: { version: 1, html: '', css: '', js: '' } }), note('i', { type: 'image' })],
-    annotations: [drawing('p', { type: 'pen' }), drawing('t')],
+    annotations: [text('p', { type: 'pen' }), text('t')],
   };
-  expect(boardTexts(scene).map((text) => text.id)).toEqual(['t', 'n']);
+  expect(boardTexts(scene).map(({ id }) => id)).toEqual(['t', 'n']);
 });
 
 test('a style looks like the first text that follows it, and as it comes when none does', () => {
   const scene = {
     items: [note('a'), note('b', { textRole: 'heading', fontSize: 50, fontFamily: 'Georgia' })],
-    annotations: [drawing('t', { width: 4 })],
+    annotations: [text('t', { width: 4 })],
   };
   expect(roleStyles(scene)).toEqual({
     heading: { fontFamily: 'Georgia', fontSize: 50 },

@@ -2,19 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { attach, attachmentPoint, detach, drawingRecord } from './drawings.ts';
 import type { Annotation, Item } from './scene.ts';
+import { item as anyItem } from './small-scene.ts';
 
 const points = [
   { x: 0, y: 0 },
   { x: 40, y: 30 },
 ];
-const item = (change: Partial<Item> = {}): Item => ({
-  id: 'item',
-  type: 'image',
-  name: '',
-  locked: false,
-  ...{ x: 100, y: 100, w: 200, h: 100 },
-  ...change,
-});
+const item = (change: Partial<Item> = {}): Item => anyItem('item', { x: 100, y: 100, w: 200, ...change });
 
 test('an assistant’s drawing becomes the record that its tool would make', () => {
   const common = { width: 3, opacity: 1, parent: null, points };

@@ -7,11 +7,11 @@ import { type Records, sceneIndex } from './scene-index.ts';
 import { within } from './within.ts';
 
 /** The frame as it was when its corner was pressed. */
-type FrameStart = { readonly id: string; readonly rect: Readonly<Rect>; readonly items: readonly never[] };
+type FrameStart = { readonly id: string; readonly rect: Readonly<Rect> };
 
 export function groupFrameSnapshot(scene: Records, id: string): FrameStart | null {
   const group = sceneIndex(scene).groupById.get(id);
-  return group ? { id, rect: { ...groupBounds(scene, group) }, items: [] } : null;
+  return group ? { id, rect: { ...groupBounds(scene, group) } } : null;
 }
 
 /** The frame with its corner dragged by dx, dy since the press. */

@@ -2,24 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { Group, Scene } from './scene.ts';
 import { chain, sceneIndex, withSceneIndex } from './scene-index.ts';
+import { board as anyBoard, group as anyGroup } from './small-scene.ts';
 
-const group = (id: string, parentId: string | null = null): Group => ({
-  id,
-  name: id,
-  x: 0,
-  y: 0,
-  collapsed: false,
-  parentId,
-});
-const scene = (...groups: Group[]): Scene => ({
-  colorLibraryId: '',
-  version: 1,
-  items: [],
-  annotations: [],
-  groups,
-  layers: [],
-  camera: { x: 0, y: 0, z: 1 },
-});
+const group = (id: string, parentId?: string): Group => anyGroup(id, { parentId });
+const scene = (...groups: Group[]): Scene => anyBoard({ groups });
 
 test('a pass shares one index, also with passes inside it, and ends even when it fails', () => {
   const board = scene(group('a'));

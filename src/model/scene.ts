@@ -233,7 +233,7 @@ export type Asset = {
   id: string;
   name: string;
   type: Exclude<ItemType, 'note'>;
-  /** "pelmedia://asset/<id>"; `mediaUrl` in src/page makes it loadable. */
+  /** "pelmedia://asset/<id>"; `loadable` in src/page makes it one that pages can load. */
   url: string;
   hasAlpha?: boolean;
   /** Only on team boards, whose media arrive later. */

@@ -2,6 +2,7 @@
 // besides its own buttons.
 
 import { make } from '../../page/elements.ts';
+import { hearFirst } from './drag.ts';
 
 /** Asks in a modal dialog; true only if the user chose the confirming button. */
 export function confirmDialog(
@@ -44,22 +45,17 @@ export function installDialogDismiss(): void {
   if (dismissing) return;
   dismissing = true;
   let pressed: EventTarget | null = null;
-  first('pointerdown', (event) => (pressed = onBackdrop(event) ? event.target : null));
-  first('click', ({ target }) => {
+  hearFirst('pointerdown', (event) => (pressed = onBackdrop(event) ? event.target : null));
+  hearFirst('click', ({ target }) => {
     // Pressed and released there: selecting text may end on the backdrop.
     const leaving = target === pressed ? target : (target as Element).closest('dialog button[value="cancel"]');
     pressed = null;
     if (leaving instanceof Element) cancel(leaving.closest('dialog')!);
   });
   // Otherwise a dialog that is opened again would close with the answer of the last time.
-  first('cancel', ({ target }) => {
+  hearFirst('cancel', ({ target }) => {
     if (target instanceof HTMLDialogElement) target.returnValue = 'cancel';
   });
-}
-
-/** Hears an event before any other handler of the page. */
-function first<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
-  addEventListener(type, listener, true);
 }
 
 /** A dialog that must stay open refuses its cancel event. */

@@ -38,7 +38,6 @@ const press: Start = (press) => {
   if (!selects || isOnDrawing) return undefined;
   event.preventDefault();
   return {
-    type: 'review',
     move() {},
     end: (at) => {
       if (at && reviewContains(at.event)) void run(toggleReviewPlayback)();

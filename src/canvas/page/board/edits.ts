@@ -11,14 +11,14 @@ import { requireEdit } from './access.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
 import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
 
-export type Step = { before: Shared; after: Shared; by: 'edit' | 'undo' | 'others' };
+export type BoardChange = { before: Shared; after: Shared; by: 'edit' | 'undo' | 'others' };
 
 /** Raised by every change and every load: whoever saves compares it before and after. */
 export let revision = 0;
 export let dirty = false;
 
 /** Records came, went or changed. Views write what differs between the two moments. */
-export const boardChanged = announcement<Step>();
+export const boardChanged = announcement<BoardChange>();
 /** There is something to save. */
 export const boardMarked = announcement();
 /** The view has changed in a way that the next save should keep, though there is nothing to save for it alone. */
@@ -104,7 +104,7 @@ export function amend(item: Item, later: Partial<Item>): void {
  * Makes the board stand as `next` does, by writing only what differs. A record lives as long as its id is on
  * the board, and keeps what this computer alone knows of it.
  */
-export function takeOver(next: Shared, by: Step['by']): void {
+export function takeOver(next: Shared, by: BoardChange['by']): void {
   const before = now();
   const was = local();
   for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);

@@ -51,7 +51,7 @@ async function mayGo(items: Ids, groups: Ids): Promise<boolean> {
   const show = hiding.add((item) => items.has(item.id));
   shownChanged.tell();
   try {
-    for (const mayGo of asked) if (!(await mayGo(items, groups)) || !isHere()) return false;
+    for (const ask of asked) if (!(await ask(items, groups)) || !isHere()) return false;
     return true;
   } finally {
     show();

@@ -100,7 +100,6 @@ export const draw: Start = (press) => {
         if (isDrag || drawing.points.length > 1) drawing.points = [first, local(at)];
       };
   return {
-    type: 'draw',
     move(to) {
       follow(to);
       touched.tell({ drawings: [drawing] });

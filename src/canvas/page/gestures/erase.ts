@@ -53,7 +53,6 @@ export const erase: Start = ({ event }) => {
   const before = beginEdit();
   let last = eraseAt(event);
   return {
-    type: 'erase',
     move: (to) => {
       last = eraseAt(to.event, last);
     },

@@ -12,8 +12,6 @@ import { type Press, readPress } from './press.ts';
 export type Pointer = { readonly event: PointerEvent; readonly at: Point; readonly screen: Point };
 
 export type Gesture = {
-  /** What it is, for those who ask (the pen's preview, the review, autosave). */
-  readonly type: string;
   /** Items and drawings being dragged; embedded frames take no pointer meanwhile. */
   dragged?(): Iterable<string>;
   /** Edits records, and redraws those alone. */

@@ -18,7 +18,6 @@ export const resizeGroup: Start = ({ on, id, corner, at: start, event }) => {
   const before = beginEdit();
   const frame = groupFrameSnapshot(scene, group.id)!;
   return {
-    type: 'group-resize',
     move({ at }) {
       resizeGroupFrame(scene, frame, at.x - start.x, at.y - start.y, corner);
       touched.tell({ groups: [group] });

@@ -30,7 +30,6 @@ export const marquee: Start = (press) => {
   choose(seed.items, seed.groups, seed.drawings);
 
   return {
-    type: 'marquee',
     move({ at, screen }) {
       const box = drawnRect(press.screen, screen);
       if (box.w + box.h < 5) return;

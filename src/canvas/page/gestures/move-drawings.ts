@@ -21,7 +21,6 @@ export const resizeDrawing: Start = (press) => {
   const from = { ...drawing };
   const parent = parentOf(drawing);
   return {
-    type: 'annotation',
     dragged: () => [drawing.id],
     move(to) {
       Object.assign(drawing, resizedDrawing(from, corner, { x: to.at.x - at.x, y: to.at.y - at.y }, parent));
@@ -38,7 +37,6 @@ export const rotateDrawing: Start = (press) => {
   const { rotation } = drawing;
   const start = rotationStart({ ...boxOnBoard(drawing, parentOf(drawing)), rotation: rotation ?? 0 }, press.at);
   return {
-    type: 'rotate',
     dragged: () => [drawing.id],
     move({ at, event }) {
       drawing.rotation = within.rotation(rotationAngle(start, start.center, at, event.shiftKey));

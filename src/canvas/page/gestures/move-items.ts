@@ -53,7 +53,6 @@ export function moveSelection(press: Press, before: Shared, { byDrawing = false,
   };
 
   return {
-    type: 'move',
     dragged: () => (drag ? [...drag.items, ...drag.drawings] : []),
     move,
     end(at) {

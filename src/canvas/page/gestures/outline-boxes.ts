@@ -22,7 +22,6 @@ const outlined =
   (press) => {
     const before = beginEdit();
     return {
-      type: 'box',
       move: ({ screen }) => showOutline(drawnRect(press.screen, screen), noteColor?.()),
       end(to) {
         hideOutline();

@@ -15,7 +15,6 @@ export function panFrom({ event, screen }: Press): Gesture {
   document.body.classList.add('panning');
   const { x, y, z } = camera();
   return {
-    type: 'pan',
     move: (to) => moveCamera({ x: x + to.screen.x - screen.x, y: y + to.screen.y - screen.y, z }),
     end: () => (reviewId ? applyCamera() : markChanged()),
   };

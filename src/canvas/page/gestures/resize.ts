@@ -24,7 +24,6 @@ export const resizeItem: Start = (press) => {
     touched.tell({ items: [item] });
   };
   return {
-    type: 'resize',
     dragged: () => [item.id],
     move({ at, event }) {
       const by = { x: at.x - press.at.x, y: at.y - press.at.y };

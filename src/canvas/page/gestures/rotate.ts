@@ -14,7 +14,6 @@ export const rotateItem: Start = (press) => {
   const before = beginEdit();
   const start = rotationStart(item, press.at);
   return {
-    type: 'rotate',
     dragged: () => [item.id],
     move({ at, event }) {
       item.rotation = rotationAngle(start, start.center, at, event.shiftKey);

@@ -29,7 +29,6 @@ export const scrollText: Start = ({ event }) => {
   if (y < top || y > top + thumb) text.scrollTop = ((y - thumb / 2) / way) * range;
   const from = text.scrollTop;
   return {
-    type: 'scroll',
     move: (to) => (text.scrollTop = from + ((toText(to.event).y - y) / way) * range),
     end: () => {},
   };

@@ -29,7 +29,6 @@ export const transformSelection: Start = ({ event, at: start }) => {
     groups: among(scene.groups, framed.groups),
   };
   return {
-    type: 'transform',
     dragged: () => [...framed.items, ...framed.annotations],
     move({ event: { shiftKey }, at }) {
       transform(scene, selection, handleTransform(handle, selection.box, start, at, shiftKey));

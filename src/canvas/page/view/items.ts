@@ -4,7 +4,7 @@
 import type { Item } from '../../../model/scene.ts';
 import { type Answers, answers } from '../../../page/announcement.ts';
 import { relevel, spread, topLevel } from '../../levels.ts';
-import { boardChanged, type Step } from '../board/edits.ts';
+import { type BoardChange, boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
 import { leaves, standsAt } from './sight.ts';
@@ -121,7 +121,7 @@ function refresh(item: Item): void {
   view.face.draw?.();
 }
 
-function follow({ before, after }: Step): void {
+function follow({ before, after }: BoardChange): void {
   if (before.items === after.items) return;
   const was = new Map(before.items.map((item) => [item.id, item]));
   const changed = new Set<string>();
