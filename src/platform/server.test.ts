@@ -63,6 +63,7 @@ test.each<[string, Ask, string]>([
   ['media without the secret', { host: 'pelmedia.localhost', path: '/guess/asset/a' }, '403 Unavailable'],
   ['the bridge', bridge, '101'],
   ['the bridge with a guessed token', { ...bridge, path: '/bridge?t=guess' }, '403'],
+  ['the bridge by an address that is none', { ...bridge, path: '//' }, '403'],
   ['the bridge from another page', { ...bridge, origin: 'http://stranger.example' }, '403'],
   [
     "the bridge with another window's token",

@@ -152,9 +152,12 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
 
   server.on('upgrade', (request, stream, head) => {
     const host = request.headers.host ?? '';
-    const url = new URL(request.url ?? '/', `http://${host || 'none'}`);
-    const page = url.pathname === '/bridge' ? door.enter(url.searchParams.get('t') ?? '', host) : undefined;
+    const address = `http://${host}${request.url}`;
+    // What is thrown here would end the application, and any page of any browser may ask.
+    const url = URL.canParse(address) ? new URL(address) : undefined;
+    const page = url?.pathname === '/bridge' ? door.enter(url.searchParams.get('t') ?? '', host) : undefined;
     if (!page || request.headers.origin !== `http://${host}`) {
+      stream.on('error', () => {});
       stream.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }
