@@ -14,12 +14,15 @@ export class Frames {
   readonly #frames = new Map<string, Frame>();
   /** Which page's session a frame's own session belongs to. */
   readonly #pages = new Map<string, string>();
+  /** Who waits for a frame that opens windows. */
+  #waiting: (() => void)[] = [];
 
   constructor(devtools: Devtools, script: string) {
     this.#devtools = devtools;
     this.#script = script;
     devtools.on('Page.frameNavigated', ({ frame }, session) => {
       this.#frames.set(frame.id, { address: frame.url, parent: frame.parentId, session: session ?? '' });
+      if (frame.url === openerAddress) for (const go of this.#waiting.splice(0)) go();
     });
     devtools.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.#frames.delete(frameId);
@@ -66,10 +69,12 @@ export class Frames {
     for (const [id, frame] of this.#frames) if (frame.session === session) this.#frames.delete(id);
   }
 
-  /** A frame that opens windows even while its page is busy: its session, and its id by which they are known. */
-  opener(): { frame: string; session: string } | undefined {
-    for (const [frame, { address, session }] of this.#frames) if (address === openerAddress) return { frame, session };
-    return undefined;
+  /** The session of a frame that opens windows even while its page is busy. Each page has one soon after it has loaded. */
+  async opener(): Promise<string> {
+    for (;;) {
+      for (const { address, session } of this.#frames.values()) if (address === openerAddress) return session;
+      await new Promise<void>((resolve) => this.#waiting.push(resolve));
+    }
   }
 
   isOpener(frame: string | undefined): boolean {

@@ -33,7 +33,7 @@ export class HiddenPage {
   }
 
   async #create(): Promise<string> {
-    const { devtools } = { devtools: this.#devtools };
+    const devtools = this.#devtools;
     await devtools.send('Browser.grantPermissions', {
       origin: new URL(openerAddress).origin,
       permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'windowManagement'],

@@ -144,19 +144,19 @@ export class Pages {
 
   async #open(options: WindowOptions): Promise<BrowserWindow> {
     const { devtools, surfaces } = this.#options;
-    const opener = this.#frames.opener();
-    if (!opener) throw new Error('There is no window yet to open another from.');
     const { promise, resolve, reject } = withResolvers<Attached>();
     this.#expected = { options, resolve };
     const parent = options.parent?.isOpen() ? (options.parent as BrowserWindow) : undefined;
     const surface = surfaces.expect(options, await parent?.surface);
-    const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
     const { w, h } = options.size;
     const { x, y } = options.place ?? (await this.#centre(options.size, parent));
     const place = `left=${x},top=${y}`;
+    const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
     const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h},${place}'); 0`;
     try {
-      devtools.send('Runtime.evaluate', { expression, userGesture: true }, opener.session).catch(reject);
+      const open = async () =>
+        devtools.send('Runtime.evaluate', { expression, userGesture: true }, await this.#frames.opener());
+      open().catch(reject);
       return await this.#setUp(await promise, options, surface);
     } finally {
       clearTimeout(timer);
