@@ -1,12 +1,16 @@
 // The application as a whole: how it starts, what asks before it closes, and what happens when things go wrong.
 
 import { execFileSync, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test } from 'vitest';
 import { type App, type AppOptions, startApp, until } from './app.ts';
 import { builtApp } from './build.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+const newProfile = (): string => mkdtempSync(join(folder, 'profile-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const running: App[] = [];
 const start = async (options?: AppOptions): Promise<App> => {
@@ -39,7 +43,7 @@ test('the board opens themed, with its bridge, and is gone when its window is cl
 
 test('a second start of the same profile only brings the window forward, even while the first is starting', async () => {
   const env = { QUILLFEN_TEST_USER_VIEW: '1' };
-  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const profile = newProfile();
   const first = start({ env, profile });
   await until(() => existsSync(join(profile, 'browser')));
   const second = await startedInVain({ ...env, PELLITON_TEST_PROFILE: profile });
@@ -116,21 +120,21 @@ test('a board that can still be saved closes without a question', async () => {
 });
 
 test('damaged settings count as none', async () => {
-  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const profile = newProfile();
   writeFileSync(join(profile, 'appearance.json'), '{"surface":');
   writeFileSync(join(profile, 'instance.json'), '');
   const { page } = await start({ profile });
   expect(await page.evaluate(() => document.documentElement.dataset['colorMode'])).toBe('light');
 });
 
-const aFile = join(mkdtempSync(join(tmpdir(), 'quillfen-')), 'file');
+const aFile = join(folder, 'file');
 writeFileSync(aFile, '');
 test.each([
   ['a profile that can not be written', { PELLITON_TEST_PROFILE: join(aFile, 'profile') }, "Quillfen can't write to"],
   ['no browser', { PATH: '/nowhere' }, 'Install one of them'],
   ['a browser that ends at once', { QUILLFEN_BROWSER: '/bin/false' }, '/bin/false'],
 ])('%s ends in one sentence', async (_, env, sentence) => {
-  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const profile = newProfile();
   const { said, code } = await startedInVain({ PELLITON_TEST_PROFILE: profile, ...env });
   expect(said.trim().split('\n')).toEqual([expect.stringContaining(sentence)]);
   expect(code).toBe(1);

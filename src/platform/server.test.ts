@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,7 +22,10 @@ const server = answerPort(loopback, join(folder, 'pages'), {
       : undefined,
 });
 server.serve('pelmedia', async ({ url }) => ({ status: 200, headers: {}, body: url }));
-afterAll(() => server.close());
+afterAll(() => {
+  server.close();
+  rmSync(folder, { recursive: true });
+});
 
 type Ask = { method?: string; host: string; path: string; origin?: string; upgrade?: boolean };
 const ask = ({ method = 'GET', host, path, origin, upgrade }: Ask): Promise<string> =>

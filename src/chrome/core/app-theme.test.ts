@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -14,6 +14,7 @@ let shown: string[];
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'theme-'));
   shown = [];
+  return () => rmSync(folder, { recursive: true });
 });
 
 const start = () => setup({ setTheme: async (_, marks) => void shown.push(marks!['colorMode']!) }, folder);
