@@ -77,6 +77,8 @@ export type HostWindow = {
   destroy(): Promise<void>;
   /** Resolves when the page has loaded again. */
   reload(): Promise<void>;
+  /** Has the browser let go of what it keeps only to be quick, such as decoded pictures that are out of view. */
+  freeMemory(): Promise<void>;
   /** Runs a script in the page and awaits its promise. Fails, and never hangs, when the page's process is gone. */
   evaluate(script: string): Promise<unknown>;
   /** Sends a one-way message of its bridge; kept until the page listens. */

@@ -190,6 +190,10 @@ export class BrowserWindow implements HostWindow {
     }
   }
 
+  async freeMemory(): Promise<void> {
+    await this.#parts.devtools.send('Memory.simulatePressureNotification', { level: 'critical' }, this.session);
+  }
+
   async evaluate(script: string): Promise<unknown> {
     const { result, exceptionDetails } = await this.#parts.devtools.send(
       'Runtime.evaluate',

@@ -60,6 +60,8 @@ export const boardBridge = {
   /** The stored appearance, or none yet; given one, stores it and answers when every window shows it. */
   theme: plain<[value?: Appearance], Appearance | true | null>('app-theme'),
   memory: plain<[], Memory>('app-memory'),
+  /** The page rests after many pictures have come and gone. */
+  freeMemory: send<[]>('free-memory'),
   /** Typed by `askWidgets` in src/media/page. */
   widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
   filePath: filePath(),

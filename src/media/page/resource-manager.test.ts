@@ -58,7 +58,7 @@ test('of all that is in view, the 48 nearest to its middle are loaded, and first
   const all = { camera: { x: 0, y: 390, z: 1 / 12 } };
   expect(look(all)).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(6)}`);
   expect(look({ selected: new Set(['59']) })).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(5)}f`);
-  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 48 });
+  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 48, dropped: 0 });
 });
 
 test('no more than 64 stills stay behind: those that were last in view', () => {

@@ -37,6 +37,8 @@ export type MediaStats = {
   readonly loaded: number;
   readonly total: number;
   readonly previews: number;
+  /** Stills let go since the page began. */
+  readonly dropped: number;
 };
 
 /** On a board that is budgeted. */
@@ -61,6 +63,7 @@ export class ResourceManager {
   readonly #stills = new Set<Medium>();
   /** Told that they are out of view. While they keep nothing there is no more to tell them. */
   readonly #away = new Set<Medium>();
+  #dropped = 0;
   #timer = 0;
 
   constructor(
@@ -165,6 +168,7 @@ export class ResourceManager {
       if (plan?.tier !== 'none') continue;
       medium.rest();
       this.#stills.delete(medium);
+      this.#dropped++;
       this.#show(medium, plan);
     }
   }
@@ -192,6 +196,6 @@ export class ResourceManager {
     for (const { holds } of this.#media.values()) if (holds === 'full') loaded++;
     let total = 0;
     for (const { type } of scene.items) if (type !== 'note') total++;
-    this.#onStats({ optimizing: this.optimizing, loaded, total, previews: this.#stills.size });
+    this.#onStats({ optimizing: this.optimizing, loaded, total, previews: this.#stills.size, dropped: this.#dropped });
   }
 }

@@ -79,6 +79,7 @@ export function canvasWindow(
       if (command === 'maximize') await board.maximize();
       if (command === 'close') board.close();
     });
+    answer(boardBridge.freeMemory, () => board.freeMemory());
     answer(boardBridge.dragWindow, setupWindowDrag(board));
     return board;
   }

@@ -34,6 +34,7 @@ export function installQuality(): void {
   hearAll([cameraMoved, selectionChanged, shownChanged, boardChanged], soon);
   boardLoaded.hear(() => budget.refresh());
   mediaCounted.hear(showStats);
+  mediaCounted.hear(freeMemory);
   gifsCounted.hear(({ active, paused }) => {
     document.getElementById('gif-state')!.hidden = active || !paused;
   });
@@ -56,6 +57,22 @@ function showStats({ optimizing, loaded, total, previews }: MediaStats): void {
   status.hidden = !optimizing;
   status.textContent = `Saver · ${loaded}/${total} loaded`;
   status.title = `${loaded} full media sources loaded; ${previews} lightweight previews. Originals are retained.`;
+}
+
+/** Of pictures that come and go, so many make it worth while to tidy up; and so long the board rests before, in ms. */
+const many = 64;
+const pause = 3000;
+let tidied = 0;
+let timer = 0;
+
+/** The browser remembers decoded pictures long after they have left the board. */
+function freeMemory({ dropped }: MediaStats): void {
+  clearTimeout(timer);
+  if (dropped - tidied < many) return;
+  timer = window.setTimeout(() => {
+    tidied = dropped;
+    board.freeMemory();
+  }, pause);
 }
 
 /** One among the board's controls, one beside a review. */
