@@ -3,6 +3,7 @@
 import { edit } from '../../canvas/page/board/edits.ts';
 import { scene } from '../../canvas/page/board/scene.ts';
 import { drawingTimes } from '../../canvas/page/gestures/draw.ts';
+import { showBoardDialog } from '../../canvas/page/view/board-dialog.ts';
 import { renderAnnotations } from '../../canvas/page/view/drawings.ts';
 import { strength } from '../../canvas/page/view/timed-drawings.ts';
 import { drawingEnd, drawingOpacity } from '../../media/time.ts';
@@ -74,8 +75,6 @@ function askDuration(drawing: Annotation): void {
     'submit',
     run(() => edit(() => (drawing.videoEnd = start + frames.valueAsNumber / rate))),
   );
-  dialog.addEventListener('close', () => dialog.remove());
-  document.body.append(dialog);
-  dialog.showModal();
+  showBoardDialog(dialog);
   frames.select();
 }

@@ -5,9 +5,10 @@ import type { Annotation } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
-import { boardLeaves, scene } from '../board/scene.ts';
+import { scene } from '../board/scene.ts';
 import { selectedDrawings, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
+import { showBoardDialog } from '../view/board-dialog.ts';
 
 const isFree = (drawing: Annotation): boolean => !drawing.parent && !itemLocked(drawing);
 
@@ -32,13 +33,7 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
   });
   const dialog = make(
     'dialog',
-    {
-      ariaLabel: 'Attach drawings to asset',
-      onclose() {
-        dialog.remove();
-        stopHearing();
-      },
-    },
+    { ariaLabel: 'Attach drawings to asset' },
     make('h2', {}, 'Attach drawings to asset'),
     list,
     make(
@@ -52,7 +47,5 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
       ),
     ),
   );
-  const stopHearing = boardLeaves.hear(() => dialog.close());
-  document.body.append(dialog);
-  dialog.showModal();
+  showBoardDialog(dialog);
 }

@@ -4,7 +4,7 @@ import { addMenuEntry } from '../../../chrome/page/menus.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
 import type { Recovery } from '../../../shell/board-files.ts';
-import { boardLeaves } from '../board/scene.ts';
+import { showBoardDialog } from '../view/board-dialog.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
@@ -24,13 +24,7 @@ async function showRecoveries(): Promise<void> {
     copies.length ? list : make('p', {}, 'No local recoveries are available.'),
     make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close')),
   );
-  const stopHearing = boardLeaves.hear(() => dialog.close());
-  dialog.addEventListener('close', () => {
-    stopHearing();
-    dialog.remove();
-  });
-  document.body.append(dialog);
-  dialog.showModal();
+  showBoardDialog(dialog);
 }
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {
