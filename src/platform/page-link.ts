@@ -59,6 +59,8 @@ export class PageLink {
       if (body !== undefined) args[0] = this.#bodyOf(body);
       answer = [id, await this.#take(channel, args)];
     } catch (error) {
+      // A one-way message has nobody who could tell the user.
+      if (!id && socket.readyState === socket.OPEN) console.error(`The message "${channel}" failed.`, error);
       answer = [id, null, sentence(error)];
     }
     if (id && socket.readyState === socket.OPEN) sendMessage(socket, answer);
