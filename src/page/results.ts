@@ -1,7 +1,7 @@
 // How failures reach the user: a handler that fails shows its sentence in a toast, and an answer of the
 // core that says no becomes a failure again.
 
-import type { Result } from '../shell/bridge.ts';
+import { type Result, sentence } from '../shell/bridge.ts';
 import { toast } from './toast.ts';
 
 export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
@@ -17,7 +17,7 @@ export function run<A extends unknown[]>(work: (...args: A) => unknown): (...arg
       await work(...args);
     } catch (error) {
       console.error(error);
-      toast((error instanceof Error && error.message) || 'Something went wrong.', true);
+      toast(sentence(error), true);
     }
   };
 }

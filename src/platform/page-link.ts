@@ -2,6 +2,7 @@
 // page until its socket is there.
 
 import type { WebSocket } from 'ws';
+import { sentence } from '../shell/bridge.ts';
 import { messageText } from './json-text.ts';
 import type { ToCore, ToPage } from './page/setup.ts';
 
@@ -90,10 +91,6 @@ export class PageLink {
 function sendMessage(socket: WebSocket, message: ToPage): void {
   const parts = messageText(message);
   for (const [at, part] of parts.entries()) socket.send(part, { binary: false, fin: at === parts.length - 1 });
-}
-
-export function sentence(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Something went wrong.';
 }
 
 export function withResolvers<T>(): {

@@ -16,6 +16,11 @@
 /** The answer to almost every request of a page to the core. The sentence is shown to the user as it stands. */
 export type Result<T> = { ok: true; value: T } | { ok: false; error: string };
 
+/** What the user reads of a failure. */
+export function sentence(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Something went wrong.';
+}
+
 export type Member<Kind extends string, Args extends unknown[], Value> = {
   readonly kind: Kind;
   readonly channel: string;

@@ -1,7 +1,7 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
 import type { Answerer, HostWindow } from '../../platform/host.ts';
-import type { Member, Result } from '../bridge.ts';
+import { type Member, type Result, sentence } from '../bridge.ts';
 
 /** What a handler gets: a large first argument comes as a promise of its JSON bytes. */
 type Received<Kind, Args extends unknown[]> = Kind extends 'bulk'
@@ -45,8 +45,4 @@ export const answerPage: Answerer = async ({ window }, channel, args) => {
 
 function missing(): never {
   throw new Error('Unavailable.');
-}
-
-function sentence(error: unknown): string {
-  return (error instanceof Error && error.message) || 'Something went wrong.';
 }
