@@ -39,7 +39,11 @@ export async function hearStarts(profile: string, again: () => void): Promise<vo
       socket.end();
     });
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  await new Promise<void>((resolve, reject) => {
+    // For good: later, a call that can't be taken must not end the application.
+    server.on('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
   server.unref();
   const { port } = server.address() as AddressInfo;
   writeFileSync(doorFile(profile), JSON.stringify({ port, secret } satisfies Door), { mode: 0o600 });

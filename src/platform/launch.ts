@@ -51,7 +51,8 @@ export async function listen(): Promise<Loopback> {
   const { promise: answering, resolve: answer } = withResolvers<RequestListener>();
   const server = createServer(async (request, response) => (await answering)(request, response));
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
+    // For good: later, a request that can't be taken must not end the application.
+    server.on('error', reject);
     server.listen(0, '127.0.0.1', resolve);
   });
   return { server, port: (server.address() as AddressInfo).port, answer };

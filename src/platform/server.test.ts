@@ -82,3 +82,8 @@ test.each<[string, Ask, string]>([
 test('only what was let in has been heard', () => {
   expect(heard).toEqual(['socket', 'a']);
 });
+
+test('calls that the system can not hand over do no harm', () => {
+  const full = new Error('Too many open files.');
+  expect([loopback.server.emit('error', full), loopback.server.emit('error', full)]).toEqual([true, true]);
+});

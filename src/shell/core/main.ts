@@ -28,7 +28,7 @@ async function start(): Promise<void> {
   });
   const { startServices } = await import('./services.ts');
   const { host, window } = await startServices(launched, isSingle);
-  if (isSingle) await hearStarts(profile, () => window.show());
+  if (isSingle) void hearStarts(profile, () => window.show());
   window.on('closed', () => host.quit());
   const wanted = await host.ended;
   await writesDone();
