@@ -17,7 +17,7 @@ export async function readCopiedFiles(platform = process.platform): Promise<stri
 
 export async function copyFile(path: string, platform = process.platform): Promise<void> {
   const { code, errors } = await copy(path, platform).catch((cause) => {
-    throw /stopped/.test(cause.message) ? new Error('File copy timed out.', { cause }) : cause;
+    throw cause.code === 'ETIMEDOUT' ? new Error('File copy timed out.', { cause }) : cause;
   });
   if (code) throw new Error(errors.trim() || 'Could not copy file.');
 }

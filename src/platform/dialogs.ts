@@ -37,6 +37,7 @@ const onLinux: Chooser = async ({ kind, title, filters, several, path }, attach)
       `--file-filter=${name} | ${extensions.flatMap((each) => [`*.${each}`, `*.${each.toUpperCase()}`]).join(' ')}`,
     );
   const { code, output, errors } = await runProgram('zenity', args, { started: attach }).catch((cause) => {
+    if (cause.code !== 'ENOENT') throw cause;
     throw new Error('Install "zenity" to choose files (on Debian: apt install zenity).', { cause });
   });
   // Both a cancel and a missing display end with 1; only the second one says why.

@@ -13,7 +13,10 @@ export type ProgramOptions = {
   started?: (process: { pid?: number | undefined }) => void;
 };
 
-/** Fails when the program can't be started or takes too long; how it ends is up to the caller. */
+/**
+ * Fails when the program can't be started or is stopped, with the code ETIMEDOUT if it took too long. What it ends with
+ * is up to the caller.
+ */
 export function runProgram(
   command: string,
   args: string[],
@@ -32,8 +35,9 @@ export function runProgram(
     });
     child.stderr.on('data', (chunk: Buffer) => (errors += chunk.toString().slice(0, 1000)));
     child.once('close', (code, signal) => {
-      if (signal === 'SIGKILL') reject(new Error(`${command} was stopped.`));
-      else resolve({ code, output: Buffer.concat(output), errors });
+      if (!signal) return resolve({ code, output: Buffer.concat(output), errors });
+      const late = child.killed && size <= most;
+      reject(Object.assign(new Error(`${command} was stopped.`), late && { code: 'ETIMEDOUT' }));
     });
     // A program that ends without reading its input is no failure of ours.
     child.stdin.on('error', () => {});
