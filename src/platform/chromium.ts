@@ -1,5 +1,6 @@
 // The window host on an installed Chromium.
 
+import type { ChildProcess } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemClipboard } from './clipboard.ts';
@@ -58,8 +59,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
   const focused = () => windows().find((window) => window.isFocused());
   const over = (parent: HostWindow | undefined) => {
     const window = (parent ?? focused() ?? windows()[0]) as BrowserWindow | undefined;
-    return ({ pid }: { pid?: number | undefined }) =>
-      void window?.surface.then((surface) => surfaces.adopt(pid, surface));
+    return (program: ChildProcess) => void window?.surface.then((surface) => surfaces.adopt(program, surface));
   };
   const host: Chromium = {
     ended,

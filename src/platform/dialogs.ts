@@ -1,6 +1,7 @@
 // The system's own file dialogs, through the helper program that each system brings along. The browser has such
 // dialogs too, but never tells where the chosen file lies.
 
+import type { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Dialogs, FileFilter, HostWindow } from './host.ts';
@@ -15,7 +16,7 @@ export type Ask = {
   path?: string;
 };
 /** Puts the dialog of a process over its window. */
-type Attach = (process: { pid?: number | undefined }) => void;
+type Attach = (program: ChildProcess) => void;
 type Chooser = (ask: Ask, attach: Attach) => Promise<string[] | null>;
 
 export function fileDialogs(attach: (parent: HostWindow | undefined) => Attach, platform = process.platform): Dialogs {

@@ -1,7 +1,7 @@
 // Runs one of the system's own small programs. Whatever comes from outside goes in as an argument or on standard
 // input, never into a command's text.
 
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 
 export type Ended = { code: number | null; output: Buffer; errors: string };
 export type ProgramOptions = {
@@ -10,7 +10,7 @@ export type ProgramOptions = {
   limit?: number;
   /** Bytes of output that are read at most. */
   most?: number;
-  started?: (process: { pid?: number | undefined }) => void;
+  started?: (program: ChildProcess) => void;
 };
 
 /**

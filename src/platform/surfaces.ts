@@ -2,6 +2,7 @@
 // the taskbar, over a parent. On X11 the browser doesn't tell which window is which, so one opens at a time, and
 // the next one that it creates is it.
 
+import type { ChildProcess } from 'node:child_process';
 import type { WindowOptions } from './host.ts';
 import { withResolvers } from './page-link.ts';
 import type { Dress, X11 } from './x11.ts';
@@ -47,8 +48,12 @@ export class Surfaces {
   }
 
   /** What another program opens belongs over a window of ours. */
-  adopt(process: number | undefined, over: number | undefined): void {
-    if (process && over) this.#guests.set(process, over);
+  adopt(program: ChildProcess, over: number | undefined): void {
+    const { pid } = program;
+    if (!pid || !over) return;
+    this.#guests.set(pid, over);
+    // The system gives its number to other programs later.
+    program.once('exit', () => this.#guests.delete(pid));
   }
 
   async setOnTop(surface: number | undefined, on: boolean): Promise<void> {
