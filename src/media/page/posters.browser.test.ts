@@ -20,6 +20,17 @@ const look = (still?: string) =>
     return [image.naturalWidth, image.naturalHeight, red > blue ? 'red' : 'blue'];
   }, still);
 
+test('a picture whose worker fails is refused, and the next one is made', async () => {
+  await page.route('**/still-worker.js', (route) => route.abort(), { times: 1 });
+  const stills = await page.evaluate(async () => {
+    const frame = Object.assign(new OffscreenCanvas(8, 8), { videoWidth: 8, videoHeight: 8 });
+    frame.getContext('2d');
+    const still = () => posters.frameStill(frame as unknown as HTMLVideoElement).catch((error) => error.message);
+    return [await still(), await still()];
+  });
+  expect(stills).toEqual(['The picture could not be made. Try again.', expect.stringMatching(/^data:image/)]);
+});
+
 test('a poster is small and shows what comes after the opening', async () => {
   const still = await page.evaluate((address) => posters.videoThumbnail(address), clip);
   expect(still).toMatch(/^data:image\/jpeg;base64,/);

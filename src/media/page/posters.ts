@@ -79,9 +79,24 @@ export async function frameStill(
   const frame = new VideoFrame(video, { timestamp: 0 });
   const request: StillRequest = { frame, width: videoWidth * scale, height: videoHeight * scale };
   const { port1, port2 } = new MessageChannel();
-  const answer = new Promise<string | undefined>((resolve) => {
-    port1.onmessage = ({ data }) => resolve(data);
-  });
+  const answer = answerOf(worker, port1);
   worker.postMessage(request, [frame, port2]);
   return answer;
+}
+
+/** Fails with the worker; the next picture is made by a new one. */
+function answerOf(asked: Worker, port: MessagePort): Promise<string | undefined> {
+  return new Promise((resolve, reject) => {
+    const fail = (): void => {
+      asked.terminate();
+      if (worker === asked) worker = undefined;
+      reject(new Error('The picture could not be made. Try again.'));
+    };
+    asked.addEventListener('error', fail, { once: true });
+    port.onmessage = ({ data }) => {
+      asked.removeEventListener('error', fail);
+      port.close();
+      resolve(data);
+    };
+  });
 }
