@@ -1,9 +1,9 @@
 // The In and Out points, and where the next comment goes: at the playhead, or over that range. All of it belongs to
 // this look at the video and is never saved.
 
-import { boundary, type ReviewRange, rangePlayback } from '../../media/range.ts';
 import { announcement } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
+import { boundary, type ReviewRange, rangePlayback } from '../range.ts';
 import { arrived, duration, pause, playerChanged, playhead, reviewVideo, seek } from './player.ts';
 import { reviewClosed, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';

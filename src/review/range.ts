@@ -1,7 +1,7 @@
-// The In and Out points of a review: where they land, how playback keeps between them, and which published
-// review covers given items. The range belongs to the view and never changes the media.
+// The In and Out points of a review: where they land, and how playback keeps between them. The range belongs to the
+// view and never changes the media.
 
-import { frameRate } from './time.ts';
+import { frameRate } from '../media/time.ts';
 
 /** Seconds; each end set or not. */
 export type ReviewRange = { readonly start?: number; readonly end?: number };
@@ -37,30 +37,4 @@ export function rangePlayback(
   if (start === undefined || end === undefined || end <= start) return undefined;
   if (time >= end) return loop ? { seek: start, pause: false } : { seek: end, pause: true };
   return time < start ? { seek: start, pause: false } : undefined;
-}
-
-/** A review link as the links service lists it. */
-export type PublishedReview = {
-  readonly status: string;
-  /** Seconds since the epoch. */
-  readonly expires_at: number;
-  readonly sourceIds: readonly string[];
-  readonly groupIds: readonly string[];
-};
-
-/** The first published, unexpired review that covers all the given groups or all the given items. */
-export function sharedReview<R extends PublishedReview>(
-  reviews: readonly R[],
-  itemIds: readonly string[] = [],
-  groupIds: readonly string[] = [],
-  now: number,
-): R | undefined {
-  const covers = (held: readonly string[], asked: readonly string[]) =>
-    asked.length > 0 && asked.every((id) => held.includes(id));
-  return reviews.find(
-    (review) =>
-      review.status === 'published' &&
-      review.expires_at * 1000 > now &&
-      (covers(review.groupIds, groupIds) || covers(review.sourceIds, itemIds)),
-  );
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { boundary, type ReviewRange, rangePlayback, sharedReview } from './range.ts';
+import { boundary, type ReviewRange, rangePlayback } from './range.ts';
 
 // before, side, time, fps, after: for a video of 10 s
 test.each<[ReviewRange, 'start' | 'end', number, number, ReviewRange]>([
@@ -22,21 +22,4 @@ test('playback keeps between In and Out', () => {
   expect(rangePlayback(range, 4.02, false)).toEqual({ seek: 4, pause: true });
   expect(rangePlayback(range, 1, false)).toEqual({ seek: 2, pause: false });
   expect(rangePlayback({ start: 2 }, 9, true)).toBeUndefined();
-});
-
-test('the first published, unexpired review that covers the items or groups is theirs', () => {
-  const review = (id: string, sourceIds: string[], groupIds: string[] = [], more = {}) => ({
-    ...{ id, status: 'published', expires_at: 100, sourceIds, groupIds },
-    ...more,
-  });
-  const reviews = [
-    review('expired', ['a', 'b'], ['g'], { expires_at: 50 }),
-    review('revoked', ['a', 'b'], ['g'], { status: 'revoked' }),
-    review('part', ['a']),
-    review('first', ['a', 'b', 'c']),
-    review('second', ['a', 'b'], ['g']),
-  ];
-  expect(sharedReview(reviews, ['a', 'b'], [], 60_000)?.id).toBe('first');
-  expect(sharedReview(reviews, [], ['g'], 60_000)?.id).toBe('second');
-  expect(sharedReview(reviews, [], [], 60_000)).toBeUndefined();
 });
