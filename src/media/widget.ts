@@ -2,9 +2,10 @@
 // pasted from anywhere. Its page has no network and no origin, and one way out: `quillfen.request`, which asks
 // the user first.
 
-import type { Widget } from '../model/scene.ts';
+import { limits, type Widget } from '../model/scene.ts';
 
-const codeLimit = 100_000;
+/** Characters in the title of a widget, and in its name and group in the library. */
+export const nameLimit = 80;
 
 /** Sent with every widget page. */
 export const policy =
@@ -21,7 +22,7 @@ export function validate(value: unknown): Widget {
   return { version, html, css, js, ...(presentation && { presentation }) };
 }
 
-const isCode = (value: unknown): value is string => typeof value === 'string' && value.length <= codeLimit;
+const isCode = (value: unknown): value is string => typeof value === 'string' && value.length <= limits.widgetPart;
 
 /** The whole page of a widget. */
 export function documentFor(value: unknown): string {

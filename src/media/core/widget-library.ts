@@ -4,11 +4,10 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { writeMetadata } from '../../shell/core/json-file.ts';
-import { validate } from '../widget.ts';
+import { nameLimit, validate } from '../widget.ts';
 import type { LibraryWidget } from '../widget-requests.ts';
 
 const most = 100;
-const nameLimit = 80;
 
 export type WidgetLibrary = {
   list(): Promise<LibraryWidget[]>;

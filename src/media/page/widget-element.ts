@@ -10,7 +10,7 @@ import { make } from '../../page/elements.ts';
 import { icon, iconButton } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
-import type { FrameMessage } from '../widget.ts';
+import { type FrameMessage, nameLimit } from '../widget.ts';
 import { type CodeEditor, codeEditor } from './widget-code.ts';
 import { widgetConsent } from './widget-consent.ts';
 import { openLibrary, saveToLibrary } from './widget-library.ts';
@@ -161,7 +161,11 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   // What the user can do
 
   const rename = (): void =>
-    renameField(name, item.name, { label: 'Widget title', limit: 80, confirm: run((name) => store(widget, name)) });
+    renameField(name, item.name, {
+      label: 'Widget title',
+      limit: nameLimit,
+      confirm: run((name) => store(widget, name)),
+    });
 
   function openMenu(x: number, y: number): void {
     openWidgetMenu(x, y, {

@@ -5,13 +5,12 @@ import { make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { groupsOf, moved } from '../library-order.ts';
-import { validate } from '../widget.ts';
+import { nameLimit, validate } from '../widget.ts';
 import type { LibraryWidget } from '../widget-requests.ts';
 import { askWidgets } from './ask-widgets.ts';
 
 const dragType = 'application/x-quillfen-library';
 const ungrouped = 'Ungrouped';
-const nameLimit = 80;
 
 type Use = (code: LibraryWidget['code'], name: string) => unknown;
 
