@@ -24,7 +24,7 @@ type Memory = { bytes: number; total: number };
 export const boardBridge = {
   /** `choice` is for the first save of a board without a file. Answers null when the user cancels. */
   save: bulk<Scene, [as?: boolean, choice?: SaveChoice], Saved | null>('save'),
-  autosave: bulk<Scene, [progressId?: string], Autosaved>('autosave'),
+  autosave: bulk<Scene, [], Autosaved>('autosave'),
   saveBoardOptions: request<[], SaveOptions>('save-board-options'),
   /** Fails with the sentence that a save would fail with. */
   validateScene: bulk<Scene, [], true>('validate-scene'),
