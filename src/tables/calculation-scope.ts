@@ -20,25 +20,25 @@ export class TableScope {
   /** Per record field: the records that link to an id. */
   readonly backlinks = new Map<Column, Map<string, Row[]>>();
   /** A record's cells stand in one list, each field at its place. */
-  private readonly cells = new Map<Row, (Value | Failure | undefined)[]>();
-  private readonly places = new Map<Column, number>();
+  readonly #cells = new Map<Row, (Value | Failure | undefined)[]>();
+  readonly #places = new Map<Column, number>();
 
   constructor(table: Table) {
     for (const column of table.columns) {
-      this.places.set(column, this.places.size);
+      this.#places.set(column, this.#places.size);
       this.columns.set(column.name, this.columns.has(column.name) ? undefined : column);
     }
   }
 
   cellsOf(row: Row): (Value | Failure | undefined)[] {
-    let cells = this.cells.get(row);
-    if (!cells) this.cells.set(row, (cells = new Array(this.places.size)));
+    let cells = this.#cells.get(row);
+    if (!cells) this.#cells.set(row, (cells = new Array(this.#places.size)));
     return cells;
   }
 
   placeOf(column: Column): number {
-    let place = this.places.get(column);
-    if (place === undefined) this.places.set(column, (place = this.places.size));
+    let place = this.#places.get(column);
+    if (place === undefined) this.#places.set(column, (place = this.#places.size));
     return place;
   }
 }
@@ -47,17 +47,17 @@ class Scope {
   steps = 0;
   /** By their text. One that can't be read isn't tried again. */
   readonly formulas = new Map<string, Formula | Failure>();
-  private readonly tables = new Map<Table, TableScope>();
+  readonly #tables = new Map<Table, TableScope>();
   /** Most of a paint reads one table. */
-  private latest?: Table;
-  private latestScope?: TableScope;
+  #latest?: Table;
+  #latestScope?: TableScope;
 
   of(table: Table): TableScope {
-    if (this.latest === table) return this.latestScope!;
-    let scope = this.tables.get(table);
-    if (!scope) this.tables.set(table, (scope = new TableScope(table)));
-    this.latest = table;
-    return (this.latestScope = scope);
+    if (this.#latest === table) return this.#latestScope!;
+    let scope = this.#tables.get(table);
+    if (!scope) this.#tables.set(table, (scope = new TableScope(table)));
+    this.#latest = table;
+    return (this.#latestScope = scope);
   }
 }
 

@@ -75,101 +75,101 @@ function checkCalls(term: Term): void {
 class Reader {
   readonly refs = new Set<string>();
   nodes = 0;
-  private at = 0;
-  private readonly text: string;
+  #at = 0;
+  readonly #text: string;
 
   constructor(text: string) {
-    this.text = text;
+    this.#text = text;
   }
 
   /** What is still unread. */
   rest(): string {
-    this.take(/\s*/y);
-    return this.text.slice(this.at);
+    this.#take(/\s*/y);
+    return this.#text.slice(this.#at);
   }
 
   comparison(depth: number): Term {
-    const left = this.sum(depth);
-    const operator = this.take(/\s*(>=|<=|!=|<>|==|=|>|<)/y);
-    return operator ? this.node({ kind: 'binary', operator, left, right: this.sum(depth) }) : left;
+    const left = this.#sum(depth);
+    const operator = this.#take(/\s*(>=|<=|!=|<>|==|=|>|<)/y);
+    return operator ? this.#node({ kind: 'binary', operator, left, right: this.#sum(depth) }) : left;
   }
 
-  private sum(depth: number): Term {
-    return this.joined(/\s*([-+&])/y, () => this.product(depth));
+  #sum(depth: number): Term {
+    return this.#joined(/\s*([-+&])/y, () => this.#product(depth));
   }
 
-  private product(depth: number): Term {
-    return this.joined(/\s*([*/%])/y, () => this.signed(depth));
+  #product(depth: number): Term {
+    return this.#joined(/\s*([*/%])/y, () => this.#signed(depth));
   }
 
-  private joined(operators: RegExp, operand: () => Term): Term {
+  #joined(operators: RegExp, operand: () => Term): Term {
     let left = operand();
-    for (let operator = this.take(operators); operator; operator = this.take(operators))
-      left = this.node({ kind: 'binary', operator, left, right: operand() });
+    for (let operator = this.#take(operators); operator; operator = this.#take(operators))
+      left = this.#node({ kind: 'binary', operator, left, right: operand() });
     return left;
   }
 
-  private signed(depth: number): Term {
-    const sign = this.take(/\s*([-+])/y);
-    return sign ? this.node({ kind: 'unary', sign, operand: this.signed(depth + 1) }) : this.primary(depth);
+  #signed(depth: number): Term {
+    const sign = this.#take(/\s*([-+])/y);
+    return sign ? this.#node({ kind: 'unary', sign, operand: this.#signed(depth + 1) }) : this.#primary(depth);
   }
 
-  private primary(depth: number): Term {
+  #primary(depth: number): Term {
     if (depth > depthLimit) throw new Error(nestedTooDeep);
-    const number = this.take(/\s*((?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)/iy);
-    if (number) return this.node({ kind: 'value', value: Number(number) });
-    const quote = this.take(/\s*(["'])/y);
-    if (quote) return this.node({ kind: 'value', value: this.quoted(quote) });
-    if (this.take(/\s*(\{)/y)) return this.reference();
-    if (this.take(/\s*(\()/y)) {
+    const number = this.#take(/\s*((?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?)/iy);
+    if (number) return this.#node({ kind: 'value', value: Number(number) });
+    const quote = this.#take(/\s*(["'])/y);
+    if (quote) return this.#node({ kind: 'value', value: this.#quoted(quote) });
+    if (this.#take(/\s*(\{)/y)) return this.#reference();
+    if (this.#take(/\s*(\()/y)) {
       const inner = this.comparison(depth + 1);
-      if (!this.take(/\s*(\))/y)) throw new Error('Missing ).');
+      if (!this.#take(/\s*(\))/y)) throw new Error('Missing ).');
       return inner;
     }
-    const name = this.take(/\s*([a-z_]\w*)/iy)?.toUpperCase();
+    const name = this.#take(/\s*([a-z_]\w*)/iy)?.toUpperCase();
     if (!name) throw new Error('Use {Field}, numbers, text or a supported function.');
-    if (this.take(/\s*(\()/y)) return this.node({ kind: 'call', name, args: this.arguments(depth + 1) });
+    if (this.#take(/\s*(\()/y)) return this.#node({ kind: 'call', name, args: this.#arguments(depth + 1) });
     if (name !== 'TRUE' && name !== 'FALSE') throw new Error(`Unknown name: ${name}`);
-    return this.node({ kind: 'value', value: name === 'TRUE' });
+    return this.#node({ kind: 'value', value: name === 'TRUE' });
   }
 
-  private arguments(depth: number): Term[] {
-    if (this.take(/\s*(\))/y)) return [];
+  #arguments(depth: number): Term[] {
+    if (this.#take(/\s*(\))/y)) return [];
     const read: Term[] = [];
     do {
       if (read.length === argumentLimit) throw new Error('Use at most 32 function arguments.');
       read.push(this.comparison(depth));
-    } while (this.take(/\s*(,)/y));
-    if (!this.take(/\s*(\))/y)) throw new Error('Missing function ).');
+    } while (this.#take(/\s*(,)/y));
+    if (!this.#take(/\s*(\))/y)) throw new Error('Missing function ).');
     return read;
   }
 
-  private quoted(quote: string): string {
+  #quoted(quote: string): string {
     // A backslash gives the next character as it stands: \n is the letter n.
-    const text = this.take(quote === '"' ? /((?:[^"\\]|\\.)*")/sy : /((?:[^'\\]|\\.)*')/sy);
+    const text = this.#take(quote === '"' ? /((?:[^"\\]|\\.)*")/sy : /((?:[^'\\]|\\.)*')/sy);
     if (text === undefined) throw new Error('Unclosed string.');
     return text.slice(0, -1).replace(/\\(.)/gs, '$1');
   }
 
-  private reference(): Term {
-    const name = this.take(/([^}]*)\}/y);
+  #reference(): Term {
+    const name = this.#take(/([^}]*)\}/y);
     if (name === undefined) throw new Error('Missing }.');
     if (name === '') throw new Error('Name the referenced field.');
     this.refs.add(name);
-    return this.node({ kind: 'ref', name });
+    return this.#node({ kind: 'ref', name });
   }
 
-  private node(term: Term): Term {
+  #node(term: Term): Term {
     if (++this.nodes > nodeLimit) throw new Error('Formula has too many steps.');
     return term;
   }
 
   /** Reads on if the text goes on like this, and answers the first group. */
-  private take(pattern: RegExp): string | undefined {
-    pattern.lastIndex = this.at;
-    const match = pattern.exec(this.text);
+  #take(pattern: RegExp): string | undefined {
+    pattern.lastIndex = this.#at;
+    const match = pattern.exec(this.#text);
     if (!match) return undefined;
-    this.at = pattern.lastIndex;
+    this.#at = pattern.lastIndex;
     return match[1];
   }
 }
