@@ -4,7 +4,7 @@
 //     save: bulk<Scene, [as: boolean], Saved | null>('save'),             // like request, for a large first argument
 //     open: request<[], Loaded | null>('open'),                           // answers a Result
 //     theme: plain<[value?: Appearance], Appearance | null>('app-theme'), // answers the value, or rejects
-//     dirty: send<[unsaved: boolean]>('dirty'),                           // one way, page to core
+//     dirty: send<[unsaved: boolean]>('dirty'),                           // one way, page to core; failures are logged
 //     onCommand: event<Command>('command'),                               // one way, core to page
 //   };
 //   declare global { const board: BridgeObject<typeof boardBridge> }
