@@ -151,8 +151,11 @@ export class ResourceManager {
   /** What has priority loads first, then what is nearest to the middle. */
   #limitLoaded(): void {
     const wanted = [...this.#plans.values()].filter(({ tier }) => tier !== 'none');
-    wanted.sort((a, b) => Number(b.priority) - Number(a.priority) || a.distance - b.distance);
-    for (const plan of wanted.slice(mostLoaded)) plan.tier = 'none';
+    if (wanted.length <= mostLoaded) return;
+    const rank = ({ priority, distance }: ResourcePlan): number => (priority ? -1 : distance);
+    const last = Float64Array.from(wanted, rank).sort()[mostLoaded - 1]!;
+    let room = mostLoaded;
+    for (const plan of wanted) if (rank(plan) > last || room-- <= 0) plan.tier = 'none';
   }
 
   #limitStills(): void {
