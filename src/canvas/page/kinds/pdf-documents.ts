@@ -40,7 +40,7 @@ export function getPdf(assetId: string | undefined): Promise<Renderer.PDFDocumen
 async function open(url: string): Promise<Renderer.PDFDocumentProxy> {
   renderer ??= loadRenderer();
   const { pdfjs, worker } = await renderer;
-  return pdfjs.getDocument({
+  const reading = pdfjs.getDocument({
     url,
     worker,
     rangeChunkSize: part,
@@ -54,8 +54,17 @@ async function open(url: string): Promise<Renderer.PDFDocumentProxy> {
     isEvalSupported: false,
     // Damaged files are told on the board.
     verbosity: 0,
-  }).promise;
+  });
+  return reading.promise.catch((cause: Error) => {
+    throw new Error(sentences[cause.name] ?? "Its file is missing or can't be read.", { cause });
+  });
 }
+
+/** What the renderer's failures mean, by their names. */
+const sentences: Readonly<Record<string, string>> = {
+  InvalidPDFException: 'Its file is damaged.',
+  PasswordException: 'It is protected by a password.',
+};
 
 export function releasePdf(assetId: string): void {
   const document = documents.get(assetId);
