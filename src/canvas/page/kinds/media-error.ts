@@ -17,4 +17,6 @@ export function showMediaError(element: HTMLElement, message: string, retry?: ()
   element.append(error);
 }
 
-export const clearMediaError = (element: HTMLElement): void => element.querySelector(':scope > .media-error')?.remove();
+export const clearMediaError = (element: HTMLElement): void => mediaError(element)?.remove();
+
+export const mediaError = (element: HTMLElement): Element | null => element.querySelector(':scope > .media-error');

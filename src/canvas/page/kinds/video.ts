@@ -14,7 +14,7 @@ import { setSelection, updateSelection } from '../board/selection.ts';
 import { isHidden, reviewId } from '../board/shown.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
-import { clearMediaError, showMediaError } from './media-error.ts';
+import { mediaError, showMediaError } from './media-error.ts';
 import { followPlayer, type Player, playbackChanged } from './players.ts';
 import { restingLabel } from './resting.ts';
 import { configureVideoAudio } from './video-sound.ts';
@@ -122,8 +122,8 @@ class BoardVideo implements Medium, Face {
   }
 
   #load(): void {
-    if (this.#isLoaded) return;
-    clearMediaError(this.#element);
+    // After a failure, the user says when to try again.
+    if (this.#isLoaded || mediaError(this.#element)) return;
     this.#showPoster();
     const asset = assets.get(this.item.assetId ?? '');
     if (asset) this.player.src = loadable(asset.url);
