@@ -86,3 +86,10 @@ test('groups that hold nothing go, but not those that are to be kept', () => {
   pruneGroups(made);
   assert.equal(text(made), '2 a(b(1)) c(d1) g()');
 });
+
+test('a drawing on an item keeps no group, and names none that has gone', () => {
+  const made = scene('2 a(d1)');
+  made.annotations[0]!.parent = '2';
+  pruneGroups(made);
+  assert.deepEqual([made.groups, made.annotations[0]!.groupId], [[], null]);
+});

@@ -26,7 +26,8 @@ export function pruneGroups(scene: Scene): void {
   if (scene.groups.every(stays)) return;
   scene.groups = scene.groups.filter(stays);
   for (const group of scene.groups) if (group.parentId && !stays(groupById.get(group.parentId))) group.parentId = null;
-  for (const item of scene.items) if (item.groupId && !stays(groupById.get(item.groupId))) item.groupId = null;
+  for (const record of [...scene.items, ...scene.annotations])
+    if (record.groupId && !stays(groupById.get(record.groupId))) record.groupId = null;
 }
 
 /** A new group around items, groups and drawings; null when there is nothing to group. */
