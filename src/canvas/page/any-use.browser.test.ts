@@ -1,0 +1,109 @@
+// Whatever is done with whatever board: it can still be saved, nothing fails or stays behind, and undo leads back to
+// the beginning. A failure is reported with the shortest way to it. `SEED=7 RUNS=50` tries others.
+
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../tests/board.ts';
+import { randomScene } from '../../model/random-scene.ts';
+import type { Scene } from '../../model/scene.ts';
+
+declare const boardEdits: typeof import('./board/edits.ts');
+declare const boardHistory: typeof import('./board/history.ts');
+declare const boardScene: typeof import('./board/scene.ts');
+declare const steps: typeof import('./board/steps.ts');
+declare const selection: typeof import('./board/selection.ts');
+declare const gesture: typeof import('./gestures/gesture.ts');
+
+const board = await openBoard({
+  steps: '../src/canvas/page/board/steps.ts',
+  selection: '../src/canvas/page/board/selection.ts',
+  gesture: '../src/canvas/page/gestures/gesture.ts',
+});
+const { mouse, keyboard } = board.page;
+await board.page.evaluate(() => {
+  const core = Reflect.get(globalThis, 'board') as object;
+  const noWidgets = async () => ({ ok: true, value: [] });
+  const get = (_: object, name: string) => (name === 'widgets' ? noWidgets : Reflect.get(core, name));
+  Object.assign(globalThis, { board: new Proxy(core, { get }) });
+});
+
+/** Things on the board, or entries and controls, counted from a random one. */
+const thing = fc.record({
+  of: fc.constantFrom(
+    '.reference',
+    '.reference, [data-annotation], .group > header',
+    '[class*=handle]',
+    ':is([role=menu], #inspector, dialog, .group, #toolbox) button',
+  ),
+  at: fc.nat(50),
+});
+const far = fc.integer({ min: -300, max: 300 });
+const button = fc.constantFrom('left', 'left', 'left', 'left', 'right');
+const key = fc.constantFrom(
+  ...'Escape Escape Enter Delete Tab Space [ ] v v v v v v b r t e n l'.split(' '),
+  ...'g g Shift+g d d d a a z z Shift+z y'.split(' ').map((each) => `Control+${each}`),
+);
+const act = fc.oneof(
+  fc.record({ click: thing, button, clickCount: fc.constantFrom(1, 1, 2) }),
+  fc.record({ drag: thing, x: far, y: far, button, meanwhile: fc.option(key, { freq: 8 }) }),
+  fc.record({ press: key }),
+  fc.record({ write: fc.nat(9), text: fc.constantFrom('glaze', 'https://a.b/c ', '- two') }),
+);
+type Act = typeof act extends fc.Arbitrary<infer T> ? T : never;
+
+async function perform(done: Act): Promise<void> {
+  if ('press' in done) return keyboard.press(done.press);
+  const aim = 'write' in done ? { of: '.note, [data-text]', at: done.write } : 'click' in done ? done.click : done.drag;
+  const { x, y } = await board.page.evaluate(middle, aim);
+  if ('click' in done) return mouse.click(x, y, done);
+  if ('write' in done) {
+    await mouse.dblclick(x, y);
+    if (await board.page.$('.writing')) await keyboard.type(done.text);
+    return;
+  }
+  await mouse.move(x, y);
+  await mouse.down(done);
+  await mouse.move(x + done.x, y + done.y, { steps: 3 });
+  if (done.meanwhile) await keyboard.press(done.meanwhile);
+  await mouse.up(done);
+}
+
+function middle({ of, at }: { of: string; at: number }) {
+  const boxes = [...document.querySelectorAll(of)].filter((each) => each.checkVisibility());
+  const box = boxes[at % boxes.length]?.getBoundingClientRect() ?? { x: 20 * at, y: 15 * at, width: 0, height: 0 };
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+}
+
+/** What is selected but not there, and what is still being dragged. */
+function leftovers() {
+  const ids = new Set(boardScene.scene.items.map(({ id }) => id));
+  return { gone: [...selection.selected].filter((id) => !ids.has(id)), isHeld: !!gesture.interaction };
+}
+
+/** Something that the user was told, and no fault. */
+const isSentence = (fault: string): boolean => /^Error: [^\n]+\.(\n|$)/.test(fault);
+
+async function use(scene: Scene, acts: Act[]): Promise<void> {
+  await board.show({ ...scene, camera: { x: 600, y: 400, z: 0.6 } });
+  const before = await board.page.evaluate(() => JSON.stringify(boardEdits.now()));
+  for (const done of acts) {
+    await perform(done);
+    expect(await board.page.evaluate(leftovers)).toEqual({ gone: [], isHeld: false });
+  }
+  for (const _ of 'four') await keyboard.press('Escape');
+  const undone = await board.page.evaluate(() => {
+    (document.activeElement as HTMLElement | null)?.blur();
+    while (steps.past.length) boardHistory.undo();
+    return JSON.stringify(boardEdits.now());
+  });
+  expect(JSON.parse(undone)).toEqual(JSON.parse(before));
+  expect(board.faults.splice(0).filter((fault) => !isSentence(fault))).toEqual([]);
+}
+
+test('any use of any board can be saved and undone', async () => {
+  const acts = fc.array(act, { minLength: 40, maxLength: 40 });
+  const { SEED = 1, RUNS = 5 } = process.env;
+  // Beyond that time it no longer shortens the way to a failure.
+  const chosen = { seed: Number(SEED), numRuns: Number(RUNS), interruptAfterTimeLimit: 90_000 };
+  await fc.assert(fc.asyncProperty(randomScene, acts, use), chosen);
+}, 120_000);
