@@ -33,9 +33,7 @@ export class AttachedPage {
   /** Runs a function in the page. It sees nothing of what stands around it here. */
   async run<T, A extends unknown[]>(work: (...args: A) => T | Promise<T>, ...args: A): Promise<T> {
     const expression = `(${work})(...${JSON.stringify(args)})`;
-    const params = { expression, awaitPromise: true, returnByValue: true };
-    // A page that is only about to load can't answer yet.
-    const answer = await this.send('Runtime.evaluate', params).catch(() => this.send('Runtime.evaluate', params));
+    const answer = await this.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
     const { result, exceptionDetails } = answer as { result: { value: T }; exceptionDetails?: ExceptionDetails };
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
@@ -45,6 +43,14 @@ export class AttachedPage {
     const buttons = { none: 0, left: 1, middle: 4 }[button];
     const held = type === 'Released' ? 0 : buttons;
     return this.send('Input.dispatchMouseEvent', { type: `mouse${type}`, x, y, button, buttons: held, clickCount: 1 });
+  }
+
+  /** Presses a letter together with Ctrl. */
+  async chord(letter: string): Promise<void> {
+    const key = { key: letter, code: `Key${letter.toUpperCase()}`, modifiers: 2 };
+    const windowsVirtualKeyCode = letter.toUpperCase().charCodeAt(0);
+    await this.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode, ...key });
+    await this.send('Input.dispatchKeyEvent', { type: 'keyUp', windowsVirtualKeyCode, ...key });
   }
 
   wheel = (x: number, y: number, deltaY: number): Promise<unknown> =>
@@ -66,6 +72,7 @@ export async function attach(port: number, address = 'http://board.localhost/'):
   await once(socket, 'open');
   const page = new AttachedPage(socket);
   const isLoaded = (start: string) => document.readyState === 'complete' && location.href.startsWith(start);
-  while (!(await page.run(isLoaded, address))) await wait(20);
+  // A page that is only about to load can't answer yet.
+  while (!(await page.run(isLoaded, address).catch(() => false))) await wait(20);
   return page;
 }

@@ -27,6 +27,8 @@ export type Plain = {
   /** The outlines of strokes, as SVG writes them. */
   strokes?: readonly string[];
   camera?: Camera;
+  /** The page keeps it: whoever shows a board has to know it. */
+  known?: object;
 };
 export type Floor = { page: AttachedPage; stop(): Promise<void> };
 
@@ -55,6 +57,7 @@ export async function openFloor(board: Plain, display?: string): Promise<Floor> 
     attachable: true,
   });
   const page = await attach(await debuggingPort(folder), 'http://floor.localhost/');
+  await makeAsLargeAsOurs(page);
   return {
     page,
     async stop() {
@@ -64,6 +67,13 @@ export async function openFloor(board: Plain, display?: string): Promise<Floor> 
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+async function makeAsLargeAsOurs(page: AttachedPage): Promise<void> {
+  const { windowId } = await page.send('Browser.getWindowForTarget');
+  const frame = await page.run(() => ({ width: outerWidth - innerWidth, height: outerHeight - innerHeight }));
+  const bounds = { width: 1360 + frame.width, height: 900 + frame.height };
+  await page.send('Browser.setWindowBounds', { windowId, bounds });
 }
 
 const style = `
@@ -76,7 +86,8 @@ const style = `
 
 /** Runs in the page. */
 async function show(): Promise<void> {
-  const { items, strokes = [], camera = { x: 0, y: 0, z: 1 } } = await (await fetch('/board')).json();
+  const { items, strokes = [], camera = { x: 0, y: 0, z: 1 }, known } = await (await fetch('/board')).json();
+  Object.assign(globalThis, { known });
   const world = document.getElementById('world')!;
   const move = (): void => {
     world.style.transform = `translate(${camera.x}px, ${camera.y}px) scale(${camera.z})`;
