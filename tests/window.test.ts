@@ -27,3 +27,21 @@ test.runIf(onLinux)('the window is moved by its title bar, and with the right bu
     await app.stop();
   }
 });
+
+test.runIf(onLinux)('moving the board with the middle button pastes nothing', async () => {
+  const { display, drag } = desktop!;
+  const app = await startApp({ display });
+  const { page } = app;
+  try {
+    app.setClipboard({ formats: { 'text/plain': 'Not asked for' } });
+    const [x = 0, y = 0] = await page.evaluate(() => [screenX, screenY]);
+    const camera = () => page.locator('#world').getAttribute('style');
+    const before = await camera();
+    await drag(2, { x: x + 900, y: y + 800 }, { x: -200, y: -50 });
+    await expect.poll(camera).not.toBe(before);
+    await page.waitForTimeout(500);
+    expect(await page.locator('.reference').count()).toBe(0);
+  } finally {
+    await app.stop();
+  }
+});

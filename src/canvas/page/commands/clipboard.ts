@@ -59,9 +59,16 @@ export async function copyOriginalFile(): Promise<void> {
 /** The system's own copying and pasting, wherever no text is meant. */
 export function installClipboard(): void {
   const isText = ({ target }: Event): boolean => editable(target) || !!document.querySelector('dialog[open]');
+  // Linux also pastes at each click of the middle button, which here moves the board.
+  let isClick = false;
+  addEventListener('pointerup', ({ button }) => {
+    isClick = button === 1;
+    setTimeout(() => (isClick = false));
+  });
   addEventListener('paste', (event) => {
     if (isText(event)) return;
     event.preventDefault();
+    if (isClick) return;
     const files = [...(event.clipboardData?.files ?? [])].map((file) => board.filePath(file));
     // What was copied as a picture has no path.
     void run(async () => pasteReferences((await Promise.all(files)).filter(Boolean)))();
