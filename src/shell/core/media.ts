@@ -8,7 +8,9 @@ import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
 import { findAsset } from './assets.ts';
 
-const chunk = 256 * 1024;
+/** In bytes. The first part is short, so that a seek soon has something to show. */
+const firstPart = 32 * 1024;
+const part = 256 * 1024;
 
 /** Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels. */
 export const pelmedia =
@@ -55,7 +57,7 @@ async function* stretch(path: string, start: number, end: number): AsyncGenerato
   const file = await open(path);
   try {
     for (let at = start; at <= end; ) {
-      const length = Math.min(chunk, end - at + 1);
+      const length = Math.min(at === start ? firstPart : part, end - at + 1);
       const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, at);
       if (!bytesRead) throw new Error('The file became shorter while it was read.');
       yield buffer.subarray(0, bytesRead);
