@@ -2,7 +2,11 @@
 // make every frame of a moving board several times as long.
 
 import { nextFrame } from '../../../page/frames.ts';
+import { camera, cameraMoved } from '../board/camera.ts';
 import { cameNear } from './sight.ts';
+
+/** From farther away nobody reads, let alone scrolls. */
+const readable = 0.25;
 
 const waiting = new Set<HTMLElement>();
 let results: (readonly [HTMLElement, boolean])[] = [];
@@ -28,5 +32,7 @@ const measureIn = (element: ParentNode): void => {
   for (const text of element.querySelectorAll<HTMLElement>('.may-scroll')) scrollIfLong(text);
 };
 cameNear.hear(measureIn);
+const distance = { draw: () => document.getElementById('world')!.classList.toggle('far', camera().z < readable) };
+cameraMoved.hear(() => nextFrame(distance));
 // Before its font has arrived a text has another height.
 document.fonts?.addEventListener('loadingdone', () => measureIn(document.getElementById('world')!));

@@ -1,0 +1,231 @@
+// Board L in the running application's window, beside a page that shows the same pictures and strokes as plain
+// elements: faster than that, the browser can't be.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import sharp from 'sharp';
+import { startCore } from '../../../tests/app.ts';
+import { type AttachedPage, attach } from '../../../tests/attach.ts';
+import { startDesktop } from '../../../tests/desktop.ts';
+import { openFloor, type Plain } from '../../../tests/floor-page.ts';
+import { drag, type Frames, framesDuring, panAround, zoomThere } from '../../../tests/frames.ts';
+import { middle, report } from '../../../tests/measure.ts';
+import { boardL } from '../../model/board-l.ts';
+import { strokePath } from '../../model/outlines.ts';
+import type { Scene } from '../../model/scene.ts';
+import { saveArchive } from '../../shell/core/save-archive.ts';
+import { isHidden } from '../visibility.ts';
+
+type Size = { name: string; part: number; zoom: number };
+const sizes: readonly Size[] = [
+  { name: 'at zoom 0.1', part: 1, zoom: 0.1 },
+  // Drawn together until all of it fits into the window.
+  { name: 'everything in view', part: 0.27, zoom: 0.05 },
+];
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+
+/** Photographs of a few kinds; many items show the same one. */
+async function makePictures(): Promise<string[]> {
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const paths = Array.from({ length: 48 }, (_, at) => join(folder, `${at}.jpg`));
+  for (const [at, path] of paths.entries())
+    await sharp({ create: { width: 1000, height: 562, channels: 3, background: '#888', noise } })
+      .tint({ r: (at * 37) % 256, g: 120, b: (at * 91) % 256 })
+      .blur(3)
+      .jpeg()
+      .toFile(path);
+  return paths;
+}
+
+function boardOf(pictures: readonly string[], { part, zoom }: Size): Scene {
+  const scene = boardL();
+  for (const [at, item] of scene.items.entries()) {
+    if (item.assetId) Object.assign(item, { type: 'image', assetId: pictures[at % pictures.length] });
+    const { x, y, w, h } = item;
+    Object.assign(item, { x: x * part, y: y * part, w: w * part, h: h * part, locked: false });
+  }
+  for (const group of scene.groups) Object.assign(group, { x: group.x * part, y: group.y * part });
+  for (const drawing of scene.annotations)
+    drawing.points = drawing.points.map(({ x, y }) => ({ x: x * part, y: y * part }));
+  return { ...scene, camera: { x: 100, y: 100, z: zoom } };
+}
+
+const plain = (scene: Scene): Plain => ({
+  known: scene,
+  items: scene.items
+    .filter((item) => !isHidden(scene, item, {}))
+    .map(({ x, y, w, h, assetId, noteColor, text }) => ({ x, y, w, h, picture: assetId, color: noteColor, text })),
+  strokes: scene.annotations.map(({ points }) => strokePath(points, 0.75)),
+  camera: scene.camera,
+});
+
+/** Does something in the page and answers how long it was until all pictures that it loads were painted. */
+const painted = (page: AttachedPage, open?: string): Promise<number> =>
+  page.run((open) => {
+    const start = open ? performance.now() : 0;
+    if (open) document.getElementById(open)!.click();
+    return new Promise<number>((done) => {
+      const look = (): void => {
+        const loading = [...document.querySelectorAll<HTMLImageElement>('#world img[src]')].filter((image) => {
+          const { left, top, width } = image.getBoundingClientRect();
+          return width && left < innerWidth && top < innerHeight;
+        });
+        if (loading.length && loading.every((image) => image.complete))
+          requestAnimationFrame((now) => done(now - start));
+        else requestAnimationFrame(look);
+      };
+      look();
+    });
+  }, open);
+
+async function reloaded(page: AttachedPage): Promise<number> {
+  await page.run(() => void Object.assign(globalThis, { isOld: true }));
+  await page.send('Page.reload');
+  while (await page.run(() => 'isOld' in globalThis)) await wait(5);
+  return painted(page);
+}
+
+async function heap(page: AttachedPage): Promise<number> {
+  await page.send('HeapProfiler.collectGarbage');
+  return ((await page.send('Runtime.getHeapUsage'))['usedSize'] as number) / 2 ** 20;
+}
+
+type Spot = { x: number; y: number };
+
+/** A picture that lies free in the middle of the view; each time another one. */
+const picture = (page: AttachedPage, round: number): Promise<Spot> =>
+  page.run((round) => {
+    const isFree = ({ x, y }: Spot): boolean => !!document.elementFromPoint(x, y)?.matches('#items img, #world > img');
+    const spots = [...document.querySelectorAll('#world img')].flatMap((image) => {
+      const { x, y, width, height } = image.getBoundingClientRect();
+      const middle = { x: x + width / 2, y: y + height / 2 };
+      const isInside = width && middle.x > 300 && middle.x < 1000 && middle.y > 250 && middle.y < 650;
+      return isInside && isFree(middle) ? [middle] : [];
+    });
+    return spots[(round * 7) % spots.length]!;
+  }, round);
+
+/** The page looks at the picture under `at`, or at the same as last time, to see when it shows at another place. */
+const watch = (page: AttachedPage, at?: Spot): Promise<void> =>
+  page.run((at) => {
+    const held = globalThis as unknown as { item: HTMLElement; moved: Promise<number> };
+    const image = at && document.elementFromPoint(at.x, at.y);
+    if (image) held.item = image.closest('.reference') ?? (image as HTMLElement);
+    const { item } = held;
+    const place = item.style.translate;
+    let start = 0;
+    for (const event of ['pointerdown', 'keydown'])
+      addEventListener(event, ({ timeStamp }) => (start = timeStamp), { capture: true, once: true });
+    held.moved = new Promise((done) => {
+      const look = (): unknown =>
+        requestAnimationFrame(item.style.translate === place ? look : (now) => done(now - start));
+      look();
+    });
+  }, at);
+
+/** Milliseconds from the press of the mouse or a key until then. */
+const moved = (page: AttachedPage): Promise<number> =>
+  page.run(() => (globalThis as unknown as { moved: Promise<number> }).moved);
+
+type Dragged = { press: number; frames: Frames; undo: number };
+
+async function dragged(page: AttachedPage, round: number): Promise<Dragged> {
+  const at = await picture(page, round);
+  await watch(page, at);
+  const frames = await framesDuring(page, () => drag(page, 'left', at, { x: 160, y: 90 }));
+  const press = await moved(page);
+  await wait(400);
+  await watch(page);
+  await page.chord('z');
+  const undo = await moved(page);
+  await wait(400);
+  return { press, frames, undo };
+}
+
+const desktop = process.platform === 'linux' ? await startDesktop() : undefined;
+const files = await makePictures();
+
+for (const size of sizes) {
+  console.log(`\nBoard L, ${size.name}: ours / plain page`);
+  const row = (what: string, [a, b]: readonly number[], most: number): void => {
+    console.log(`${what.padEnd(40)} ${a!.toFixed(1).padStart(8)} / ${b!.toFixed(1)}`);
+    report(`${what}, ${size.name}: ours / plain`, a! / b!, most);
+  };
+  const scene = boardOf(files, size);
+  const file = join(folder, 'board.pelliton');
+  await saveArchive(file, scene, (path) => ({ path }));
+
+  const profile = mkdtempSync(join(folder, 'profile-'));
+  const { core, ended, port } = await startCore({ profile, ...(desktop && { display: desktop.display }) });
+  const ours = await attach(port);
+  core.send({ rehearse: { dialog: [file] } });
+  const loading = await painted(ours, 'open');
+  const floor = await openFloor(plain(scene), desktop?.display);
+  const both = [ours, floor.page] as const;
+  row('Loading until painted', [loading, await reloaded(floor.page)], 1.2);
+  await wait(3000);
+  row('Heap after loading, MB', [await heap(ours), await heap(floor.page)], 1.2);
+
+  const rounds: { pan: Frames; zoom: Frames; drag: Dragged }[][] = [];
+  for (let round = 0; round < 3; round++) {
+    const results = [];
+    for (const page of both)
+      results.push({
+        pan: await framesDuring(page, () => panAround(page)),
+        zoom: await framesDuring(page, () => zoomThere(page)),
+        drag: await dragged(page, round),
+      });
+    rounds.push(results);
+  }
+  const of = (value: (result: (typeof rounds)[0][0]) => number) =>
+    [0, 1].map((page) => middle(rounds.map((results) => value(results[page]!))));
+  row(
+    'Panning: median frame',
+    of(({ pan }) => pan.median),
+    1.2,
+  );
+  row(
+    'Panning: one frame of twenty',
+    of(({ pan }) => pan.late),
+    1.2,
+  );
+  row(
+    'Panning: half the time in frames over',
+    of(({ pan }) => pan.half),
+    1.2,
+  );
+  row(
+    'Zooming: median frame',
+    of(({ zoom }) => zoom.median),
+    1.2,
+  );
+  row(
+    'Zooming: one frame of twenty',
+    of(({ zoom }) => zoom.late),
+    1.2,
+  );
+  row(
+    'Press until the first move shows',
+    of(({ drag }) => drag.press),
+    1.2,
+  );
+  row(
+    'Dragging: median frame',
+    of(({ drag }) => drag.frames.median),
+    1.2,
+  );
+  row(
+    'Undo until painted',
+    of(({ drag }) => drag.undo),
+    1.2,
+  );
+  await floor.stop();
+  core.kill();
+  await ended;
+}
+
+rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+process.exit();
