@@ -58,8 +58,8 @@ import { installGroups } from './view/groups.ts';
 import { installHandles } from './view/handles.ts';
 import { installItems, kinds } from './view/items.ts';
 import { installMarks } from './view/marks.ts';
+import { installPlaces } from './view/places.ts';
 import { installSelectionTransform } from './view/selection-frame.ts';
-import { installSight } from './view/sight.ts';
 import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
@@ -71,7 +71,7 @@ export function start(): void {
   installReskinChrome();
   void installAppearance();
   installWorld();
-  installSight();
+  installPlaces();
   installItems();
   installMedia();
   kinds.add(note);

@@ -60,6 +60,22 @@ export const onScreen = (box: Readonly<Rect>): Rect => {
   return { x: box.x * z + x, y: box.y * z + y, w: box.w * z, h: box.h * z };
 };
 
+/** A text of 18 pixels is then less than four high: nobody reads. */
+export const isFar = (): boolean => camera().z < 0.2;
+
+/** The part of the board that is in view, and around it a share of the view's width and height. */
+export function around(part: number): Rect {
+  const { x, y } = toWorld({ x: -part * viewport.w, y: -part * viewport.h });
+  const size = (1 + 2 * part) / camera().z;
+  return { x, y, w: size * viewport.w, h: size * viewport.h };
+}
+
+/** Does an area, found for some earlier view, still hold all that may come into view next? */
+export function covers(area: Readonly<Rect>): boolean {
+  const { x, y, w, h } = around(0.2);
+  return x >= area.x && y >= area.y && x + w <= area.x + area.w && y + h <= area.y + area.h;
+}
+
 export const worldPoint = (at: Pointer): Point => toWorld(localPoint(at));
 
 const middle = (): Point => ({ x: viewport.w / 2, y: viewport.h / 2 });

@@ -7,7 +7,7 @@ import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { drawingGeometry, isIn } from '../../strokes.ts';
-import { camera, cameraMoved } from '../board/camera.ts';
+import { around, camera, cameraMoved, covers } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { drawingHidden, parentOf, shownChanged } from '../board/shown.ts';
@@ -15,7 +15,6 @@ import { touched } from '../board/touched.ts';
 import { arrow, type Face, shape, stroke, svgNode, write } from './drawing-shapes.ts';
 import { canvasText } from './drawing-text.ts';
 import { nodes } from './items.ts';
-import { around, covers } from './sight.ts';
 import { followVideos, strengthNow } from './timed-drawings.ts';
 
 type View = {

@@ -15,7 +15,7 @@ import { groupSelection, selectionChanged } from '../board/selection.ts';
 import { isGroupHidden, parentOf, shownChanged } from '../board/shown.ts';
 import { type Touched, touched } from '../board/touched.ts';
 import { drawTiles } from './group-cards.ts';
-import { leaves, standsAt } from './sight.ts';
+import { leaveWorld, placeAt } from './places.ts';
 
 /** Whoever reviews the media of a group. Without anyone, no group has a Review button. */
 export const groupReviews = answers<(group: Group) => void>();
@@ -134,8 +134,7 @@ function draw(group: Group): void {
   const place = `${box.x} ${box.y} ${box.w} ${box.h}`;
   if (place !== view.place) {
     view.place = place;
-    standsAt(element, box);
-    element.style.translate = `${box.x}px ${box.y}px`;
+    placeAt(element, box);
     element.style.width = `${box.w}px`;
     element.style.height = `${box.h}px`;
   }
@@ -187,9 +186,7 @@ function begin(group: Group): View {
 
 function drop(id: string): void {
   const view = views.get(id);
-  if (!view) return;
-  leaves(view.element);
-  view.element.remove();
+  if (view) leaveWorld(view.element);
   views.delete(id);
 }
 

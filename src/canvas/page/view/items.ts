@@ -1,5 +1,5 @@
-// One element for each item, alive as long as the item is on the board: it is placed by `translate`, and
-// remade only when what it is made of changes (another file, another widget), never for a move or an undo.
+// One element for each item, alive as long as the item is on the board, and remade only when what it is made of
+// changes (another file, another widget), never for a move or an undo.
 
 import type { Item } from '../../../model/scene.ts';
 import { type Answers, answers } from '../../../page/announcement.ts';
@@ -7,7 +7,7 @@ import { relevel, spread, topLevel } from '../../levels.ts';
 import { type BoardChange, boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
-import { leaves, standsAt } from './sight.ts';
+import { leaveWorld, placeAt } from './places.ts';
 
 /** What an item shows. The first kind that fits makes it; later additions are asked first. */
 export type Kind = {
@@ -34,7 +34,7 @@ type View = {
   kind?: Kind;
   madeOf: unknown;
   face: Face;
-  drawn: { place?: string; size?: string; rotate?: string };
+  drawn: { size?: string; rotate?: string };
 };
 const views = new Map<string, View>();
 const levels = new Map<string, number>();
@@ -60,8 +60,6 @@ function makeReference(item: Item): HTMLElement {
   (nodes as Map<string, HTMLElement>).set(item.id, element);
   if (kind) view.face = kind.make(item, element);
   place(view);
-  // A widget that had no size would believe that its window has gone.
-  if (!item.widget) standsAt(element, item);
   element.style.zIndex = String(levels.get(item.id) ?? topLevel);
   document.getElementById('items')!.append(element);
   return element;
@@ -75,10 +73,10 @@ function setGeometry(item: Item): void {
 
 function place(view: View): void {
   const { item, element, drawn } = view;
-  const at = `${item.x}px ${item.y}px`;
+  // A widget that had no size would believe that its window has gone.
+  placeAt(element, item, !!item.widget);
   const size = `${item.w}px ${item.h}px`;
   const rotate = item.rotation ? `${item.rotation}deg` : '';
-  if (at !== drawn.place) element.style.translate = drawn.place = at;
   if (size !== drawn.size) {
     drawn.size = size;
     element.style.width = `${item.w}px`;
@@ -162,8 +160,7 @@ function drop(id: string): void {
   const view = views.get(id);
   if (!view) return;
   view.face.end?.();
-  leaves(view.element);
-  view.element.remove();
+  leaveWorld(view.element);
   views.delete(id);
   levels.delete(id);
   (nodes as Map<string, HTMLElement>).delete(id);

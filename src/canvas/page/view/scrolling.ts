@@ -1,29 +1,40 @@
 // Texts on the board scroll when they are longer than their box. Only those: thousands of elements that may scroll
-// make every frame of a moving board several times as long.
+// make every frame of a moving board several times as long. From far away, small ones aren't even drawn.
 
 import { nextFrame } from '../../../page/frames.ts';
-import { camera, cameraMoved } from '../board/camera.ts';
-import { cameNear } from './sight.ts';
+import { cameraMoved, isFar } from '../board/camera.ts';
+import { boardLoaded } from '../board/scene.ts';
+import { cameNear, leaveFar } from './places.ts';
 
-/** From farther away nobody reads, let alone scrolls. */
-const readable = 0.25;
+/** Texts of more pixels than this are drawn at any distance. */
+const large = 28;
 
 const waiting = new Set<HTMLElement>();
 let results: (readonly [HTMLElement, boolean])[] = [];
+let wasFar = false;
+/** How far down texts were scrolled, for when they are drawn again. */
+const tops = new WeakMap<EventTarget, number>();
+
+const isDrawn = ({ classList }: HTMLElement): boolean => !wasFar || classList.contains('large');
 
 const work = {
   measure() {
-    results = [...waiting].map((element) => [element, element.scrollHeight > element.clientHeight + 1]);
+    results = [...waiting].filter(isDrawn).map((element) => [element, element.scrollHeight > element.clientHeight + 1]);
     waiting.clear();
   },
   draw() {
-    for (const [element, isLong] of results) element.classList.toggle('scrolls', isLong);
+    for (const [element, isLong] of results) {
+      element.classList.toggle('scrolls', isLong);
+      const top = tops.get(element);
+      if (isLong && top) element.scrollTop = top;
+    }
     results = [];
   },
 };
 
 /** To be called when the text, its looks or its box have changed. The element gets the class "scrolls", or loses it. */
 export function scrollIfLong(element: HTMLElement): void {
+  element.classList.toggle('large', Number.parseFloat(element.style.fontSize) > large);
   waiting.add(element);
   nextFrame(work);
 }
@@ -31,8 +42,30 @@ export function scrollIfLong(element: HTMLElement): void {
 const measureIn = (element: ParentNode): void => {
   for (const text of element.querySelectorAll<HTMLElement>('.may-scroll')) scrollIfLong(text);
 };
+
+const distance = {
+  draw(): void {
+    if (wasFar === isFar()) return;
+    wasFar = !wasFar;
+    const world = document.getElementById('world')!;
+    // Before the texts are there again, most of them have left the view.
+    if (!wasFar) leaveFar();
+    world.classList.toggle('far', wasFar);
+    if (!wasFar) measureIn(world);
+  },
+};
+const step = (): void => nextFrame(distance);
+
 cameNear.hear(measureIn);
-const distance = { draw: () => document.getElementById('world')!.classList.toggle('far', camera().z < readable) };
-cameraMoved.hear(() => nextFrame(distance));
+cameraMoved.hear(step);
+boardLoaded.hear(step);
+document.addEventListener(
+  'scroll',
+  ({ target }) => {
+    if (target instanceof HTMLElement && target.matches('.may-scroll') && isDrawn(target))
+      tops.set(target, target.scrollTop);
+  },
+  { capture: true, passive: true },
+);
 // Before its font has arrived a text has another height.
 document.fonts?.addEventListener('loadingdone', () => measureIn(document.getElementById('world')!));

@@ -2,10 +2,12 @@
 // is written at most once a frame.
 
 import { hearAll } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
+import { camera, cameraMoved, isFar, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
 import { boardLoaded } from '../board/scene.ts';
+import { isCrowded } from './places.ts';
 
 /** Closer dots would only turn the board grey: from afar, every second one is left out, or more. */
 const leastTile = 10;
@@ -17,6 +19,8 @@ export function installWorld(): void {
   const world = document.getElementById('world')!;
   const drawings = document.getElementById('annotations')!;
   const percent = document.getElementById('zoom-reset')!;
+  const grid = make('div', { id: 'grid' });
+  view.prepend(grid);
   const showZoom = screenSizes();
   let still = 0;
 
@@ -26,17 +30,24 @@ export function installWorld(): void {
     showZoom(z);
     let tile = prefs.spacing * z;
     while (tile < leastTile) tile *= 2;
-    view.style.backgroundSize = `${tile}px ${tile}px`;
-    view.style.backgroundPosition = `${x}px ${y}px`;
+    // One dot wider and higher than the view, it only has to be shifted: to be painted in each frame would cost more
+    // than all else.
+    grid.style.inset = `${-tile}px 0 0 ${-tile}px`;
+    grid.style.backgroundSize = `${tile}px ${tile}px`;
+    grid.style.translate = `${x - tile * Math.floor(x / tile)}px ${y - tile * Math.floor(y / tile)}px`;
     percent.textContent = `${Math.round(z * 100)}%`;
   };
 
   cameraMoved.hear(() => {
-    // A layer of their own makes moving the drawings cheap; kept after zooming in, it would leave them blurred. The
-    // whole world must not have one: the browser then makes one for each item, and takes a second over a full board.
-    drawings.style.willChange = 'transform';
+    // A layer of its own makes moving cheap; kept after zooming in, it would leave all blurred. The whole world has
+    // one only when it is crowded and shows no texts: otherwise the browser takes longer for that than it saves.
+    const isMoved = isFar() && isCrowded();
+    world.style.willChange = isMoved ? 'transform' : '';
+    drawings.style.willChange = isMoved ? '' : 'transform';
     clearTimeout(still);
-    still = window.setTimeout(() => (drawings.style.willChange = ''), 150);
+    still = window.setTimeout(() => {
+      world.style.willChange = drawings.style.willChange = '';
+    }, 150);
     nextFrame(work);
   });
   const work = { draw };

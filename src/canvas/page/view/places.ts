@@ -1,0 +1,154 @@
+// Where the elements of the world stand, and which of them take part. What lies far from the view has its element too,
+// but none in the page's layout and painting: a board costs as much as is seen of it.
+
+import type { Point, Rect } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { busy } from '../board/busy.ts';
+import { around, camera, cameraMoved, covers } from '../board/camera.ts';
+import { boardChanged } from '../board/edits.ts';
+import { boardLoaded } from '../board/scene.ts';
+
+type Box = Readonly<Rect & { rotation?: number }>;
+type Place = {
+  box: Box;
+  /** Where the element lies in the layout, and how far it is shifted from there. */
+  home: Point;
+  shift: string;
+  /** It always takes part. */
+  readonly stays: boolean;
+};
+
+const places = new Map<HTMLElement, Place>();
+const away = new Set<HTMLElement>();
+let covered: Rect = { x: 0, y: 0, w: 0, h: 0 };
+/** As many elements as the browser moves with ease. Fewer needn't go when they leave the view. */
+const many = 600;
+/** Of those that have left the view, so many go in a frame. */
+const some = 100;
+
+/** An element takes part again. */
+export const cameNear = announcement<HTMLElement>();
+
+export function installPlaces(): void {
+  const show = { draw: showNear };
+  const hide = { draw: () => leaveFar(some) };
+  const shift = { draw: () => places.forEach(shiftHome) };
+  hideSoon = () => {
+    if (places.size - away.size > many) nextFrame(hide);
+  };
+  look();
+  boardLoaded.hear(look);
+  boardChanged.hear(() => nextFrame(show));
+  cameraMoved.hear(() => {
+    if (!covers(covered)) nextFrame(show);
+    hideSoon();
+    if (isClose === camera().z > 1) return;
+    isClose = !isClose;
+    nextFrame(shift);
+  });
+}
+
+let hideSoon = (): void => {};
+
+/** Puts an element of the world into its place. */
+export function placeAt(element: HTMLElement, box: Box, stays = false): void {
+  const known = places.get(element);
+  if (known) {
+    known.box = box;
+    shiftHome(known, element);
+    return;
+  }
+  const place: Place = { box, home: { x: 0, y: 0 }, shift: '', stays };
+  places.set(element, place);
+  settle(element, place);
+  if (places.size - away.size > many && isAway(place)) hide(element);
+}
+
+export function leaveWorld(element: HTMLElement): void {
+  element.remove();
+  places.delete(element);
+  away.delete(element);
+}
+
+/** From closer than this one sees whether something lies half a pixel beside its place. */
+let isClose = camera().z > 1;
+const moved = new Set<HTMLElement>();
+let settling = 0;
+
+/**
+ * On its way an element is only shifted, which costs a tenth of a new layout. At rest it lies in its place: the browser
+ * draws thousands of elements as one picture, but not if each of them is shifted.
+ */
+function shiftHome(place: Place, element: HTMLElement): void {
+  const [x, y] = [place.box.x - place.home.x, place.box.y - place.home.y];
+  const isMoved = Math.max(Math.abs(x), Math.abs(y)) >= 1;
+  const shift = (isMoved || isClose) && (x || y) ? `${x}px ${y}px` : '';
+  if (shift !== place.shift) element.style.translate = place.shift = shift;
+  if (!isMoved) return;
+  moved.add(element);
+  clearTimeout(settling);
+  settling = window.setTimeout(() => requestIdleCallback(settleMoved), 500);
+}
+
+function settleMoved(): void {
+  for (const element of busy() ? [] : moved) {
+    moved.delete(element);
+    const place = places.get(element);
+    if (place) settle(element, place);
+  }
+}
+
+/** The browser rounds what it lays out to whole pixels. */
+function settle(element: HTMLElement, place: Place): void {
+  place.home = { x: Math.round(place.box.x), y: Math.round(place.box.y) };
+  element.style.left = `${place.home.x}px`;
+  element.style.top = `${place.home.y}px`;
+  shiftHome(place, element);
+}
+
+const look = (): void => {
+  covered = around(0.5);
+};
+
+function showNear(): void {
+  look();
+  for (const element of away) {
+    if (isAway(places.get(element)!)) continue;
+    away.delete(element);
+    element.style.display = '';
+    cameNear.tell(element);
+  }
+}
+
+/** So many elements take part that only one picture of them all can be moved with ease. */
+export const isCrowded = (): boolean => places.size - away.size > 1500;
+
+/** Takes what lies far from the view out of the page. */
+export function leaveFar(most = places.size): void {
+  look();
+  // Whoever writes on the board may look elsewhere meanwhile.
+  const written = document.activeElement;
+  const far = [...places].filter(
+    ([element, place]) => isAway(place) && !away.has(element) && !element.contains(written),
+  );
+  for (const [element] of far.slice(0, most)) hide(element);
+  if (far.length > most) hideSoon();
+}
+
+function hide(element: HTMLElement): void {
+  away.add(element);
+  element.style.display = 'none';
+}
+
+function isAway({ box: { x, y, w, h, rotation }, stays }: Place): boolean {
+  if (stays) return false;
+  // However it is turned, it stays within its diagonal.
+  const room = rotation ? Math.hypot(w, h) / 2 : 0;
+  return (
+    x - room > covered.x + covered.w ||
+    y - room > covered.y + covered.h ||
+    x + w + room < covered.x ||
+    y + h + room < covered.y
+  );
+}
