@@ -12,11 +12,10 @@ export type Frames = {
   half: number;
 };
 
-/** `page` is anything that runs a function in a page. */
-export async function framesDuring(
-  page: { run<T>(work: () => T): Promise<T> },
-  act: () => Promise<unknown>,
-): Promise<Frames> {
+/** Anything that runs a function in a page. */
+type Page = { run<T>(work: () => T | Promise<T>): Promise<T> };
+
+export async function framesDuring(page: Page, act: () => Promise<unknown>): Promise<Frames> {
   await page.run(() => {
     const times: number[] = [];
     const next = (now: number): void => {
@@ -27,6 +26,7 @@ export async function framesDuring(
     requestAnimationFrame(next);
   });
   await act();
+  await handled(page);
   const times = await page.run(() => {
     const { frames } = globalThis as unknown as { frames: number[] };
     delete (globalThis as { frames?: unknown }).frames;
@@ -44,15 +44,22 @@ export async function framesDuring(
   };
 }
 
+/** The browser says that it has sent a turn of the wheel before the page has heard of it. */
+const handled = (page: Page): Promise<void> =>
+  page.run(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 100))));
+
 type Spot = { x: number; y: number };
 
 /** The pointer moves as often as a good mouse reports, and never waits for the page. */
 export async function drag(page: AttachedPage, button: 'left' | 'middle', from: Spot, by: Spot, seconds = 1) {
   const sent: Promise<unknown>[] = [page.mouse('Moved', from.x, from.y), page.mouse('Pressed', from.x, from.y, button)];
   const steps = Math.round(seconds * 125);
+  // At once farther than a press may waver before it is a drag.
+  const least = 6 / Math.hypot(by.x, by.y);
   for (let step = 1; step <= steps; step++) {
     await wait(8);
-    sent.push(page.mouse('Moved', from.x + (by.x * step) / steps, from.y + (by.y * step) / steps, button));
+    const way = Math.max(least, step / steps);
+    sent.push(page.mouse('Moved', from.x + by.x * way, from.y + by.y * way, button));
   }
   sent.push(page.mouse('Released', from.x + by.x, from.y + by.y, button));
   await Promise.all(sent);

@@ -1,7 +1,7 @@
 // What is locked and what is hidden, from the board's records and from what one window shows alone.
 // Groups that are merely folded hide their members too; `layerSuppressed` leaves those out.
 
-import { layerAncestors } from '../model/layers.ts';
+import { someLayer } from '../model/layers.ts';
 import { ancestors, hiddenGroup, members } from '../model/layout.ts';
 import type { Annotation, Group, Item } from '../model/scene.ts';
 import { type Records, sceneIndex } from '../model/scene-index.ts';
@@ -12,26 +12,23 @@ type Solo = { soloLayer?: string; soloGroup?: string };
 
 /** Locked itself, or through the item it is attached to, a layer or a group around it. */
 export function itemLocked(scene: Records, record: Item | Annotation | undefined): boolean {
-  const seen = new Set<unknown>();
-  let at: Item | Annotation | undefined = record;
-  while (at && !seen.has(at)) {
-    seen.add(at);
-    if (at.locked) return true;
-    if ('layerId' in at && layerAncestors(scene, at.layerId).some((layer) => layer.locked)) return true;
-    if (ancestors(scene, at.groupId).some((group) => group.locked)) return true;
-    at = 'parent' in at && at.parent ? sceneIndex(scene).itemById.get(at.parent) : undefined;
-  }
-  return false;
+  if (!record) return false;
+  const parent = 'parent' in record && record.parent && sceneIndex(scene).itemById.get(record.parent);
+  return isHeld(scene, record) || (!!parent && isHeld(scene, parent));
 }
+
+const isHeld = (scene: Records, record: Item | Annotation): boolean =>
+  !!record.locked ||
+  ('layerId' in record && someLayer(scene, record.layerId, (layer) => !!layer.locked)) ||
+  ancestors(scene, record.groupId).some((group) => group.locked);
 
 /** Hidden by a group that is switched off, by solo, or by a layer that is switched off. */
 export function layerSuppressed(scene: Records, item: Item, { soloLayer, soloGroup }: Solo): boolean {
   const groups = ancestors(scene, item.groupId);
   if (groups.some((group) => group.visible === false)) return true;
   if (soloGroup && !groups.some((group) => group.id === soloGroup)) return true;
-  const layers = layerAncestors(scene, item.layerId);
-  if (soloLayer) return !layers.some((layer) => layer.id === soloLayer);
-  return layers.some((layer) => layer.visible === false);
+  if (soloLayer) return !someLayer(scene, item.layerId, (layer) => layer.id === soloLayer);
+  return someLayer(scene, item.layerId, (layer) => layer.visible === false);
 }
 
 export function isHidden(scene: Records, item: Item, solo: Solo): boolean {

@@ -13,6 +13,10 @@ type Fields = Readonly<Record<string, unknown>>;
 /** What turns the board as it was into the board as it is. */
 export const diff = (before: Shared, after: Shared): Change[] => differences(before, after).map(({ change }) => change);
 
+/** The ids of a collection's records that these changes make, remove or edit. */
+export const idsIn = (changes: readonly Change[], collection: Collection): ReadonlySet<string> =>
+  new Set(changes.flatMap((change) => (change.collection === collection && !change.order ? change.id : [])));
+
 /** What undoes the step from one moment to another, as far as nobody has changed the same since. */
 export function reversal(before: Shared | Scene, after: Shared | Scene): Change[] {
   const was = shared(before, isShared(after) ? after : undefined);
@@ -78,30 +82,38 @@ function listDifferences(
   allBefore: readonly Identified[],
   allAfter: readonly Identified[],
 ): Difference[] {
-  // What is the same at both ends is left out first.
-  const shorter = Math.min(allBefore.length, allAfter.length);
-  let start = 0;
-  while (start < shorter && allBefore[start] === allAfter[start]) start++;
-  let end = 0;
-  while (end < shorter - start && allBefore.at(-1 - end) === allAfter.at(-1 - end)) end++;
-  const before = allBefore.slice(start, allBefore.length - end);
-  const after = allAfter.slice(start, allAfter.length - end);
-
+  const [before, after] = withoutEnds(allBefore, allAfter);
   const places = placesOf(idsOf(after), idsOf(before));
   const kept = places.filter((place) => place >= 0);
-  const stays = new Set(kept);
-  const removed = kept.length < before.length ? before.filter((_, place) => !stays.has(place)) : [];
+  const removed = kept.length < before.length ? missing(before, kept) : [];
   const moved = kept.some((place, at) => at && place < kept[at - 1]!);
   return [
     ...removed.map((from) => ({ change: { collection, id: from.id, remove: true as const }, from })),
-    ...after.flatMap((record, at) => difference(collection, before[places[at]!], record)),
+    ...after.flatMap((record, at) => {
+      const from = before[places[at]!];
+      return from === record ? [] : difference(collection, from, record);
+    }),
     ...(moved ? [{ change: { collection, id: 'order', order: idsOf(allAfter) } }] : []),
   ];
 }
 
+function missing(records: readonly Identified[], kept: Int32Array): readonly Identified[] {
+  const stays = new Set(kept);
+  return records.filter((_, place) => !stays.has(place));
+}
+
+/** Both lists without the records that are the same at their beginnings and at their ends. */
+export function withoutEnds<R>(before: readonly R[], after: readonly R[]): readonly [readonly R[], readonly R[]] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before[before.length - 1 - end] === after[after.length - 1 - end]) end++;
+  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
+}
+
 function difference(collection: Collection, from: Fields | undefined, record: Identified): Difference[] {
   const { id } = record;
-  if (from === record) return [];
   if (!from) return [{ change: { collection, id, create: record } }];
   const set = Object.entries(record).filter(([field, value]) => !same(own(from, field), value));
   const unset = Object.keys(from).filter((field) => own(record, field) === undefined);

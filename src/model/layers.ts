@@ -33,8 +33,8 @@ export function normalizeLayers(scene: Scene): Scene {
   return scene;
 }
 
-/** One walk along both lists. It may answer no where there is nothing to do. */
-function isInOrder({ items, layers }: Scene): boolean {
+/** Would `normalizeLayers` change nothing? It may answer no all the same: this is only one walk along both lists. */
+export function isInOrder({ items, layers }: Scene): boolean {
   const around: Layer[] = [];
   let next = 0;
   for (const layer of layers) {
@@ -113,25 +113,41 @@ export type Placement = 'inside' | 'above' | 'below';
 /** Moves a layer with all that lie within it. */
 export function moveLayer(scene: Scene, id: string, targetId: string, placement: Placement = 'inside'): void {
   normalizeLayers(scene);
-  const byId = new Map(scene.layers.map((layer) => [layer.id, layer]));
-  const [layer, target] = [byId.get(id), byId.get(targetId)];
-  const moved = layerBranch(scene, id);
-  if (!layer || !target || moved.has(targetId))
+  const { layers } = scene;
+  const from = layers.findIndex((layer) => layer.id === id);
+  const to = layers.findIndex((layer) => layer.id === targetId);
+  const end = branchEnd(layers, from);
+  if (from < 0 || to < 0 || (to >= from && to < end))
     throw new Error('A layer cannot be placed inside itself or its children.');
+  const [layer, target] = [layers[from]!, layers[to]!];
+  const branch = layers.slice(from, end);
   const parentId = placement === 'inside' ? targetId : (target.parentId ?? null);
-  const levels = (from: string | null): number => chain(byId, from).length;
-  const height = Math.max(...[...moved].map(levels)) - levels(id);
-  if (levels(parentId) + height + 1 > limits.levels)
-    throw new Error(`Layers support up to ${limits.levels} nesting levels.`);
-
-  const branch = scene.layers.filter((other) => moved.has(other.id));
-  const others = scene.layers.filter((other) => !moved.has(other.id));
-  if (parentId !== (layer.parentId ?? null)) layer.parentId = parentId;
+  if (parentId !== (layer.parentId ?? null)) {
+    const byId = new Map(layers.map((layer) => [layer.id, layer]));
+    const levels = (from: string | null): number => chain(byId, from).length;
+    const height = Math.max(...branch.map((inner) => levels(inner.id))) - levels(id);
+    if (levels(parentId) + height + 1 > limits.levels)
+      throw new Error(`Layers support up to ${limits.levels} nesting levels.`);
+    layer.parentId = parentId;
+  }
   if (placement === 'inside') target.auto = false;
-  const around = layerBranch(scene, targetId);
-  const at = placement === 'below' ? others.indexOf(target) : others.findLastIndex((other) => around.has(other.id)) + 1;
-  scene.layers = others.toSpliced(at, 0, ...branch);
+
+  const at = placement === 'below' ? to : branchEnd(layers, to);
+  scene.layers = layers.toSpliced(from, branch.length).toSpliced(at > from ? at - branch.length : at, 0, ...branch);
+  if (at === layers.length) {
+    // The usual way up, and a quick one: what lies on these layers goes to the top too.
+    const ids = new Set(branch.map((inner) => inner.id));
+    const raised = scene.items.filter((item) => ids.has(item.layerId!));
+    scene.items = [...scene.items.filter((item) => !ids.has(item.layerId!)), ...raised];
+  }
   normalizeLayers(scene);
+}
+
+/** Where the layers within one end. They follow it. */
+function branchEnd(layers: readonly Layer[], at: number): number {
+  const inside = new Set<string | null | undefined>([layers[at]?.id]);
+  for (at++; layers[at]?.parentId && inside.has(layers[at]!.parentId); at++) inside.add(layers[at]!.id);
+  return at;
 }
 
 export type Direction = 1 | -1;
@@ -175,4 +191,10 @@ export function layerAncestors(scene: Records, id: string | null | undefined): r
   let layers = known.get(id);
   if (!layers) known.set(id, (layers = chain(layerById, id)));
   return layers;
+}
+
+/** Does any of them pass the test? Most layers have none around them, and there are as many as items. */
+export function someLayer(scene: Records, id: string | null | undefined, test: (layer: Layer) => boolean): boolean {
+  const layer = id ? sceneIndex(scene).layerById.get(id) : undefined;
+  return !!layer && (layer.parentId ? layerAncestors(scene, id).some(test) : test(layer));
 }

@@ -3,7 +3,7 @@
 // here ends all the same.
 
 import { pointBounds } from './drawings.ts';
-import { layerAncestors } from './layers.ts';
+import { someLayer } from './layers.ts';
 import type { Annotation, Group, Item, Rect } from './scene.ts';
 import { chain, type Records, type SceneIndex, sceneIndex, withSceneIndex } from './scene-index.ts';
 
@@ -61,15 +61,8 @@ export const hiddenGroup = (scene: Records, group: Group): boolean =>
 
 /** Hidden by a layer that is switched off or by a folded group. What hides in one window alone doesn't count. */
 export const hiddenItem = (scene: Records, item: Item): boolean =>
-  ancestors(scene, item.groupId).some((group) => group.collapsed) || hiddenLayer(scene, item.layerId);
-
-function hiddenLayer(scene: Records, id: string | undefined): boolean {
-  const layer = id && sceneIndex(scene).layerById.get(id);
-  if (!layer) return false;
-  // Most layers have none around them: there are as many as items, and this is asked at every move of a marquee.
-  if (!layer.parentId) return layer.visible === false;
-  return layerAncestors(scene, id).some((above) => above.visible === false);
-}
+  ancestors(scene, item.groupId).some((group) => group.collapsed) ||
+  someLayer(scene, item.layerId, (layer) => layer.visible === false);
 
 /** The groups of the set that lie in no other group of it. */
 export const topGroups = (scene: Records, ids: Ids): Group[] =>

@@ -55,15 +55,19 @@ function projectList(
   last: readonly Fields[] = [],
   leaves: Leaves,
 ): readonly Fields[] {
-  const places = placesOf(idsOf(records), idsOf(last));
-  let changed = records.length !== last.length;
-  const projected = records.map((record, place) => {
-    const before = last[places[place]!];
+  let places: Int32Array | undefined;
+  let projected: Fields[] | undefined;
+  for (let place = 0; place < records.length; place++) {
+    const record = records[place]!;
+    // Most records stand where they stood.
+    let before = last[place];
+    if (before?.['id'] !== record['id']) before = last[(places ??= placesOf(idsOf(records), idsOf(last)))[place]!];
     const now = before && isUnchanged(collection, record, before, leaves) ? before : strip(collection, record, leaves);
-    if (now !== last[place]) changed = true;
-    return now;
-  });
-  return changed ? Object.freeze(projected) : last;
+    if (now !== last[place]) projected ??= last.slice(0, place);
+    projected?.push(now);
+  }
+  if (!projected && records.length === last.length) return last;
+  return Object.freeze(projected ?? last.slice(0, records.length));
 }
 
 /** The order of fields doesn't count: no list of changes ever tells others of it. */

@@ -13,3 +13,18 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   element.append(...children);
   return element;
 }
+
+/** Like `document.querySelector`, but past what lies on the board: that can be thousands of elements. */
+export function findBesideBoard<E extends HTMLElement>(selector: string): E | null {
+  const board = document.getElementById('world');
+  const find = (parent: Element): Element | null => {
+    for (const child of parent.children) {
+      if (child === board) continue;
+      if (child.matches(selector)) return child;
+      const found = child.contains(board) ? find(child) : child.querySelector(selector);
+      if (found) return found;
+    }
+    return null;
+  };
+  return find(document.body) as E | null;
+}

@@ -12,6 +12,7 @@ test('a large value gets the same text as from JSON, and the page goes on meanwh
       version: 1,
       none: undefined,
       few: record(0),
+      long: '✓ '.repeat(1_000_000),
       'a "name"': Array.from({ length: 60_000 }, (_, i) => record(i)),
     };
     let turns = 0;

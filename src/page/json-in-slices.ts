@@ -5,8 +5,10 @@
 const slice = 8;
 /** A value with more parts than this is written part by part. */
 const mostParts = 1000;
-/** Text of this length leaves the page's memory: more at a time would take longer than a slice. */
+/** Text of this length becomes bytes, each letter up to three, */
 const chunk = 2 ** 17;
+/** and so many leave the page's memory at a time. It takes a while each time; with more, longer than a slice. */
+const room = 11 * chunk;
 
 /**
  * The text of a value that nobody changes meanwhile. It stands for that value in a bulk request to the core, and
@@ -14,27 +16,38 @@ const chunk = 2 ** 17;
  */
 export async function inSlices<T>(value: unknown): Promise<T> {
   const written: Blob[] = [];
+  const bytes = new Uint8Array(room);
+  let filled = 0;
   let text: string[] = [];
   let length = 0;
+  const write = (): void => {
+    if (filled + 3 * length > room) {
+      written.push(new Blob([bytes.subarray(0, filled)]));
+      filled = 0;
+    }
+    if (3 * length > room) written.push(new Blob(text));
+    else filled += utf8.encodeInto(text.join(''), bytes.subarray(filled)).written;
+    text = [];
+    length = 0;
+  };
   // Whoever made the value has had a slice already.
   let end = 0;
   for (const piece of pieces(value)) {
     text.push(piece);
     length += piece.length;
-    if (length >= chunk) {
-      written.push(new Blob(text));
-      text = [];
-      length = 0;
-    }
+    if (length >= chunk) write();
     if (performance.now() < end) continue;
     await scheduler.postTask(() => {});
     end = performance.now() + slice;
   }
-  return new Blob([...written, ...text]) as T;
+  write();
+  return new Blob([...written, bytes.subarray(0, filled)]) as T;
 }
 
+const utf8 = new TextEncoder();
+
 function* pieces(value: unknown): Generator<string> {
-  if (typeof value !== 'object' || !value || room(value, mostParts) >= 0) {
+  if (typeof value !== 'object' || !value || partsLeft(value, mostParts) >= 0) {
     yield JSON.stringify(value) ?? 'null';
     return;
   }
@@ -51,9 +64,9 @@ function* pieces(value: unknown): Generator<string> {
 }
 
 /** What is left of `most` when the values in this one are counted off; it stops below zero. */
-function room(value: unknown, most: number): number {
+function partsLeft(value: unknown, most: number): number {
   if (typeof value !== 'object' || !value) return most - 1;
-  if (Array.isArray(value)) for (let at = 0; at < value.length && most >= 0; at++) most = room(value[at], most);
-  else for (const name in value) most = room((value as Record<string, unknown>)[name], most);
+  if (Array.isArray(value)) for (let at = 0; at < value.length && most >= 0; at++) most = partsLeft(value[at], most);
+  else for (const name in value) most = partsLeft((value as Record<string, unknown>)[name], most);
   return most;
 }

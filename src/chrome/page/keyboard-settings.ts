@@ -1,7 +1,7 @@
 // The dialog in which users change key chords, and the chords of four panels that the board's own keys don't
 // know about.
 
-import { make } from '../../page/elements.ts';
+import { findBesideBoard, make } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { icon, iconButton } from '../../page/icons.ts';
 import { type ActionId, actions, categories, chord } from '../shortcut-table.ts';
@@ -18,8 +18,8 @@ import {
 
 /** The buttons behind the panels' chords; each is there once its feature is. */
 const toggles: Partial<Record<ActionId, () => HTMLElement | null>> = {
-  'toggle-board': () => document.querySelector<HTMLElement>('.table-board-toggle'),
-  'toggle-sidebar': () => document.querySelector<HTMLElement>('.table-sidebar-toggle'),
+  'toggle-board': () => findBesideBoard<HTMLElement>('.table-board-toggle'),
+  'toggle-sidebar': () => findBesideBoard<HTMLElement>('.table-sidebar-toggle'),
   'toggle-chat': () => document.getElementById('board-chat-open'),
   'toggle-kestle': () => document.getElementById('assistant-bar-open'),
 };
@@ -32,7 +32,11 @@ export function installKeyboardSettings(): void {
   refreshShortcuts();
   decorate();
   const work = { draw: decorate };
-  new MutationObserver(() => nextFrame(work)).observe(document.body, { childList: true, subtree: true });
+  // What comes and goes on the board all the time has no chords.
+  const board = document.getElementById('world');
+  new MutationObserver((changes) => {
+    if (changes.some(({ target }) => !board?.contains(target))) nextFrame(work);
+  }).observe(document.body, { childList: true, subtree: true });
   addEventListener('keydown', togglePanel, true);
 }
 
@@ -53,7 +57,7 @@ function togglePanel(event: KeyboardEvent): void {
   if (!button || !mayUse(id)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
-  const leave = id === 'toggle-chat' && document.querySelector<HTMLElement>('#board-chat .bc-close');
+  const leave = id === 'toggle-chat' && findBesideBoard<HTMLElement>('#board-chat .bc-close');
   (leave || button())?.click();
 }
 

@@ -1,7 +1,7 @@
 // The File and the More menu of the title bar, with their submenus. Rows with an id are the page's own buttons;
 // rows with data-native-action press the button of that id, and show how that one stands each time they open.
 
-import { byId, make } from '../../page/elements.ts';
+import { byId, findBesideBoard, make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 
 type Menu = { readonly element: HTMLElement; readonly trigger: HTMLElement; place(): void };
@@ -98,7 +98,7 @@ function choose(menu: Menu, { target, detail }: MouseEvent): void {
 }
 
 function leave(event: KeyboardEvent): void {
-  if (!shown || document.querySelector('dialog[open]')) return;
+  if (!shown || findBesideBoard('dialog[open]')) return;
   if (event.key === 'Tab') {
     // Moves on from the menu's button.
     shown.trigger.focus();

@@ -8,6 +8,7 @@ import { panFrom } from '../../canvas/page/gestures/pan.ts';
 import { editable, isUi } from '../../canvas/page/view/targets.ts';
 import { defaultChord, mappedShortcut } from '../../chrome/page/shortcuts.ts';
 import { turnedBounds } from '../../model/rotation.ts';
+import { findBesideBoard } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { exitPlaybackFullscreen, isFullscreen } from './fullscreen.ts';
 import { reviewVideo, stepReview } from './player.ts';
@@ -59,7 +60,7 @@ const keys: Readonly<Record<string, () => unknown>> = {
 };
 
 function key(event: KeyboardEvent): boolean {
-  if (!review || document.querySelector('dialog[open]')) return false;
+  if (!review || findBesideBoard('dialog[open]')) return false;
   const { target } = event;
   const name = event.key.toLowerCase();
   if (editable(target)) {
@@ -71,7 +72,7 @@ function key(event: KeyboardEvent): boolean {
   const isChord = mapped || defaultChord(event) || event.ctrlKey || event.metaKey || event.altKey;
   const action = isChord || isForControl(target, name) ? undefined : keys[name];
   // A menu closes by itself.
-  if (!action || (name === 'escape' && document.querySelector(':popover-open:not(#toast)'))) return true;
+  if (!action || (name === 'escape' && findBesideBoard(':popover-open:not(#toast)'))) return true;
   event.preventDefault();
   if (!event.repeat || name.startsWith('arrow')) void run(action)();
   return true;

@@ -1,9 +1,9 @@
 // The one way every edit goes: `beginEdit`, change the scene in place, `commit`. No `await` in between.
 // What follows an edit (elements, sync, autosave, undo) is told from here, with the one list of what changed.
 
-import { reversal, type Shared, shared } from '../../../model/changes.ts';
+import { type Change, reversal, type Shared, shared } from '../../../model/changes.ts';
 import { renewRepeatedIds } from '../../../model/ids.ts';
-import { normalizeLayers } from '../../../model/layers.ts';
+import { isInOrder, normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
@@ -11,7 +11,13 @@ import { requireEdit } from './access.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
 import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
 
-export type BoardChange = { before: Shared; after: Shared; by: 'edit' | 'undo' | 'others' };
+export type BoardChange = {
+  readonly before: Shared;
+  readonly after: Shared;
+  readonly by: 'edit' | 'undo' | 'others';
+  /** What would undo it. It names every record that has changed. */
+  readonly back: readonly Change[];
+};
 
 /** Raised by every change and every load: whoever saves compares it before and after. */
 export let revision = 0;
@@ -60,7 +66,7 @@ export function commit(before: Shared = baseline): void {
   if (step.length) addStep(step);
   else if (sameLocal(was, kept)) return;
   else dropFuture();
-  if (step.length) boardChanged.tell({ before, after, by: 'edit' });
+  if (step.length) boardChanged.tell({ before, after, by: 'edit', back: step });
   markChanged();
 }
 
@@ -104,15 +110,22 @@ export function amend(item: Item, later: Partial<Item>): void {
  * Makes the board stand as `next` does, by writing only what differs. A record lives as long as its id is on
  * the board, and keeps what this computer alone knows of it.
  */
-export function takeOver(next: Shared, by: BoardChange['by']): void {
-  const before = now();
+export function takeOver(
+  next: Shared,
+  by: BoardChange['by'],
+  known?: { before: Shared; back: readonly Change[] },
+): void {
+  const before = known?.before ?? now();
   const was = local();
   for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);
-  last = next;
-  settle();
-  baseline = now();
+  // In order, the board stands exactly so, and needn't be compared again.
+  const isExact = !!known && isInOrder(scene);
+  if (isExact) last = next;
+  else settle();
+  baseline = isExact ? next : now();
   keepLocal(was);
-  boardChanged.tell({ before, after: baseline, by });
+  const back = isExact ? known.back : reversal(before, baseline);
+  boardChanged.tell({ before, after: baseline, by, back });
 }
 
 function rewrite<C extends Collection>(collection: C, before: Shared, next: Shared): void {

@@ -1,7 +1,7 @@
 // Undo and redo. A step applies only where the board still stands as that edit left it; what others have
 // changed since stays.
 
-import { fitted, restore, reversal, type Shared } from '../../../model/changes.ts';
+import { fitted, restore, reversal, shared } from '../../../model/changes.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { toast } from '../../../page/toast.ts';
 import { mendTrees } from '../../nesting.ts';
@@ -19,14 +19,14 @@ function travelHistory(direction: Direction): void {
   const before = now();
   const step = fitted(before, taken);
   // Others may have removed the group that an item now wants to return to.
-  const next: Shared = mendTrees(restore(before, step));
+  const next = shared(mendTrees(restore(before, step)), before);
   const back = reversal(before, next);
   if (!back.length) {
     toast('That edit has since changed. Earlier history is still available.');
     return;
   }
   returnStep(direction, back);
-  takeOver(next, 'undo');
+  takeOver(next, 'undo', { before, back });
   markChanged();
   travelled.tell(step);
 }

@@ -1,5 +1,6 @@
 // The clipboard and the screen: what is pasted or snipped comes onto the board, and media are copied from it.
 
+import { findBesideBoard } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from '../board/access.ts';
@@ -58,7 +59,7 @@ export async function copyOriginalFile(): Promise<void> {
 
 /** The system's own copying and pasting, wherever no text is meant. */
 export function installClipboard(): void {
-  const isText = ({ target }: Event): boolean => editable(target) || !!document.querySelector('dialog[open]');
+  const isText = ({ target }: Event): boolean => editable(target) || !!findBesideBoard('dialog[open]');
   // Linux also pastes at each click of the middle button, which here moves the board.
   let isClick = false;
   addEventListener('pointerup', ({ button }) => {

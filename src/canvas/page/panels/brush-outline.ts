@@ -1,6 +1,7 @@
 // A circle in place of the pointer: what the pen or the highlighter would draw there, in its true size.
 
 import type { Point } from '../../../model/scene.ts';
+import { findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
 import { spaceDown, tool, toolChanged } from '../board/tool.ts';
@@ -54,7 +55,7 @@ function draw(): void {
 
 function isForBrush({ x, y }: Point): boolean {
   if ((tool !== 'pen' && tool !== 'highlighter') || spaceDown || !canEdit()) return false;
-  if (document.body.classList.contains('panning') || document.querySelector('dialog:modal')) return false;
+  if (document.body.classList.contains('panning') || findBesideBoard('dialog:modal')) return false;
   const target = document.elementFromPoint(x, y);
   return viewportElement().contains(target) && !isUi(target) && !editable(target);
 }

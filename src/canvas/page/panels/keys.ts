@@ -4,6 +4,7 @@
 import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { type ActionId, chord } from '../../../chrome/shortcut-table.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { findBesideBoard } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
@@ -60,7 +61,7 @@ export function installKeys(): void {
 function boardKeydown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
   for (const mode of modes) if (mode.key?.(event)) return;
-  if (document.querySelector('dialog[open], [popover="auto"]:popover-open') || isForField(event)) return;
+  if (findBesideBoard('dialog[open], [popover="auto"]:popover-open') || isForField(event)) return;
   const { target, key } = event;
   const onBoard = target === document.body || target === viewportElement();
   // With the focus on a control, Space presses it and Tab moves on.

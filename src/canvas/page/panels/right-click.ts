@@ -2,6 +2,7 @@
 // board.
 
 import { answers } from '../../../page/announcement.ts';
+import { findBesideBoard } from '../../../page/elements.ts';
 import { viewport } from '../board/camera.ts';
 import { groupSelection, selected, selectedItems, setSelection, updateSelection } from '../board/selection.ts';
 import { reviewId } from '../board/shown.ts';
@@ -26,7 +27,7 @@ export function installRightClick(board: HTMLElement): void {
   );
   addEventListener('keydown', (event) => {
     const asks = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
-    if (!asks || event.defaultPrevented || reviewId || editable(event.target) || document.querySelector('dialog[open]'))
+    if (!asks || event.defaultPrevented || reviewId || editable(event.target) || findBesideBoard('dialog[open]'))
       return;
     event.preventDefault();
     openByKey();

@@ -5,7 +5,7 @@ import { ancestors, members } from '../../../model/layout.ts';
 import type { Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { answers, hearAll } from '../../../page/announcement.ts';
-import { byId } from '../../../page/elements.ts';
+import { byId, findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
 import { viewport } from '../board/camera.ts';
@@ -128,7 +128,7 @@ function closing(id: string, action: () => unknown): void {
 
 /** Before the board's keys: Escape would also clear the selection. */
 function keydown(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || !isOpen || document.querySelector('dialog[open], .color-picker')) return;
+  if (event.key !== 'Escape' || !isOpen || findBesideBoard('dialog[open], .color-picker')) return;
   event.preventDefault();
   event.stopPropagation();
   closeSelectionMenu();

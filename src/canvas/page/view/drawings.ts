@@ -3,6 +3,7 @@
 // A change redraws what changed. A look over all drawings finds which are in view now, and in which order.
 
 import { annotationOpacity } from '../../../media/resource-policy.ts';
+import { idsIn } from '../../../model/changes.ts';
 import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -51,13 +52,10 @@ export function installDrawings(): void {
     for (const drawing of drawings) waiting.add(drawing);
     nextFrame(some);
   });
-  boardChanged.hear(({ before, after }) => {
-    if (before.annotations !== after.annotations) {
-      const same = new Set(before.annotations);
-      for (const record of after.annotations) {
-        const view = same.has(record) ? undefined : views.get(record.id);
-        if (view) view.stale = true;
-      }
+  boardChanged.hear(({ back }) => {
+    for (const id of idsIn(back, 'annotations')) {
+      const view = views.get(id);
+      if (view) view.stale = true;
     }
     request();
   });

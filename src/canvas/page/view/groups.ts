@@ -1,6 +1,7 @@
 // Groups on the board: an open one is a frame behind all items, a folded one a card above them. Each has one element
 // as long as it is to be seen. A drag may show a frame other than it is, to say where things will land.
 
+import { idsIn } from '../../../model/changes.ts';
 import { ancestors, children, groupBounds, members } from '../../../model/layout.ts';
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
@@ -53,7 +54,24 @@ export function installGroups(): void {
   document.getElementById('world')!.append(hints);
 
   const all = { draw: renderGroups };
-  hearAll([boardLoaded, shownChanged, boardChanged], () => nextFrame(all));
+  hearAll([boardLoaded, shownChanged], () => nextFrame(all));
+  boardChanged.hear(({ back }) => {
+    if (idsIn(back, 'groups').size || idsIn(back, 'layers').size) {
+      nextFrame(all);
+      return;
+    }
+    const [items, drawings] = [idsIn(back, 'items'), idsIn(back, 'annotations')];
+    noteChanged({
+      items: items.size ? scene.items.filter(({ id }) => items.has(id)) : [],
+      drawings: drawings.size ? scene.annotations.filter(({ id }) => drawings.has(id)) : [],
+    });
+    // Those that have left a group, too.
+    for (const { create, set } of back) {
+      const id = (create ?? set)?.['groupId'];
+      if (typeof id === 'string') changed.add(id);
+    }
+    nextFrame(changes);
+  });
   const selection = { draw: markSelected };
   selectionChanged.hear(() => nextFrame(selection));
   touched.hear((records) => {

@@ -1,8 +1,9 @@
 // One element for each item, alive as long as the item is on the board, and remade only when what it is made of
 // changes (another file, another widget), never for a move or an undo.
 
+import { type Change, idsIn } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
-import { type Answers, answers } from '../../../page/announcement.ts';
+import { type Answers, announcement, answers } from '../../../page/announcement.ts';
 import { relevel, spread, topLevel } from '../../levels.ts';
 import { type BoardChange, boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
@@ -24,6 +25,9 @@ export type Face = {
 };
 
 export const kinds: Answers<Kind> = answers<Kind>();
+
+/** An item has a new element. */
+export const elementMade = announcement<Item>();
 
 /** Each item's element. */
 export const nodes: ReadonlyMap<string, HTMLElement> = new Map();
@@ -62,6 +66,7 @@ function makeReference(item: Item): HTMLElement {
   place(view);
   element.style.zIndex = String(levels.get(item.id) ?? topLevel);
   document.getElementById('items')!.append(element);
+  elementMade.tell(item);
   return element;
 }
 
@@ -119,17 +124,15 @@ function refresh(item: Item): void {
   view.face.draw?.();
 }
 
-function follow({ before, after }: BoardChange): void {
-  if (before.items === after.items) return;
-  const was = new Map(before.items.map((item) => [item.id, item]));
-  const changed = new Set<string>();
-  for (const item of after.items) {
-    if (was.get(item.id) !== item || !views.has(item.id)) changed.add(item.id);
-    was.delete(item.id);
-  }
-  for (const id of was.keys()) drop(id);
-  stack();
-  for (const item of scene.items) if (changed.has(item.id)) refresh(item);
+function follow({ back }: BoardChange): void {
+  const changed = idsIn(back, 'items');
+  const isOther = ({ collection, order, create, remove }: Change): boolean =>
+    collection === 'items' && !!(order || create || remove);
+  if (back.some(isOther)) stack();
+  if (!changed.size) return;
+  const gone = new Set(changed);
+  for (const item of scene.items) if (gone.delete(item.id)) refresh(item);
+  for (const id of gone) drop(id);
 }
 
 /** Gives the items their stacking levels, rewriting as few as the new order allows. */

@@ -1,31 +1,55 @@
 // How an item shows that it is selected, locked or hidden.
 
-import { withSceneIndex } from '../../../model/scene-index.ts';
+import { idsIn } from '../../../model/changes.ts';
+import type { Item } from '../../../model/scene.ts';
+import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectionChanged } from '../board/selection.ts';
 import { assetFocus, isHidden, itemLocked, shownChanged } from '../board/shown.ts';
-import { nodes } from './items.ts';
+import { elementMade, nodes } from './items.ts';
+
+/** Items whose marks may have changed; with `all`, any item's. */
+const waiting = new Set<string>();
+let all = false;
+let wasSelected = selected;
 
 export function installMarks(): void {
   const work = { draw: () => withSceneIndex(scene, drawMarks) };
-  const soon = (): void => nextFrame(work);
-  hearAll([selectionChanged, shownChanged, boardChanged, boardLoaded], soon);
+  const markSome = (ids: Iterable<string>): void => {
+    for (const id of ids) waiting.add(id);
+    nextFrame(work);
+  };
+  const markAll = (): void => {
+    all = true;
+    nextFrame(work);
+  };
+  elementMade.hear(({ id }) => markSome([id]));
+  selectionChanged.hear(() => {
+    markSome([...wasSelected, ...selected]);
+    wasSelected = selected;
+  });
+  boardChanged.hear(({ back }) => {
+    if (idsIn(back, 'groups').size || idsIn(back, 'layers').size) markAll();
+    else markSome(idsIn(back, 'items'));
+  });
+  hearAll([shownChanged, boardLoaded], markAll);
 }
 
 function drawMarks(): void {
-  for (const item of scene.items) {
-    const element = nodes.get(item.id);
-    if (!element) continue;
-    mark(element, 'selected', selected.has(item.id));
-    mark(element, 'locked', itemLocked(item));
-    const hidden = isHidden(item) || (!!assetFocus && assetFocus.id !== item.id);
-    if (element.hidden !== hidden) element.hidden = hidden;
-  }
+  const { itemById } = sceneIndex(scene);
+  if (all) for (const item of scene.items) mark(item);
+  else for (const id of waiting) mark(itemById.get(id));
+  all = false;
+  waiting.clear();
 }
 
-function mark(element: HTMLElement, name: string, on: boolean): void {
-  if (element.classList.contains(name) !== on) element.classList.toggle(name, on);
+function mark(item: Item | undefined): void {
+  const element = item && nodes.get(item.id);
+  if (!element) return;
+  element.classList.toggle('selected', selected.has(item.id));
+  element.classList.toggle('locked', itemLocked(item));
+  element.hidden = isHidden(item) || (!!assetFocus && assetFocus.id !== item.id);
 }

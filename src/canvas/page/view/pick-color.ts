@@ -2,6 +2,7 @@
 
 import { openColorPicker } from '../../../chrome/page/color-picker.ts';
 import type { Item } from '../../../model/scene.ts';
+import { findBesideBoard } from '../../../page/elements.ts';
 import { assets, scene } from '../board/scene.ts';
 import { selected } from '../board/selection.ts';
 
@@ -12,7 +13,7 @@ let close: (() => void) | undefined;
 addEventListener(
   'keydown',
   (event) => {
-    const picker = document.querySelector('.color-picker');
+    const picker = findBesideBoard('.color-picker');
     if (event.key !== 'Escape' || !picker || picker.contains(event.target as Node)) return;
     event.preventDefault();
     event.stopPropagation();
