@@ -100,34 +100,35 @@ export function chain<R extends { id: string; parentId?: string | null }>(
 // A stored scene may have no groups or layers at all: hence the empty lists below.
 
 /**
- * Keeps the last answer for as long as the records are the same and have the same key. To see that takes a twentieth
- * of the time of a new answer.
+ * Keeps the last answer for as long as the records are the same, and have the same `key`, if it depends on one. To see
+ * that takes a fraction of the time of a new answer. Ids never change.
  */
-function kept<R, K, V>(key: (record: R) => K, build: (records: readonly R[]) => V): (records?: readonly R[]) => V {
+function kept<R, V>(build: (records: readonly R[]) => V, key?: (record: R) => unknown): (records?: readonly R[]) => V {
   let last: readonly R[] = [];
-  let keys: readonly K[] = [];
+  let keys: readonly unknown[] = [];
   let answer = build(last);
+  const isLast = (records: readonly R[]): boolean => {
+    if (records.length !== last.length) return false;
+    for (let at = 0; at < last.length; at++) if (records[at] !== last[at]) return false;
+    if (key) for (let at = 0; at < last.length; at++) if (key(last[at]!) !== keys[at]) return false;
+    return true;
+  };
   return (records = []) => {
-    if (
-      records.length !== last.length ||
-      records.some((record, at) => record !== last[at] || key(record) !== keys[at])
-    ) {
-      last = [...records];
-      keys = last.map(key);
-      answer = build(last);
-    }
+    if (isLast(records)) return answer;
+    last = [...records];
+    if (key) keys = last.map(key);
+    answer = build(last);
     return answer;
   };
 }
 
-const idOf = ({ id }: { id: string }): string => id;
 const groupOf = ({ groupId }: Item): string | undefined => groupId || undefined;
 
-const itemsById = kept(idOf, byId<Item>);
-const groupsById = kept(idOf, byId<Group>);
-const layersById = kept(idOf, byId<Layer>);
-const orderOfItems = kept(idOf, order);
-const itemsByGroup = kept(groupOf, (items) => listsBy(items, groupOf));
+const itemsById = kept(byId<Item>);
+const groupsById = kept(byId<Group>);
+const layersById = kept(byId<Layer>);
+const orderOfItems = kept(order);
+const itemsByGroup = kept((items: readonly Item[]) => listsBy(items, groupOf), groupOf);
 
 function byId<R extends { id: string }>(records: readonly R[] = []): ReadonlyMap<string, R> {
   const found = new Map<string, R>();

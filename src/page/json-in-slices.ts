@@ -1,14 +1,14 @@
 // Writes large values as JSON text without holding up the page: a board can have 30 MB of it, which would take a
 // second in one go.
 
-/** In milliseconds: a frame still fits between two slices. */
-const slice = 8;
+/** In milliseconds: whatever the user does meanwhile hardly waits. */
+const slice = 4;
 /** A value with more parts than this is written part by part. */
 const mostParts = 1000;
 /** Text of this length becomes bytes, each letter up to three, */
 const chunk = 2 ** 17;
 /** and so many leave the page's memory at a time. It takes a while each time; with more, longer than a slice. */
-const room = 11 * chunk;
+const room = 5 * chunk;
 
 /**
  * The text of a value that nobody changes meanwhile. It stands for that value in a bulk request to the core, and

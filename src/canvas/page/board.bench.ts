@@ -169,57 +169,58 @@ for (const size of sizes) {
   await wait(3000);
   row('Heap after loading, MB', [await heap(ours), await heap(floor.page)], 1.2);
 
-  const rounds: { pan: Frames; zoom: Frames; drag: Dragged }[][] = [];
+  const rounds: { pan: Frames; zoom: Frames }[][] = [];
   for (let round = 0; round < 3; round++) {
     const results = [];
     for (const page of both)
       results.push({
         pan: await framesDuring(page, () => panAround(page)),
         zoom: await framesDuring(page, () => zoomThere(page)),
-        drag: await dragged(page, round),
       });
     rounds.push(results);
   }
-  const of = (value: (result: (typeof rounds)[0][0]) => number) =>
+  const drags: Dragged[][] = [];
+  for (let round = 0; round < 9; round++) drags.push([await dragged(ours, round), await dragged(floor.page, round)]);
+  const of = <R>(rounds: readonly R[][], value: (result: R) => number) =>
     [0, 1].map((page) => middle(rounds.map((results) => value(results[page]!))));
   row(
     'Panning: median frame',
-    of(({ pan }) => pan.median),
+    of(rounds, ({ pan }) => pan.median),
     1.2,
   );
   row(
     'Panning: one frame of twenty',
-    of(({ pan }) => pan.late),
+    of(rounds, ({ pan }) => pan.late),
     1.2,
   );
   row(
     'Panning: half the time in frames over',
-    of(({ pan }) => pan.half),
+    of(rounds, ({ pan }) => pan.half),
     1.2,
   );
   row(
     'Zooming: median frame',
-    of(({ zoom }) => zoom.median),
+    of(rounds, ({ zoom }) => zoom.median),
     1.2,
   );
   row(
     'Zooming: one frame of twenty',
-    of(({ zoom }) => zoom.late),
+    of(rounds, ({ zoom }) => zoom.late),
     1.2,
   );
   row(
     'Press until the first move shows',
-    of(({ drag }) => drag.press),
+    of(drags, ({ press }) => press),
     1.2,
   );
   row(
     'Dragging: median frame',
-    of(({ drag }) => drag.frames.median),
+    of(drags, ({ frames }) => frames.median),
     1.2,
   );
   row(
     'Undo until painted',
-    of(({ drag }) => drag.undo),
+    of(drags, ({ undo }) => undo),
     1.2,
   );
   await floor.stop();

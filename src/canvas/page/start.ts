@@ -9,6 +9,7 @@ import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
 import { installWidgets } from '../../media/page/widgets.ts';
 import { installReview } from '../../review/page/review.ts';
+import { installRehearsal } from './board/rehearsal.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
 import { installBoards } from './commands/boards.ts';
 import { installClipboard } from './commands/clipboard.ts';
@@ -73,6 +74,7 @@ export function start(): void {
   installWorld();
   installPlaces();
   installItems();
+  installRehearsal();
   installMedia();
   kinds.add(note);
   kinds.add(checklist);

@@ -2,7 +2,7 @@
 // What follows an edit (elements, sync, autosave, undo) is told from here, with the one list of what changed.
 
 import { type Change, reversal, type Shared, shared } from '../../../model/changes.ts';
-import { renewRepeatedIds } from '../../../model/ids.ts';
+import { idsOf, placesOf, renewRepeatedIds } from '../../../model/ids.ts';
 import { isInOrder, normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
@@ -130,21 +130,21 @@ export function takeOver(
 
 function rewrite<C extends Collection>(collection: C, before: Shared, next: Shared): void {
   type Row = Scene[C][number];
+  /** Each stands where its record stood before. */
   const rows = scene[collection] as Row[];
   const was = before[collection] as readonly Readonly<Row>[];
   const is = next[collection] as readonly Readonly<Row>[];
-  const inPlace = rows.length === is.length && is.every((row, i) => row.id === rows[i]!.id);
-  if (inPlace) {
-    for (const [i, row] of is.entries()) if (row !== was[i]) write(rows[i]!, was[i]!, row);
-    return;
+  const places = placesOf(idsOf(is), idsOf(was));
+  const all: Row[] = [];
+  for (let at = 0; at < is.length; at++) {
+    const row = is[at]!;
+    const place = places[at]!;
+    if (place < 0) all.push({ ...row, ...(collection === 'items' ? gone.get(row.id) : undefined) } as Row);
+    else {
+      if (row !== was[place]) write(rows[place]!, was[place]!, row);
+      all.push(rows[place]!);
+    }
   }
-  const places = new Map(rows.map((row, i) => [row.id, i]));
-  const all = is.map((row) => {
-    const place = places.get(row.id);
-    if (place === undefined) return { ...row, ...(collection === 'items' ? gone.get(row.id) : undefined) } as Row;
-    if (row !== was[place]) write(rows[place]!, was[place]!, row);
-    return rows[place]!;
-  });
   scene[collection] = all as Scene[C];
 }
 

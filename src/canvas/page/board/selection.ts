@@ -40,10 +40,16 @@ export function updateSelection(): void {
 
 const outermost = (ids: Iterable<string>): Set<string> => new Set(topGroups(scene, ids).map((group) => group.id));
 
-export const selectedItems = (): Item[] => scene.items.filter((item) => selected.has(item.id));
+/** In stacking order. What was selected last mostly lies on top, so that is where the search begins. */
+export function selectedItems(): Item[] {
+  const found: Item[] = [];
+  for (let at = scene.items.length - 1; at >= 0 && found.length < selected.size; at--)
+    if (selected.has(scene.items[at]!.id)) found.push(scene.items[at]!);
+  return found.reverse();
+}
 
 export const selectedDrawings = (): Annotation[] =>
-  scene.annotations.filter((drawing) => selectedAnnotations.has(drawing.id));
+  selectedAnnotations.size ? scene.annotations.filter((drawing) => selectedAnnotations.has(drawing.id)) : [];
 
 /** The selected items that a drag may move. A group with a locked member doesn't move at all. */
 export function movableSelection(): Item[] {

@@ -131,7 +131,11 @@ function follow({ back }: BoardChange): void {
   if (back.some(isOther)) stack();
   if (!changed.size) return;
   const gone = new Set(changed);
-  for (const item of scene.items) if (gone.delete(item.id)) refresh(item);
+  // What was just raised is at the end.
+  for (let at = scene.items.length - 1; at >= 0 && gone.size; at--) {
+    const item = scene.items[at]!;
+    if (gone.delete(item.id)) refresh(item);
+  }
   for (const id of gone) drop(id);
 }
 
