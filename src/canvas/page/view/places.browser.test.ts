@@ -31,4 +31,15 @@ test('on a large board only what is near the view takes part in the page', async
   expect(await visible('[data-id=i0]')).toBe(1);
 });
 
+test('whoever looks closer and steps back sees the whole board again', async () => {
+  const at = (i: number) => ({ x: (i % 50) * 400, y: Math.floor(i / 50) * 400, w: 300, h: 300 });
+  await board.show({ items: Array.from({ length: 2000 }, (_, i) => item(`i${i}`, at(i))) });
+  const steps = Array.from({ length: 30 }, (_, step) => 0.05 * 1.1 ** step);
+  for (const z of [...steps, ...steps.toReversed()]) {
+    await page.evaluate((z) => boardCamera.moveCamera({ x: 0, y: 0, z }), z);
+    await board.frame();
+  }
+  expect(await visible('.reference')).toBe(2000);
+});
+
 declare const boardCamera: typeof import('../board/camera.ts');

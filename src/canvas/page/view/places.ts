@@ -111,6 +111,15 @@ const look = (): void => {
   covered = around(0.5);
 };
 
+/** What lies outside the view by now may go, but nothing new has come in. */
+function narrow(): void {
+  const area = around(0.5);
+  const [x, y] = [Math.max(area.x, covered.x), Math.max(area.y, covered.y)];
+  const right = Math.min(area.x + area.w, covered.x + covered.w);
+  const bottom = Math.min(area.y + area.h, covered.y + covered.h);
+  covered = { x, y, w: right - x, h: bottom - y };
+}
+
 function showNear(): void {
   look();
   for (const element of away) {
@@ -126,7 +135,8 @@ export const isCrowded = (): boolean => places.size - away.size > 1500;
 
 /** Takes what lies far from the view out of the page. */
 export function leaveFar(most = places.size): void {
-  look();
+  if (!covers(covered)) showNear();
+  narrow();
   // Whoever writes on the board may look elsewhere meanwhile.
   const written = document.activeElement;
   const far = [...places].filter(
