@@ -3,7 +3,7 @@
 import type { MediaStats } from '../../../media/page/resource-manager.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { keep, kept } from '../../../page/storage.ts';
-import { cameraMoved } from '../board/camera.ts';
+import { cameraMoved, isFar } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded } from '../board/scene.ts';
 import { selectionChanged } from '../board/selection.ts';
@@ -31,7 +31,14 @@ export function installQuality(): void {
   setPerformanceMode(kept(key));
 
   const soon = (): void => budget.schedule();
-  hearAll([cameraMoved, selectionChanged, shownChanged, boardChanged], soon);
+  hearAll([selectionChanged, shownChanged, boardChanged], soon);
+  let rest = 0;
+  cameraMoved.hear(() => {
+    clearTimeout(rest);
+    // From afar hundreds of small pictures would come and go with every move.
+    if (isFar()) rest = window.setTimeout(soon, 150);
+    else soon();
+  });
   boardLoaded.hear(() => budget.refresh());
   mediaCounted.hear(showStats);
   mediaCounted.hear(freeMemory);

@@ -23,18 +23,25 @@ export function installWorld(): void {
   view.prepend(grid);
   const showZoom = screenSizes();
   let still = 0;
+  /** As they were last written. */
+  let [dots, shown] = [0, 0];
 
   const draw = (): void => {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
-    showZoom(z);
     let tile = prefs.spacing * z;
     while (tile < leastTile) tile *= 2;
     // One dot wider and higher than the view, it only has to be shifted: to be painted in each frame would cost more
     // than all else.
-    grid.style.inset = `${-tile}px 0 0 ${-tile}px`;
-    grid.style.backgroundSize = `${tile}px ${tile}px`;
     grid.style.translate = `${x - tile * Math.floor(x / tile)}px ${y - tile * Math.floor(y / tile)}px`;
+    if (tile !== dots) {
+      dots = tile;
+      grid.style.inset = `${-tile}px 0 0 ${-tile}px`;
+      grid.style.backgroundSize = `${tile}px ${tile}px`;
+    }
+    if (z === shown) return;
+    shown = z;
+    showZoom(z);
     percent.textContent = `${Math.round(z * 100)}%`;
   };
 
@@ -74,10 +81,7 @@ function screenSizes(): (zoom: number) => void {
     .map((rule) => (rule as CSSStyleRule).selectorText);
   const sheet = new CSSStyleSheet();
   document.adoptedStyleSheets.push(sheet);
-  let shown = 0;
   return (zoom) => {
-    if (zoom === shown) return;
-    shown = zoom;
     sheet.replaceSync(`${users.join()} { --shared-badge-scale: ${1 / zoom} }`);
   };
 }
