@@ -5,7 +5,7 @@ import type { Point, Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { busy } from '../board/busy.ts';
-import { around, camera, cameraMoved, covers } from '../board/camera.ts';
+import { around, camera, cameraMoved, covers, isFar } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded } from '../board/scene.ts';
 
@@ -32,10 +32,19 @@ export const cameNear = announcement<HTMLElement>();
 
 export function installPlaces(): void {
   const show = { draw: showNear };
-  const hide = { draw: () => leaveFar(some) };
+  const hide = {
+    draw(): void {
+      if (leaveFar(some)) hideSoon();
+    },
+  };
   const shift = { draw: () => places.forEach(shiftHome) };
+  let rest = 0;
   hideSoon = () => {
-    if (places.size - away.size > many) nextFrame(hide);
+    clearTimeout(rest);
+    if (places.size - away.size <= many) return;
+    // From afar most of the board stays in view anyway.
+    if (isFar()) rest = window.setTimeout(nextFrame, 150, hide);
+    else nextFrame(hide);
   };
   look();
   boardLoaded.hear(look);
@@ -133,8 +142,11 @@ function showNear(): void {
 /** So many elements take part that only one picture of them all can be moved with ease. */
 export const isCrowded = (): boolean => places.size - away.size > 1500;
 
-/** Takes what lies far from the view out of the page. */
-export function leaveFar(most = places.size): void {
+/** So many elements that small texts from afar have to go. On other boards they look better than empty cards. */
+export const isFull = (): boolean => places.size > many;
+
+/** Takes what lies far from the view out of the page, and answers whether some is left for another time. */
+export function leaveFar(most: number): boolean {
   if (!covers(covered)) showNear();
   narrow();
   // Whoever writes on the board may look elsewhere meanwhile.
@@ -143,7 +155,7 @@ export function leaveFar(most = places.size): void {
     ([element, place]) => isAway(place) && !away.has(element) && !element.contains(written),
   );
   for (const [element] of far.slice(0, most)) hide(element);
-  if (far.length > most) hideSoon();
+  return far.length > most;
 }
 
 function hide(element: HTMLElement): void {

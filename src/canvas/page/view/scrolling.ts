@@ -4,7 +4,7 @@
 import { nextFrame } from '../../../page/frames.ts';
 import { cameraMoved, isFar } from '../board/camera.ts';
 import { boardLoaded } from '../board/scene.ts';
-import { cameNear, leaveFar } from './places.ts';
+import { cameNear, isFull, leaveFar } from './places.ts';
 
 /** Texts of more pixels than this are drawn at any distance. */
 const large = 28;
@@ -43,13 +43,20 @@ const measureIn = (element: ParentNode): void => {
   for (const text of element.querySelectorAll<HTMLElement>('.may-scroll')) scrollIfLong(text);
 };
 
+/** So many elements can leave in a frame. */
+const some = 500;
+
 const distance = {
   draw(): void {
-    if (wasFar === isFar()) return;
-    wasFar = !wasFar;
-    const world = document.getElementById('world')!;
+    const isNowFar = isFar() && isFull();
+    if (wasFar === isNowFar) return;
     // Before the texts are there again, most of them have left the view.
-    if (!wasFar) leaveFar();
+    if (wasFar && leaveFar(some)) {
+      step();
+      return;
+    }
+    wasFar = isNowFar;
+    const world = document.getElementById('world')!;
     world.classList.toggle('far', wasFar);
     if (!wasFar) measureIn(world);
   },

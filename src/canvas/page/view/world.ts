@@ -23,17 +23,24 @@ export function installWorld(): void {
   view.prepend(grid);
   const showZoom = screenSizes();
   let still = 0;
-  /** As they were last written. */
-  let [dots, shown] = [0, 0];
+  /** As they were last written, and when. */
+  let [dots, shown, written] = [0, 0, 0];
+
+  const isHeavy = (): boolean => isCrowded() && (isFar() || world.classList.contains('far'));
 
   const draw = (): void => {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
+    // On a crowded board each of these sizes takes as long as all the rest: while it moves they follow now and then.
+    if (!still || !isHeavy() || performance.now() - written > 100) writeSizes(z);
+    grid.style.translate = `${x - dots * Math.floor(x / dots)}px ${y - dots * Math.floor(y / dots)}px`;
+  };
+
+  const writeSizes = (z: number): void => {
     let tile = prefs.spacing * z;
     while (tile < leastTile) tile *= 2;
     // One dot wider and higher than the view, it only has to be shifted: to be painted in each frame would cost more
     // than all else.
-    grid.style.translate = `${x - tile * Math.floor(x / tile)}px ${y - tile * Math.floor(y / tile)}px`;
     if (tile !== dots) {
       dots = tile;
       grid.style.inset = `${-tile}px 0 0 ${-tile}px`;
@@ -41,6 +48,7 @@ export function installWorld(): void {
     }
     if (z === shown) return;
     shown = z;
+    written = performance.now();
     showZoom(z);
     percent.textContent = `${Math.round(z * 100)}%`;
   };
@@ -48,12 +56,13 @@ export function installWorld(): void {
   cameraMoved.hear(() => {
     // A layer of its own makes moving cheap; kept after zooming in, it would leave all blurred. The whole world has
     // one only when it is crowded and shows no texts: otherwise the browser takes longer for that than it saves.
-    const isMoved = isFar() && isCrowded();
-    world.style.willChange = isMoved ? 'transform' : '';
-    drawings.style.willChange = isMoved ? '' : 'transform';
+    world.style.willChange = isHeavy() ? 'transform' : '';
+    drawings.style.willChange = isHeavy() ? '' : 'transform';
     clearTimeout(still);
     still = window.setTimeout(() => {
+      still = 0;
       world.style.willChange = drawings.style.willChange = '';
+      nextFrame(work);
     }, 150);
     nextFrame(work);
   });
