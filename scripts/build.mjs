@@ -46,6 +46,7 @@ async function buildPage(name, stem, out) {
       platform: 'browser',
       target: 'chrome120',
       format: 'esm',
+      minify: true,
       loader: { '.svg': 'dataurl', '.woff2': 'file' },
       assetNames: 'fonts/[name]-[hash]',
     }),

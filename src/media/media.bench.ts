@@ -130,8 +130,8 @@ execFileSync('ffmpeg', ['-loglevel', 'error', '-ss', '2', '-i', inFolder('film.m
 async function previews(): Promise<FloorItem[]> {
   const shown = await ours.run(() =>
     [...document.querySelectorAll<HTMLElement>('.reference')].flatMap((element) => {
-      const media = element.querySelector<HTMLElement>(':scope > .media')!;
-      const source = media instanceof HTMLVideoElement ? media.poster : media.getAttribute('src');
+      const media = element.querySelector<HTMLElement>(':scope > .media');
+      const source = media instanceof HTMLVideoElement ? media.poster : media?.getAttribute('src');
       const still = media instanceof HTMLCanvasElement ? media.width : Number(/fit=(\d+)/.exec(source ?? '')?.[1]);
       return source || still ? [{ id: element.dataset['id'], still }] : [];
     }),

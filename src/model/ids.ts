@@ -22,6 +22,20 @@ export function renewRepeatedIds(records: readonly { id: string }[], newId: () =
   }
 }
 
+const links = ['id', 'groupId', 'layerId', 'parentId', 'parent', 'owner'];
+
+/** Makes each id one text in memory, however many records name it. Then it is also compared in no time. */
+export function shareIds(records: Iterable<object>): void {
+  const known = new Map<unknown, unknown>();
+  for (const record of records as Iterable<Record<string, unknown>>)
+    for (const link of links) {
+      const id = record[link];
+      if (!id) continue;
+      if (known.has(id)) record[link] = known.get(id);
+      else known.set(id, id);
+    }
+}
+
 const lookahead = 8;
 
 /** For each id its place among the others, or -1. Where an id repeats, each is matched to another place. */

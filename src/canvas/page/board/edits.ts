@@ -2,7 +2,7 @@
 // What follows an edit (elements, sync, autosave, undo) is told from here, with the one list of what changed.
 
 import { type Change, reversal, type Shared, shared } from '../../../model/changes.ts';
-import { idsOf, placesOf, renewRepeatedIds } from '../../../model/ids.ts';
+import { idsOf, placesOf, renewRepeatedIds, shareIds } from '../../../model/ids.ts';
 import { isInOrder, normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
@@ -190,6 +190,7 @@ boardLeaves.hear(() => {
 });
 boardLoaded.hear(() => {
   renewRepeatedIds(scene.annotations, uid);
+  shareIds(collections.flatMap((collection): readonly object[] => scene[collection]));
   normalizeLayers(scene);
   last = shared(scene);
   baseline = last;

@@ -2,8 +2,8 @@
 // decoding large photographs is what makes a board stutter.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
-import { type MediaTier, stillSize } from '../../../media/resource-policy.ts';
-import type { Item } from '../../../model/scene.ts';
+import { type MediaTier, type ResourcePlan, stillSize } from '../../../media/resource-policy.ts';
+import type { Asset, Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets } from '../board/scene.ts';
@@ -15,8 +15,15 @@ import { restingLabel } from './resting.ts';
 export const image: Kind = {
   fits: (item) => item.type === 'image',
   madeOf: (item) => item.assetId,
-  make: makeImage,
+  make(item, element) {
+    const asset = assets.get(item.assetId ?? '');
+    if (asset) return new BoardImage(item, element, asset);
+    fail(element);
+    return {};
+  },
 };
+
+const fail = (element: HTMLElement): void => showMediaError(element, 'This image could not be loaded.');
 
 /** What an image shows: nothing, a still of that many pixels, or the original. */
 type Shown = number;
@@ -25,74 +32,82 @@ const original = Number.POSITIVE_INFINITY;
 /** Of a picture that was shown in full and has left the view. */
 const restingSize = 320;
 
-function makeImage(item: Item, element: HTMLElement): Face {
-  const asset = assets.get(item.assetId ?? '');
-  let picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: item.name });
-  element.classList.toggle('alpha-image', !!asset?.hasAlpha);
-  element.prepend(picture);
-  const fail = (): void => showMediaError(element, 'This image could not be loaded.');
-  if (!asset) {
-    fail();
-    return {};
+/** There are thousands of these, and most show nothing: then there is no picture in the page either. */
+class BoardImage implements Medium, Face {
+  readonly item: Item;
+  readonly #element: HTMLElement;
+  readonly #asset: Asset;
+  readonly #label: ReturnType<typeof restingLabel>;
+  readonly #leave: () => void;
+  #picture: HTMLImageElement | undefined;
+  #shown: Shown = nothing;
+
+  constructor(item: Item, element: HTMLElement, asset: Asset) {
+    this.item = item;
+    this.#element = element;
+    this.#asset = asset;
+    element.classList.toggle('alpha-image', !!asset.hasAlpha);
+    this.#label = restingLabel(element);
+    // Heard on their way down: the picture may be replaced by another.
+    element.addEventListener('load', this, true);
+    element.addEventListener('error', this, true);
+    this.#leave = budget.join(this);
   }
 
-  let shown: Shown = nothing;
-  const label = restingLabel(element);
-  // Heard on their way down: the picture may be replaced by another.
-  for (const news of ['load', 'error'])
-    element.addEventListener(
-      news,
-      ({ target }) => {
-        if (target !== picture) return;
-        label();
-        if (news === 'load') clearMediaError(element);
-        else fail();
-      },
-      true,
-    );
+  get holds(): MediaTier {
+    return this.#shown === original ? 'full' : this.#shown ? 'preview' : 'none';
+  }
 
-  function show(next: Shown): void {
-    if (next === shown) return;
-    shown = next;
+  handleEvent({ type, target }: Event): void {
+    if (target !== this.#picture) return;
+    this.#label();
+    if (type === 'load') clearMediaError(this.#element);
+    else fail(this.#element);
+  }
+
+  draw(): void {
+    if (this.#picture) this.#picture.alt = this.item.name;
+  }
+
+  show(tier: MediaTier, detail: number, { optimizing, priority, visible }: ResourcePlan): void {
+    if (tier === 'full' && (priority || !optimizing)) this.#show(original);
+    else if (tier !== 'none') this.#show(stillSize(detail, this.#shown));
+    else if (this.#shown === original) this.#show(visible ? stillSize(detail) : restingSize);
+    if (!this.#picture) this.#label('Image resting', detail);
+    else if (!this.#picture.complete) this.#label('Loading preview…', detail);
+  }
+
+  rest(): void {
+    this.#show(nothing);
+  }
+
+  end(): void {
+    this.#leave();
+    this.rest();
+  }
+
+  #show(next: Shown): void {
+    if (next === this.#shown) return;
+    this.#shown = next;
     if (next === nothing) {
-      picture.removeAttribute('src');
+      // Else the browser would go on loading it.
+      this.#picture?.removeAttribute('src');
+      this.#picture?.remove();
+      this.#picture = undefined;
       return;
     }
-    const source = loadable(next === original ? asset!.url : `${asset!.url}?fit=${next}`);
-    if (!picture.hasAttribute('src')) picture.src = source;
-    else void replace(source, next);
+    const { url } = this.#asset;
+    const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });
+    picture.src = loadable(next === original ? url : `${url}?fit=${next}`);
+    if (this.#picture) void this.#replace(picture, next);
+    else this.#element.prepend((this.#picture = picture));
   }
 
   /** What is there stays until the other has been decoded, or the picture would flicker. */
-  async function replace(source: string, next: Shown): Promise<void> {
-    const other = picture.cloneNode() as HTMLImageElement;
-    other.src = source;
+  async #replace(other: HTMLImageElement, next: Shown): Promise<void> {
     await other.decode().catch(() => {});
-    if (shown !== next || !other.naturalWidth) return;
-    picture.replaceWith(other);
-    picture = other;
+    if (this.#shown !== next || !other.naturalWidth) return;
+    this.#picture!.replaceWith(other);
+    this.#picture = other;
   }
-
-  const medium: Medium = {
-    item,
-    get holds(): MediaTier {
-      return shown === original ? 'full' : shown ? 'preview' : 'none';
-    },
-    show(tier, detail, { optimizing, priority, visible }) {
-      if (tier === 'full' && (priority || !optimizing)) show(original);
-      else if (tier !== 'none') show(stillSize(detail, shown));
-      else if (shown === original) show(visible ? stillSize(detail) : restingSize);
-      if (shown === nothing) label('Image resting', detail);
-      else if (!picture.complete) label('Loading preview…', detail);
-    },
-    rest: () => show(nothing),
-  };
-  const leave = budget.join(medium);
-  return {
-    draw: () => (picture.alt = item.name),
-    end() {
-      leave();
-      picture.removeAttribute('src');
-    },
-  };
 }
