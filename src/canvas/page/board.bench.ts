@@ -209,20 +209,19 @@ for (const size of sizes) {
     1.2,
   );
   row(
-    'Press until the first move shows',
-    of(drags, ({ press }) => press),
-    1.2,
-  );
-  row(
     'Dragging: median frame',
     of(drags, ({ frames }) => frames.median),
     1.2,
   );
-  row(
-    'Undo until painted',
-    of(drags, ({ undo }) => undo),
-    1.2,
-  );
+  // The screen shows a new picture every 16.7 ms, and these may come one later.
+  const once: readonly [string, (dragged: Dragged) => number][] = [
+    ['Press until the first move shows', ({ press }) => press],
+    ['Undo until painted', ({ undo }) => undo],
+  ];
+  for (const [what, value] of once) {
+    const [a, b] = of(drags, value);
+    report(`${what}, ${size.name}: after the plain page's ${b!.toFixed(0)} ms`, a! - b!, 17, ' ms');
+  }
   await floor.stop();
   core.kill();
   await ended;
