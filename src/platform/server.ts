@@ -11,6 +11,7 @@ import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
+import { pacing } from './pacing.ts';
 
 export const pagePolicy = [
   "default-src 'none'",
@@ -42,8 +43,6 @@ const types: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-/** Media in answers of at most this many bytes, so that ten playing videos leave room for everything else. */
-const longestRange = 2 * 1024 * 1024;
 const largestBody = 256 * 1024 * 1024;
 
 export type BridgeDoor = {
@@ -68,6 +67,7 @@ const schemeHost = /^(pelmedia|vqchat|vqwidget)(-[\w-]+)?\.localhost$/;
 export function answerPort({ server, answer: hear }: Loopback, folder: string, door: BridgeDoor): LoopbackServer {
   const secret = randomBytes(24).toString('base64url');
   const schemes = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
+  const pace = pacing();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody, perMessageDeflate: false });
 
   hear((request, response) => {
@@ -116,7 +116,7 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
     const [, key, ...path] = url.pathname.split('/');
     if (!handler || key !== secret) return refuse(response, 403, 'Unavailable');
     const method = request.method ?? 'GET';
-    const range = request.headers.range && shortRange(request.headers.range);
+    const range = request.headers.range && pace(url.pathname, request.headers.range);
     const reply = await handler({ method, url: `${scheme}://${path.join('/')}${url.search}`, ...(range && { range }) });
     response.writeHead(reply.status, reply.headers);
     if (reply.body === undefined || method === 'HEAD') response.end();
@@ -179,14 +179,6 @@ function stop(server: Server): void {
 function refuse(response: ServerResponse, status: number, text: string): void {
   response.writeHead(status, { 'Content-Type': 'text/plain', 'Cache-Control': 'no-store' });
   response.end(text);
-}
-
-/** Open-ended ranges are cut short; the player asks for the next part when it needs it. */
-export function shortRange(range: string): string {
-  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? [];
-  if (first === undefined) return range;
-  const end = Number(first) + longestRange - 1;
-  return last && Number(last) <= end ? range : `bytes=${first}-${end}`;
 }
 
 /** An empty page in a process of its own, from which the core opens windows even while the board is busy. */
