@@ -14,11 +14,14 @@ const posters = new Map<string, Promise<string | undefined>>();
 let waiting = 0;
 let last: Promise<unknown> = Promise.resolve();
 
+/** Else the queue is full: ask again once a poster has come. */
+export const postersMayBeAsked = (): boolean => waiting < most;
+
 /** A still of the video at an address as a JPEG data URL; nothing if none can be made now. */
 export function videoThumbnail(address: string | undefined): Promise<string | undefined> {
   const known = posters.get(address ?? '');
   if (known) return known;
-  if (!address || waiting >= most) return Promise.resolve(undefined);
+  if (!address || !postersMayBeAsked()) return Promise.resolve(undefined);
   waiting++;
   const poster = last.then(async () => {
     const still = await decode(address).catch(() => undefined);

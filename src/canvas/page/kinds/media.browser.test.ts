@@ -78,7 +78,8 @@ test('muting and volume are one setting, and the volume comes back with the soun
   await expect.poll(() => player(({ muted }) => muted)).toBe(true);
 });
 
-test('a video gets its poster once, and an undo leaves it playing', async () => {
+test('a video gets its poster once, even if the first try fails, and an undo leaves it playing', async () => {
+  await page.route('**/still-worker.js', (route) => route.abort(), { times: 1 });
   // As it comes from others, who keep their picture.
   await board.show({ items: [clip({ thumbnailVersion: 2 })] });
   await page.waitForFunction(() => boardScene.scene.items[0]!.thumbnail);

@@ -1,7 +1,7 @@
 // A video on the board: a player without the browser's own controls, with a poster over it until it is played. The
 // budget may take its file away; the poster then stays, and once the file is back the video stands where it stood.
 
-import { videoThumbnail } from '../../../media/page/posters.ts';
+import { postersMayBeAsked, videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
@@ -27,6 +27,8 @@ export const video: Kind = {
 
 /** Of the thumbnail maker: older posters are made again. */
 const posterVersion = 2;
+/** A busy computer may fail to make a poster in time, but a file may also have none to give. */
+const mostTries = 3;
 /** What a player tells while it opens is no doing of the user's, in milliseconds. */
 const opening = 300;
 
@@ -40,7 +42,7 @@ class BoardVideo implements Medium, Face {
   #unfollow: (() => void) | undefined;
   #timer = 0;
   #poster = '';
-  #posterAsked = false;
+  #postersMissed = 0;
   #posterComes = false;
   /** As soon as its file is there. */
   #plays = false;
@@ -149,7 +151,9 @@ class BoardVideo implements Medium, Face {
   #fail(): void {
     showMediaError(this.#element, 'Video could not load. ', () => {
       this.player.removeAttribute('src');
+      this.#postersMissed = 0;
       this.#load();
+      budget.schedule();
     });
   }
 
@@ -191,10 +195,11 @@ class BoardVideo implements Medium, Face {
 
   async #makePoster(): Promise<void> {
     const { item } = this;
-    if (this.#posterAsked || this.#hasPoster) return;
-    this.#posterAsked = this.#posterComes = true;
+    if (this.#posterComes || this.#hasPoster || this.#postersMissed === mostTries || !postersMayBeAsked()) return;
+    this.#posterComes = true;
     const thumbnail = await videoThumbnail(assets.get(item.assetId ?? '')?.url);
     this.#posterComes = false;
+    if (!thumbnail) this.#postersMissed++;
     // The user may have chosen one meanwhile.
     if (thumbnail && !this.#hasPoster && scene.items.includes(item))
       amend(item, { thumbnail, thumbnailVersion: posterVersion });
