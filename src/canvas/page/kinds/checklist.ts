@@ -142,6 +142,11 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
     };
     field.onfocus = () => use.editable() && use.select();
     field.onblur = save;
+    // The browser's undo goes back to rows that one has left, and moves the focus only afterwards: a save at that moment
+    // would write over what it has changed.
+    field.onbeforeinput = () => {
+      if (document.activeElement !== field) save();
+    };
     field.oninput = () => {
       const { selectionStart, selectionEnd } = field;
       if (/[\r\n]/.test(field.value)) {

@@ -7,15 +7,15 @@ import { accessChanged, canEdit, opening } from '../board/access.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
 import { future, past, stepsChanged } from '../board/steps.ts';
+import { toolChanged } from '../board/tool.ts';
 import { problem, problemChanged } from '../commands/autosave.ts';
+import { typing } from '../text/typing.ts';
 
 const work = { draw: updateStatus };
 
 export function installStatus(): void {
-  hearAll(
-    [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, problemChanged, boardChanged],
-    () => nextFrame(work),
-  );
+  const changes = [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, boardChanged];
+  hearAll([...changes, problemChanged, toolChanged], () => nextFrame(work));
   updateStatus();
 }
 
@@ -36,6 +36,6 @@ function updateStatus(): void {
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
   if (problem) showStatus('Not saved yet · retrying automatically', problem);
   else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
-  byId<HTMLButtonElement>('undo').disabled = !canEdit() || !past.length;
+  byId<HTMLButtonElement>('undo').disabled = !canEdit() || !(past.length || typing);
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
 }
