@@ -19,7 +19,7 @@ import { paletteCard } from './commands/palette-card.ts';
 import { installRecoveries } from './commands/recoveries.ts';
 import { beforeSaving, installSettling } from './commands/settle.ts';
 import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
-import { finishInteraction, installGestures, interaction } from './gestures/gesture.ts';
+import { installGestures, interaction, settleInteraction } from './gestures/gesture.ts';
 import { installGroupBorders } from './gestures/group-border.ts';
 import { begin } from './gestures/order.ts';
 import { installWheel } from './gestures/wheel.ts';
@@ -122,7 +122,7 @@ export function start(): void {
   readers.add((asset) => (asset.type === 'pdf' ? pdfSize(asset) : undefined));
   installAutosave();
   unfinished.add(() => !!interaction);
-  beforeSaving.add(() => finishInteraction());
+  beforeSaving.add(settleInteraction);
   installBoards();
   installRecoveries();
   installSettling();

@@ -99,17 +99,19 @@ export const draw: Start = (press) => {
         const isDrag = Math.hypot(screen.x - press.screen.x, screen.y - press.screen.y) >= slack;
         if (isDrag || drawing.points.length > 1) drawing.points = [first, local(at)];
       };
+  const keep = (): void => {
+    putDown();
+    if (!isStroke && drawing.points.length < 2) return;
+    scene.annotations.push(drawing);
+    commit(before);
+  };
   return {
     move(to) {
       follow(to);
       touched.tell({ drawings: [drawing] });
     },
-    end(at) {
-      putDown();
-      if (!at || (!isStroke && drawing.points.length < 2)) return;
-      scene.annotations.push(drawing);
-      commit(before);
-    },
+    end: (at) => (at ? keep() : putDown()),
+    settle: keep,
     drop: putDown,
   };
 };

@@ -69,6 +69,20 @@ test('nothing is drawn where the board is view only, or when the pointer was tak
   expect(await board.page.locator('.stroke').count()).toBe(0);
 });
 
+test('a key in the middle of a stroke takes nothing of it away', async () => {
+  await board.show('');
+  await tool('pen');
+  const { mouse, keyboard } = board.page;
+  await mouse.move(600, 600);
+  await mouse.down();
+  await mouse.move(700, 600);
+  await keyboard.press(']');
+  await mouse.move(800, 600);
+  await keyboard.press('e');
+  await mouse.up();
+  expect(await drawings()).toMatchObject([{ points: [{ x: 600 }, { x: 700 }, { x: 800 }] }]);
+});
+
 test('a drawing belongs to the picture under it if the user wants that, and goes along with it', async () => {
   await board.show({ items: [item('a', { x: 500, y: 300, w: 300, h: 300, rotation: 30 })] });
   const toggle = () => board.page.locator('#drawing-attachment').dispatchEvent('click');

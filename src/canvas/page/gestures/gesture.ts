@@ -18,6 +18,8 @@ export type Gesture = {
   move(to: Pointer): void;
   /** At most one commit. Without a point it was cancelled: nothing new is made, nested or dropped. */
   end(at?: Pointer): void;
+  /** Something else comes in between: keeps what has been made so far. Without this it is cancelled. */
+  settle?(): void;
   /** The board is gone: take marks off the page, change nothing. */
   drop?(): void;
 };
@@ -32,7 +34,7 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
   viewport.addEventListener(
     'pointerdown',
     run((event: PointerEvent) => {
-      if (interaction) finishInteraction();
+      if (interaction) settleInteraction();
       const started = begin(readPress(event));
       // Where the browser is kept from selecting and dragging by itself, it doesn't move the focus either.
       if (event.defaultPrevented) viewport.focus({ preventScroll: true });
@@ -72,13 +74,19 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
 }
 
 /** Ends the gesture: with the release, or without one when it was cancelled. */
-export function finishInteraction(event?: PointerEvent): void {
+export const finishInteraction = (event?: PointerEvent): void =>
+  finish((gesture) => gesture.end(event && where(event)));
+
+/** For a command, a save or another finger in the middle of it. */
+export const settleInteraction = (): void => finish((gesture) => (gesture.settle ? gesture.settle() : gesture.end()));
+
+function finish(end: (gesture: Gesture) => void): void {
   const ending = interaction;
   if (!ending) return;
   // First, so that whatever the end brings about finds no gesture under way.
   interaction = undefined;
   try {
-    ending.end(event && where(event));
+    end(ending);
   } finally {
     release(document.getElementById('viewport')!);
   }

@@ -11,7 +11,7 @@ import { selectAnnotations, setSelection, updateSelection } from '../board/selec
 import { assetFocus } from '../board/shown.ts';
 import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
 import { reorder } from '../commands/stacking.ts';
-import { finishInteraction } from '../gestures/gesture.ts';
+import { finishInteraction, settleInteraction } from '../gestures/gesture.ts';
 import { modes } from '../gestures/order.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { nodes } from '../view/items.ts';
@@ -75,7 +75,9 @@ function boardKeydown(event: KeyboardEvent): void {
   if (!action) return;
   event.preventDefault();
   if (event.repeat && !repeating.test(name)) return;
-  if (key !== ' ') finishInteraction();
+  if (key === 'Escape') finishInteraction();
+  // Whoever draws may change the brush with the other hand, for the next stroke.
+  else if (key !== ' ' && !(draws() && /^[[\]]$/.test(name))) settleInteraction();
   void run(action)();
 }
 
@@ -104,9 +106,11 @@ function selectAll(): void {
   });
 }
 
+const draws = (): boolean => ['pen', 'highlighter', 'arrow', 'box'].includes(tool);
+
 /** A thicker or thinner brush; without one in hand, the selection moves up or down. */
 function step(by: 1 | -1): void {
-  if (!['pen', 'highlighter', 'arrow', 'box'].includes(tool)) {
+  if (!draws()) {
     reorder(by > 0);
     return;
   }
