@@ -37,6 +37,19 @@ test('a poster is small and shows what comes after the opening', async () => {
   expect(await look(still)).toEqual([1280, 720, 'blue']);
 });
 
+test('a frame that comes after the video has arrived is waited for', async () => {
+  const still = await page.evaluate((address) => {
+    const { VideoFrame } = globalThis;
+    const late = () => {
+      Object.assign(globalThis, { VideoFrame });
+      throw new DOMException('Invalid source state', 'InvalidStateError');
+    };
+    Object.assign(globalThis, { VideoFrame: new Proxy(VideoFrame, { construct: late }) });
+    return posters.videoThumbnail(address);
+  }, `${clip}?late`);
+  expect(still).toBeTruthy();
+});
+
 test('a file that is no video has no poster, and the next one is made', async () => {
   const asked = ['pelmedia://asset/missing.mp4', 'pelmedia://asset/three-colors.gif', `${clip}?again`];
   const stills = await page.evaluate((all) => Promise.all(all.map(posters.videoThumbnail)), asked);

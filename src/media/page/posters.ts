@@ -78,13 +78,24 @@ export async function frameStill(
 ): Promise<string | undefined> {
   const { videoWidth, videoHeight } = video;
   if (!videoWidth || !videoHeight) return undefined;
+  const frame = await frameOf(video);
   worker ??= startWorker('still-worker.js');
-  const frame = new VideoFrame(video, { timestamp: 0 });
   const request: StillRequest = { frame, width: videoWidth * scale, height: videoHeight * scale };
   const { port1, port2 } = new MessageChannel();
   const answer = answerOf(worker, port1);
   worker.postMessage(request, [frame, port2]);
   return answer;
+}
+
+/** A busy browser may say that it has arrived before it has the frame. */
+async function frameOf(video: HTMLVideoElement): Promise<VideoFrame> {
+  for (let tries = 1; ; tries++)
+    try {
+      return new VideoFrame(video, { timestamp: 0 });
+    } catch (error) {
+      if (tries === 50) throw error;
+      await new Promise((next) => setTimeout(next, 100));
+    }
 }
 
 /** Fails with the worker; the next picture is made by a new one. */
