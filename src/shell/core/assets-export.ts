@@ -1,6 +1,5 @@
 // Saves a medium of the board, or a still of a video, as a file of the user's choice.
 
-import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
@@ -8,6 +7,7 @@ import sharp from 'sharp';
 import type { Dialogs } from '../../platform/host.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
+import { unfinishedName } from './unfinished.ts';
 import { downloadsFolder } from './user-folders.ts';
 
 /** `still` is a PNG data address. Answers false when the user cancels. */
@@ -20,7 +20,7 @@ export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown
   const target = await dialogs.save({ title, path: join(downloadsFolder(), name), filters: [] });
   if (!target) return false;
   if (!frame && resolve(target) === resolve(asset.path)) return true;
-  const temporary = `${target}.${randomUUID()}.download`;
+  const temporary = unfinishedName(target, 'download');
   try {
     if (frame) await writeFile(temporary, frame, { flag: 'wx' });
     else await copyFile(asset.path, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);

@@ -2,7 +2,8 @@
 // unpacked for boards that were open then.
 
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { unfinishedStem } from './unfinished.ts';
 
 /**
  * Clears what is older than `start`, in milliseconds. Only for the run that has the profile to itself, and before its
@@ -37,9 +38,10 @@ async function clearMedia(profile: string, start: number): Promise<void> {
 
 /** What a killed save left beside the board's file. One that lives has written to its own within the last minute. */
 export async function clearUnfinished(file: string): Promise<void> {
+  const stem = unfinishedStem(file);
   const unfinished = new RegExp(`^\\.${uuid}\\.tmp$`);
   for (const name of await readdir(dirname(file)).catch(() => [])) {
-    if (!name.startsWith(basename(file)) || !unfinished.test(name.slice(basename(file).length))) continue;
+    if (!name.startsWith(stem) || !unfinished.test(name.slice(stem.length))) continue;
     const path = join(dirname(file), name);
     const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Date.now() }));
     if (mtimeMs < Date.now() - 60_000) await rm(path, { force: true });

@@ -63,6 +63,12 @@ test('a saved board comes back with its media, each once and named after the fir
   assert.match(names.join(' '), /^(media\/[0-9a-f-]{36}\.png ){2}scene\.json$/);
 });
 
+test('a board may have the longest name that the system takes', async () => {
+  const file = join(folder, `${'木'.repeat(82)}.pelliton`);
+  await saveArchive(file, board('note'), getAsset);
+  assert.equal(await content(file), 'note | ');
+});
+
 test('a board that can not be saved leaves the file as it was and nothing beside it', async () => {
   await write({ 'a.png': 'meow', 'board.pelliton': 'before' });
   await writeFile(join(folder, 'big.png'), '');

@@ -1,6 +1,5 @@
 // Writes a board as a portable scene file. Under its name a file only ever appears whole.
 
-import { randomUUID } from 'node:crypto';
 import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
@@ -17,6 +16,7 @@ import {
 import type { AssetRecord } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
 import { fileStatus, versionOf } from './file-version.ts';
+import { unfinishedName } from './unfinished.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
 
@@ -56,7 +56,7 @@ async function write(
 ): Promise<void> {
   // The file behind a link is replaced, not the link.
   const destination = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? realpathSync(path) : path;
-  const temporary = `${destination}.${randomUUID()}.tmp`;
+  const temporary = unfinishedName(destination);
   try {
     const saved = await writeVersion(temporary, destination, media, scene, earlier);
     if (statSync(temporary).size > ARCHIVE_LIMITS.archive) throw tooLarge();
