@@ -42,6 +42,8 @@ export type Chords = Record<ActionId, string>;
 /** What a chord is made of, as every key event has it. */
 export type KeyPress = {
   readonly key: string;
+  /** The place of the key, as on an American keyboard. */
+  readonly code?: string;
   readonly ctrlKey: boolean;
   readonly metaKey: boolean;
   readonly altKey: boolean;
@@ -53,7 +55,26 @@ export const actions = table.map(([id, label, category]) => ({ id, label, catego
 export const defaults = Object.freeze(Object.fromEntries(table.map(([id, , , chord]) => [id, chord]))) as Chords;
 export const isAction = (id: string): id is ActionId => Object.hasOwn(defaults, id);
 
-export function chord({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyPress): string {
+/** Keys that type a letter in other scripts, and a sign in Latin ones. */
+const signs: Readonly<Record<string, string>> = {
+  BracketLeft: '[',
+  BracketRight: ']',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Backquote: '`',
+};
+
+/** What the key types, or would on a Latin keyboard: nobody who writes Greek or Hebrew changes over for a shortcut. */
+export function latinKey({ key, code = '' }: Pick<KeyPress, 'key' | 'code'>): string {
+  const isLatin = key < '\u0250';
+  return isLatin ? key : (signs[code] ?? /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? key);
+}
+
+export function chord(press: KeyPress): string {
+  const { ctrlKey, metaKey, altKey, shiftKey } = press;
+  const key = latinKey(press);
   const plus = key === '+' || key === '=';
   const name = plus ? 'Plus' : key === ' ' ? 'Space' : key.length === 1 ? key.toUpperCase() : key;
   // On many keyboards the plus sign needs Shift, and the same key without it is to do the same.

@@ -43,6 +43,16 @@ test.each([
   expect(chord(press(keys))).toBe(expected);
 });
 
+test.each([
+  ['я', 'KeyZ', 'Z'],
+  ['لا', 'KeyB', 'B'],
+  ['х', 'BracketLeft', '['],
+  ['ö', 'Semicolon', 'Ö'],
+  ['y', 'KeyZ', 'Y'],
+])('where %s is typed, the key counts as %s: %s', (key, code, expected) => {
+  expect(chord({ ...press(key), code })).toBe(expected);
+});
+
 test('what the system and text editing need stays theirs', () => {
   expect(['Tab', 'Ctrl+Shift+Tab', 'F11', 'Ctrl+V', 'Ctrl+W'].filter((keys) => !isReserved('focus', keys))).toEqual([]);
   expect(isReserved('paste', 'Ctrl+V')).toBe(false);

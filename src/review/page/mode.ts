@@ -7,6 +7,7 @@ import type { Mode } from '../../canvas/page/gestures/order.ts';
 import { panFrom } from '../../canvas/page/gestures/pan.ts';
 import { editable, isUi } from '../../canvas/page/view/targets.ts';
 import { defaultChord, mappedShortcut } from '../../chrome/page/shortcuts.ts';
+import { latinKey } from '../../chrome/shortcut-table.ts';
 import { turnedBounds } from '../../model/rotation.ts';
 import { findBesideBoard } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
@@ -62,13 +63,13 @@ const keys: Readonly<Record<string, () => unknown>> = {
 function key(event: KeyboardEvent): boolean {
   if (!review || findBesideBoard('dialog[open]')) return false;
   const { target } = event;
-  const name = event.key.toLowerCase();
+  const name = latinKey(event).toLowerCase();
   if (editable(target)) {
     if (name === 'escape') (target as HTMLElement).blur();
     return true;
   }
   const mapped = mappedShortcut(event);
-  if (mapped ? commands.includes(mapped.id) : isForBoard(event)) return false;
+  if (mapped ? commands.includes(mapped.id) : isForBoard(name, event)) return false;
   const isChord = mapped || defaultChord(event) || event.ctrlKey || event.metaKey || event.altKey;
   const action = isChord || isForControl(target, name) ? undefined : keys[name];
   // A menu closes by itself.
@@ -79,10 +80,10 @@ function key(event: KeyboardEvent): boolean {
 }
 
 /** Space pans a picture; brackets change the size of a brush. */
-const isForBoard = ({ key, ctrlKey, metaKey }: KeyboardEvent): boolean =>
-  (key === ' ' && !!review?.isImage) ||
-  (/^[[\]]$/.test(key) && brushes.includes(tool)) ||
-  (/^y$/i.test(key) && (ctrlKey || metaKey));
+const isForBoard = (name: string, { ctrlKey, metaKey }: KeyboardEvent): boolean =>
+  (name === ' ' && !!review?.isImage) ||
+  (/^[[\]]$/.test(name) && brushes.includes(tool)) ||
+  (name === 'y' && (ctrlKey || metaKey));
 
 /** With the focus on a control, Space presses it, and the arrows move a slider. */
 const isForControl = (target: EventTarget | null, name: string): boolean =>

@@ -2,6 +2,7 @@
 // The browser applies plain typing and deleting, so that input methods work; the record follows, and the
 // element is painted anew only when the browser's result looks different from what the record says.
 
+import { latinKey } from '../../chrome/shortcut-table.ts';
 import { editText, moveText } from '../edits.ts';
 import { type Range, type StyleKey, styleKeys, textHistory } from '../history.ts';
 import { putLink } from '../link-edit.ts';
@@ -292,7 +293,7 @@ export function richEditor(node: HTMLElement, record: StyledText, options: Edito
     if (event.isComposing) return;
     const { shiftKey, altKey } = event;
     const command = event.ctrlKey || event.metaKey;
-    const key = event.key.toLowerCase();
+    const key = latinKey(event).toLowerCase();
     const chord = command && !altKey;
     const toggle = chord && !shiftKey ? toggleKeys[key] : undefined;
     if (toggle) rich._format(toggle, !rich._styleValue(toggle));
