@@ -1,6 +1,7 @@
 // Puts the window's bars and menus to work. What they do is done by the page's own buttons, which they press.
 
 import { installColorModeSwitch } from './color-mode-switch.ts';
+import { installFieldErrors } from './field-errors.ts';
 import { installMemoryMeter } from './memory-meter.ts';
 import { installMenuKeys } from './menu-keys.ts';
 import { installMenus } from './menus.ts';
@@ -16,4 +17,5 @@ export function installReskinChrome(): void {
   installMenuKeys();
   installMemoryMeter();
   installRailOverflow();
+  installFieldErrors();
 }

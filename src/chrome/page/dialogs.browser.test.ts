@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { openPage } from '../../../tests/page.ts';
 
 declare const dialogs: typeof import('./dialogs.ts');
+declare const fieldErrors: typeof import('./field-errors.ts');
 
-const page = await openPage(import.meta.url, { dialogs: './dialogs.ts' });
+const page = await openPage(import.meta.url, { dialogs: './dialogs.ts', fieldErrors: './field-errors.ts' });
 await page.evaluate(() => {
   dialogs.installDialogDismiss();
   dialogs.installDialogDismiss();
@@ -51,4 +52,27 @@ test('a dialog opened again does not close with the answer of the last time', as
     return given;
   });
   expect(answers).toEqual(['save', 'cancel']);
+});
+
+test('a form that can not be sent says why below the first wrong field, until that is changed', async () => {
+  await page.evaluate(() => {
+    const form = document.body.appendChild(document.createElement('form'));
+    form.onsubmit = () => false;
+    for (const name of ['first', 'second']) {
+      const field = document.createElement('input');
+      Object.assign(field, { name, required: true });
+      form.append(field);
+    }
+    form.append(document.createElement('button'));
+    fieldErrors.installFieldErrors();
+  });
+  await page.focus('[name=second]');
+  await page.keyboard.press('Enter');
+  expect(await page.locator('.field-error').count()).toBe(1);
+  expect(await page.locator('[name=first] + .field-error').textContent()).not.toBe('');
+  // The field has the focus.
+  await page.keyboard.type('a');
+  expect(await page.locator('.field-error').count()).toBe(0);
+  await page.keyboard.press('Enter');
+  expect(await page.locator('[name=second] + .field-error').count()).toBe(1);
 });

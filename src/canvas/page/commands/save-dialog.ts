@@ -34,7 +34,9 @@ export async function chooseSaveBoard({
   const listening = new AbortController();
   const { signal } = listening;
   place.addEventListener('change', hint, { signal });
-  dialog.addEventListener('submit', (event) => field.value.trim() || event.preventDefault(), { signal });
+  const check = (): void => field.setCustomValidity(field.value.trim() ? '' : 'Name your board.');
+  check();
+  field.addEventListener('input', check, { signal });
   const stopHearing = boardLeaves.hear(() => dialog.close('cancel'));
   dialog.showModal();
   field.focus();
