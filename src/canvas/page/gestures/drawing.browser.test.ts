@@ -43,6 +43,14 @@ test('every tool draws as thick as on the screen, as one step', async () => {
   expect(board.faults).toEqual([]);
 });
 
+test('the shapes to choose from make way for what is drawn', async () => {
+  await board.show('');
+  await tool('box');
+  expect(await board.page.isVisible('#shape-picker')).toBe(true);
+  await board.drag({ x: 600, y: 600 }, 100, 100);
+  expect(await board.page.isVisible('#shape-picker')).toBe(false);
+});
+
 test('a click leaves a dot of ink, but no arrow and no shape', async () => {
   await board.show('');
   for (const name of ['arrow', 'box', 'pen']) {

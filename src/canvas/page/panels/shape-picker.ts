@@ -54,7 +54,7 @@ export function installShapePicker(): void {
   addEventListener(
     'pointerdown',
     ({ target }) => {
-      if (!(target instanceof Element && target.closest('#shape-picker, [data-tool=box], .color-picker')))
+      if (!(target instanceof Element && target.closest('#shape-picker, #toolbox [data-tool=box], .color-picker')))
         picker.hidden = true;
     },
     true,
