@@ -26,13 +26,18 @@ function row(count: number, fields: Partial<Item> = {}) {
     hidden: () => false,
   } satisfies BudgetView;
   const stats = vi.fn();
+  const order: string[] = [];
   const budget = new ResourceManager(() => view, { refresh() {}, setActive() {} }, stats);
   const media = items.map((record) => {
     const player = { paused: true, pause: () => void (player.paused = true) };
     const medium = {
       item: record,
       holds: 'none' as MediaTier,
-      show: (tier: MediaTier) => void (medium.holds = tier === 'none' ? medium.holds : tier),
+      show(tier: MediaTier) {
+        if (tier === 'none') return;
+        medium.holds = tier;
+        order.push(record.id);
+      },
       rest: () => void (medium.holds = 'none'),
       player,
     };
@@ -45,7 +50,7 @@ function row(count: number, fields: Partial<Item> = {}) {
     vi.advanceTimersByTime(80);
     return media.map(({ holds }) => holds[0]).join('');
   };
-  return { budget, media, look, stats };
+  return { budget, media, look, stats, order };
 }
 
 test('a small board loads everything, a large one what is near the view', () => {
@@ -59,6 +64,12 @@ test('of all that is in view, the 48 nearest to its middle are loaded, and first
   expect(look(all)).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(6)}`);
   expect(look({ selected: new Set(['59']) })).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(5)}f`);
   expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 48, dropped: 0 });
+});
+
+test('what is selected loads first, then what is nearest to the middle', () => {
+  const { look, order } = row(30);
+  look({ selected: new Set(['4']) });
+  expect(order.join(' ')).toBe('4 2 1 3 0 5');
 });
 
 test('no more than 64 stills stay behind: those that were last in view', () => {

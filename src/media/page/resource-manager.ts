@@ -46,6 +46,9 @@ const mostLoaded = 48;
 const mostPreviews = 64;
 const pause = 80;
 
+/** What has priority comes first, then what is nearest to the middle. */
+const urgency = ({ priority, distance }: ResourcePlan): number => (priority ? -1 : distance);
+
 export class ResourceManager {
   mode: MediaMode = 'auto';
   /** The window is in the foreground. */
@@ -135,8 +138,13 @@ export class ResourceManager {
     this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
     for (const medium of this.#media.values()) this.#plans.set(medium, this.plan(medium.item, view));
     if (this.optimizing) this.#limitLoaded();
+    const wanted: [Medium, ResourcePlan][] = [];
     for (const [medium, plan] of this.#plans)
-      if (plan.visible || medium.holds !== 'none' || !this.#away.has(medium)) this.#show(medium, plan);
+      if (this.optimizing && plan.tier !== 'none') wanted.push([medium, plan]);
+      else if (plan.visible || medium.holds !== 'none' || !this.#away.has(medium)) this.#show(medium, plan);
+    // In this order they load.
+    wanted.sort(([, a], [, b]) => urgency(a) - urgency(b));
+    for (const each of wanted) this.#show(...each);
     this.#gifs.refresh();
     this.#limitStills();
   }
@@ -148,14 +156,12 @@ export class ResourceManager {
     else this.#away.delete(medium);
   }
 
-  /** What has priority loads first, then what is nearest to the middle. */
   #limitLoaded(): void {
     const wanted = [...this.#plans.values()].filter(({ tier }) => tier !== 'none');
     if (wanted.length <= mostLoaded) return;
-    const rank = ({ priority, distance }: ResourcePlan): number => (priority ? -1 : distance);
-    const last = Float64Array.from(wanted, rank).sort()[mostLoaded - 1]!;
+    const last = Float64Array.from(wanted, urgency).sort()[mostLoaded - 1]!;
     let room = mostLoaded;
-    for (const plan of wanted) if (rank(plan) > last || room-- <= 0) plan.tier = 'none';
+    for (const plan of wanted) if (urgency(plan) > last || room-- <= 0) plan.tier = 'none';
   }
 
   #limitStills(): void {
