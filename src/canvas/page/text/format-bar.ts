@@ -221,6 +221,18 @@ function dragByHand(grip: HTMLElement): void {
   });
 }
 
+/** The keys go to the text again, or to the board. */
+function leaveBar(): void {
+  if (!typing) {
+    document.getElementById('viewport')!.focus({ preventScroll: true });
+    return;
+  }
+  const { editor } = typing;
+  const { selectionStart, selectionEnd } = editor;
+  editor.focus({ preventScroll: true });
+  restoreSelection(editor, selectionStart, selectionEnd);
+}
+
 export function installTextFormat(): void {
   const bar = barElement();
   companions.add('#text-format');
@@ -233,13 +245,16 @@ export function installTextFormat(): void {
   bar.addEventListener('mousedown', (event) => {
     if (!(event.target as Element).closest('input:not([type=color]), select')) event.preventDefault();
   });
-  // After a colour was chosen one goes on writing.
+  // After a colour or a size was chosen one goes on writing.
   bar.addEventListener('focusin', ({ relatedTarget }) => {
-    if (!typing || !(relatedTarget instanceof Element && relatedTarget.closest('.color-picker'))) return;
-    const { editor } = typing;
-    const { selectionStart, selectionEnd } = editor;
-    editor.focus({ preventScroll: true });
-    restoreSelection(editor, selectionStart, selectionEnd);
+    if (typing && relatedTarget instanceof Element && relatedTarget.closest('.color-picker')) leaveBar();
+  });
+  control('[data-style=fontSize]').addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    // The key would go on to the text.
+    event.preventDefault();
+    event.stopPropagation();
+    leaveBar();
   });
   bar.addEventListener(
     'click',
