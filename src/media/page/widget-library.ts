@@ -59,6 +59,8 @@ export function openLibrary(use: Use, replacing = false): void {
       make('h3', {}, group || ungrouped),
       ...inside.map((widget, i) => row(widget, inside[i - 1], inside[i + 1], groups)),
     );
+    if (!inside.length)
+      element.append(make('p', { className: 'hint' }, 'Widgets that you save to the library wait here.'));
     takeDrops(element, () => ({ group }));
     return element;
   }

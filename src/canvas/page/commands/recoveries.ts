@@ -16,10 +16,13 @@ export function installRecoveries(): void {
 
 async function showRecoveries(): Promise<void> {
   const copies = await call(board.recoveries());
-  const list = make('div', { className: 'recoveries' }, ...copies.map(entry));
+  const entries = copies.map(entry);
+  // Else a list that scrolls would take the focus itself.
+  if (entries[0]) entries[0].autofocus = true;
+  const list = make('div', { className: 'recoveries' }, ...entries);
   const dialog = make(
     'dialog',
-    { className: 'medium', ariaLabel: 'Recovered boards' },
+    { className: 'large', ariaLabel: 'Recovered boards' },
     make('h2', {}, 'Recovered boards'),
     copies.length ? list : make('p', {}, 'No local recoveries are available.'),
     make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close')),
