@@ -288,7 +288,11 @@ export function installTextFormat(): void {
     if (!isOn) hideTextFormat();
   });
   boardLoaded.hear(hideTextFormat);
-  boardChanged.hear(positionTextFormat);
+  boardChanged.hear(() => {
+    const text = barElement().hidden ? undefined : target();
+    if (text) fill(text);
+    positionTextFormat();
+  });
   cameraMoved.hear(positionTextFormat);
   addEventListener('resize', positionTextFormat);
 }

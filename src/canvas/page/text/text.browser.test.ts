@@ -145,8 +145,12 @@ describe('the format bar', () => {
     await show(text());
     await format();
     await all();
+    const isBold = () => page.getAttribute('[data-toggle=bold]', 'aria-pressed');
     await press('[data-toggle=bold]');
-    expect(await page.getAttribute('[data-toggle=bold]', 'aria-pressed')).toBe('true');
+    expect(await isBold()).toBe('true');
+    await page.evaluate(() => undoing.undo());
+    expect(await isBold()).toBe('false');
+    await press('[data-toggle=bold]');
     await page.selectOption('[data-style=textRole]', 'heading');
     expect(await record()).toMatchObject({ bold: true, textRole: 'heading', fontSize: 36 });
     expect(await undoSteps()).toBe(3);
