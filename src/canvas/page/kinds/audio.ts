@@ -22,10 +22,10 @@ function makeAudio(item: Item, element: HTMLElement): Face {
   const name = make('div', { className: 'audio-name' });
   const player = make('audio', { controls: true, preload: 'none' });
   const asset = assets.get(item.assetId ?? '');
-  const fail = (): void => showMediaError(element, 'This sound could not be loaded.');
-  player.addEventListener('error', fail);
+  const sentence = 'This sound could not be loaded. ';
+  player.addEventListener('error', () => showMediaError(element, sentence, () => player.load()));
   if (asset) player.src = loadable(asset.url);
-  else fail();
+  else showMediaError(element, sentence);
 
   const pauseWhenHidden = (): void => {
     if (document.hidden) player.pause();

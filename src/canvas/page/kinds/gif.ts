@@ -5,7 +5,7 @@ import { make } from '../../../page/elements.ts';
 import { assets } from '../board/scene.ts';
 import type { Kind } from '../view/items.ts';
 import { budget, gifs } from './budget.ts';
-import { showMediaError } from './media-error.ts';
+import { clearMediaError, showMediaError } from './media-error.ts';
 import { restingLabel } from './resting.ts';
 
 export const gif: Kind = {
@@ -18,6 +18,7 @@ export const gif: Kind = {
     element.prepend(image);
     const fail = (): void => showMediaError(element, 'This image could not be loaded.');
     image.addEventListener('error', fail);
+    image.addEventListener('load', () => clearMediaError(element));
     if (!asset) {
       fail();
       return {};

@@ -24,6 +24,7 @@ await page.evaluate(() => {
   asset('video', 'red-then-blue.mp4');
   asset('video', 'gone.mp4');
   asset('image', 'gone.png');
+  asset('image', 'gone.gif');
   asset('image', 'three-colors.gif');
   asset('pdf', 'three-pages.pdf');
 });
@@ -127,6 +128,16 @@ test('what is missing is said on that item alone, and a video can be tried again
   await page.click('[data-id=a] .media-error button');
   await ready();
   expect(await says('a')).toBeNull();
+});
+
+test('a GIF that comes after all takes its message away', async () => {
+  await board.show({ items: [medium('a', 'image', 'gone.gif')] });
+  await expect.poll(() => says('a')).toBe('This image could not be loaded.');
+  await page.evaluate(() => {
+    const image = document.querySelector<HTMLImageElement>('#items img')!;
+    image.src = image.src.replace('gone', 'three-colors');
+  });
+  await expect.poll(() => says('a')).toBeNull();
 });
 
 test('a PDF shows its pages one by one, the last one if the stored page is beyond it', async () => {
