@@ -1,12 +1,14 @@
 // New sticky notes and checklists.
 
 import type { Shared } from '../../../model/changes.ts';
+import { readableInk } from '../../../model/colors.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Item, Rect } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { noteAbout } from '../../placing.ts';
 import { checklistData } from '../../rows.ts';
+import { noteInk } from '../../text-style.ts';
 import { centerPoint } from '../board/camera.ts';
 import { beginEdit, commit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
@@ -27,7 +29,10 @@ export const addTextNote = (text = ''): Item => createNote(text, noteAbout(cente
 
 /** A checklist with one empty row, ready to be written in. */
 export function createChecklist(rect: Rect, before: Shared = beginEdit()): Item {
-  const list = add({ name: 'Checklist', text: '', ...box(rect), fontSize: 18, checklist: checklistData() }, before);
+  const ink = readableInk(prefs.noteColor);
+  const fields = { name: 'Checklist', text: '', ...box(rect), fontSize: 18, checklist: checklistData() };
+  // Unlike a note, a list keeps its ink whatever its card: it begins with one that can be read.
+  const list = add({ ...fields, ...(ink !== noteInk && { color: ink }) }, before);
   openChecklist(list);
   return list;
 }
