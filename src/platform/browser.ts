@@ -5,10 +5,10 @@ import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { settleBrowser } from './browser-settings.ts';
 import { Devtools } from './devtools.ts';
 import { findBrowser } from './find-browser.ts';
 import { takeLock } from './instance.ts';
-import { forbidPredictions } from './predictions.ts';
 
 /**
  * A folder for this browser alone, since a second one on the same folder would only open its window in the first.
@@ -48,7 +48,7 @@ export type Browser = { devtools: Devtools; process: ChildProcess; ended: Promis
 export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
   const path = findBrowser();
-  forbidPredictions(folder);
+  settleBrowser(folder);
   // The last run's port; a test program would believe it.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true });
   const browser = spawn(

@@ -1,5 +1,5 @@
 // The script that the core puts into every page and frame before any script of the page: theme, bridge object
-// and guards. `SETUP` is written in front of it for each page; frames get the key guard alone.
+// and guards. `SETUP` is written in front of it for each page; frames get the guards of keys and wheel alone.
 
 import { addEdges, addHandles } from './edges.ts';
 import { guardNavigation, reportState } from './guards.ts';
@@ -7,10 +7,12 @@ import { guardKeys } from './keys.ts';
 import { bridgeObject } from './object.ts';
 import { hostChannel, type PageSetup, type PageTheme } from './setup.ts';
 import { BridgeSocket } from './socket.ts';
+import { guardWheel } from './wheel.ts';
 
 declare const SETUP: PageSetup | undefined;
 
 guardKeys();
+guardWheel();
 // Frames hold other people's pages, and no content policy keeps those from connecting to a peer.
 if (window !== window.top)
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
