@@ -66,6 +66,11 @@ export function startTyping(
       event.stopPropagation();
       if (event.isComposing) return;
       if (event.key === 'Escape') end('cancelled');
+      // It would go to some button, and what is typed next would press that, or be taken for shortcuts.
+      if (event.key === 'Tab') {
+        event.preventDefault();
+        if (!event.shiftKey) editor._insert('\t');
+      }
       if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) end('kept');
     },
     { signal },

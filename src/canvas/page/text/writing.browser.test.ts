@@ -26,8 +26,10 @@ test('one click is enough to go on in another note', async () => {
   await keys.type('one');
   await board.click('b');
   await keys.type('two');
+  await keys.press('Tab');
+  await keys.type('three');
   await mouse.click(1100, 700);
-  expect(await texts()).toEqual({ a: 'one', b: 'two' });
+  expect(await texts()).toEqual({ a: 'one', b: 'two\tthree' });
 });
 
 test('a box drawn with the text tool is written in, and a click beside it ends that and does no more', async () => {
