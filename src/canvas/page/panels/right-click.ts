@@ -6,6 +6,7 @@ import { findBesideBoard } from '../../../page/elements.ts';
 import { viewport } from '../board/camera.ts';
 import { groupSelection, selected, selectedItems, setSelection, updateSelection } from '../board/selection.ts';
 import { reviewId } from '../board/shown.ts';
+import { interaction } from '../gestures/gesture.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isUi } from '../view/targets.ts';
 import { openCanvasMenu } from './canvas-menu.ts';
@@ -20,6 +21,8 @@ export function installRightClick(board: HTMLElement): void {
     (event) => {
       event.preventDefault();
       if (reviewId || !(event.target instanceof Element)) return;
+      // A slip of the hand, or of the pen, while the left button draws or drags.
+      if (interaction && event.button === 2 && event.buttons & 1) return;
       for (const opens of ownMenus) if (opens(event)) return;
       openMenu(event.target, event.clientX, event.clientY);
     },
