@@ -1,20 +1,36 @@
-// A circle in place of the pointer: what the pen or the highlighter would draw there, in its true size.
+// The pointer over the board tells what the tool in hand does. For the pen and the highlighter a circle takes its place:
+// what they would draw there, in its true size.
 
 import type { Point } from '../../../model/scene.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
-import { spaceDown, tool, toolChanged } from '../board/tool.ts';
+import { spaceDown, type Tool, tool, toolChanged } from '../board/tool.ts';
 import { brushWidth } from '../gestures/draw.ts';
 import { editable, isUi } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
 
+const cursors: Readonly<Record<Exclude<Tool, 'select'>, string>> = {
+  note: 'crosshair',
+  checklist: 'crosshair',
+  pen: 'none',
+  highlighter: 'none',
+  arrow: 'crosshair',
+  box: 'crosshair',
+  text: 'text',
+  eraser: 'crosshair',
+  widget: 'crosshair',
+};
+
 /** Where the pointer is in the window, while it is there. */
 let pointer: Point | undefined;
-let shows = false;
+/** What lies there, if a press would use the tool on it. */
+let target: HTMLElement | SVGElement | undefined;
+/** What has the tool's cursor. Given to the whole board it would go to all that lies there, and stop a full one. */
+let pointed: HTMLElement | SVGElement | undefined;
 
 const measure = (): void => {
-  shows = !!pointer && isForBrush(pointer);
+  target = pointer && toolTarget(pointer);
 };
 const work = { measure, draw };
 
@@ -44,6 +60,12 @@ function updateBrushCursor(): void {
 }
 
 function draw(): void {
+  if (pointed && pointed !== target) pointed.style.cursor = '';
+  pointed = target;
+  const cursor = target && tool !== 'select' ? cursors[tool] : '';
+  if (target && target.style.cursor !== cursor) target.style.cursor = cursor;
+
+  const shows = cursor === 'none';
   const outline = document.getElementById('brush-cursor')!;
   const { classList } = document.body;
   outline.hidden = !shows;
@@ -53,9 +75,9 @@ function draw(): void {
   Object.assign(outline.style, { transform: `translate(${pointer.x}px, ${pointer.y}px)`, width: size, height: size });
 }
 
-function isForBrush({ x, y }: Point): boolean {
-  if ((tool !== 'pen' && tool !== 'highlighter') || spaceDown || !canEdit()) return false;
-  if (document.body.classList.contains('panning') || findBesideBoard('dialog:modal')) return false;
-  const target = document.elementFromPoint(x, y);
-  return viewportElement().contains(target) && !isUi(target) && !editable(target);
+function toolTarget({ x, y }: Point): HTMLElement | SVGElement | undefined {
+  if (tool === 'select' || spaceDown || !canEdit()) return undefined;
+  if (document.body.classList.contains('panning') || findBesideBoard('dialog:modal')) return undefined;
+  const found = document.elementFromPoint(x, y) as HTMLElement | SVGElement | null;
+  return found && viewportElement().contains(found) && !isUi(found) && !editable(found) ? found : undefined;
 }
