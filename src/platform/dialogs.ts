@@ -21,10 +21,24 @@ type Chooser = (ask: Ask, attach: Attach) => Promise<string[] | null>;
 
 export function fileDialogs(attach: (parent: HostWindow | undefined) => Attach, platform = process.platform): Dialogs {
   const choose = platform === 'win32' ? onWindows : platform === 'darwin' ? onMac : onLinux;
-  return {
-    open: ({ parent, ...ask }) => choose({ kind: 'open', ...ask }, attach(parent)),
-    save: async ({ parent, ...ask }) => (await choose({ kind: 'save', ...ask }, attach(parent)))?.[0] ?? null,
+  const over = (parent: HostWindow | undefined): Attach => {
+    const put = attach(parent);
+    return (program) => {
+      put(program);
+      endWithUs(program);
+    };
   };
+  return {
+    open: ({ parent, ...ask }) => choose({ kind: 'open', ...ask }, over(parent)),
+    save: async ({ parent, ...ask }) => (await choose({ kind: 'save', ...ask }, over(parent)))?.[0] ?? null,
+  };
+}
+
+/** A dialog that stayed on the screen would have nobody left to answer to. */
+function endWithUs(program: ChildProcess): void {
+  const end = () => void program.kill();
+  process.once('exit', end);
+  program.once('exit', () => process.off('exit', end));
 }
 
 const onLinux: Chooser = async ({ kind, title, filters, several, path }, attach) => {
@@ -51,7 +65,7 @@ export function chosen(output: string): string[] {
   return output.replace(/\n$/, '').split(/\/\/(?=\/)/);
 }
 
-const onMac: Chooser = async ({ kind, title, filters, several, path }) => {
+const onMac: Chooser = async ({ kind, title, filters, several, path }, attach) => {
   const script = `function run([text]) {
     const ask = JSON.parse(text), app = Application.currentApplication();
     app.includeStandardAdditions = true;
@@ -68,12 +82,14 @@ const onMac: Chooser = async ({ kind, title, filters, several, path }) => {
   const name = path?.replace(/^.*\//, '') ?? '';
   const types = filters.flatMap(({ extensions }) => extensions);
   const ask = JSON.stringify({ kind, title, types, several: several ?? false, folder, name });
-  const { code, output, errors } = await runProgram('/usr/bin/osascript', ['-l', 'JavaScript', '-e', script, ask]);
+  const { code, output, errors } = await runProgram('/usr/bin/osascript', ['-l', 'JavaScript', '-e', script, ask], {
+    started: attach,
+  });
   if (code) throw new Error(errors.trim() || 'The file dialog could not be opened.');
   return JSON.parse(output.toString());
 };
 
-const onWindows: Chooser = async ({ kind, title, filters, several, path }) => {
+const onWindows: Chooser = async ({ kind, title, filters, several, path }, attach) => {
   const script = `$ask = [Console]::In.ReadToEnd() | ConvertFrom-Json
     Add-Type -AssemblyName System.Windows.Forms
     $dialog = if ($ask.kind -eq 'save') { New-Object System.Windows.Forms.SaveFileDialog } else { New-Object System.Windows.Forms.OpenFileDialog }
@@ -93,7 +109,7 @@ const onWindows: Chooser = async ({ kind, title, filters, several, path }) => {
     folder: path && existsSync(dirname(path)) ? dirname(path) : '',
     name: path?.replace(/^.*[\\/]/, '') ?? '',
   };
-  const { code, output, errors } = await powershell(script, { input: JSON.stringify(ask) });
+  const { code, output, errors } = await powershell(script, { input: JSON.stringify(ask), started: attach });
   if (code) throw new Error(errors.trim() || 'The file dialog could not be opened.');
   return JSON.parse(output.toString());
 };
