@@ -1,9 +1,11 @@
-// Whatever is done with whatever board: it can still be saved, nothing fails or stays behind, and undo leads back to
-// the beginning. A failure is reported with the shortest way to it. `SEED=7 RUNS=50` tries others.
+// Whatever is done with whatever board: it can still be saved, nothing fails or stays behind, it looks as if it had just
+// been opened, and undo leads back to the beginning. A failure is reported with the shortest way to it.
+// `SEED=7 RUNS=50` tries others.
 
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
+import { besideFresh, standingModules } from '../../../tests/fresh-board.ts';
 import { randomScene } from '../../model/random-scene.ts';
 import type { Scene } from '../../model/scene.ts';
 
@@ -15,10 +17,11 @@ declare const selection: typeof import('./board/selection.ts');
 declare const gesture: typeof import('./gestures/gesture.ts');
 
 const board = await openBoard({
+  ...standingModules,
   steps: '../src/canvas/page/board/steps.ts',
-  selection: '../src/canvas/page/board/selection.ts',
   gesture: '../src/canvas/page/gestures/gesture.ts',
 });
+const expectAsFresh = await besideFresh(board);
 const { mouse, keyboard } = board.page;
 await board.page.evaluate(() => {
   const core = Reflect.get(globalThis, 'board') as object;
@@ -34,6 +37,7 @@ const thing = fc.record({
     '.reference, [data-annotation], .group > header',
     '[class*=handle]',
     ':is([role=menu], #inspector, dialog, .group, #toolbox) button',
+    '#layers-panel button',
   ),
   at: fc.nat(50),
 });
@@ -41,27 +45,29 @@ const far = fc.integer({ min: -300, max: 300 });
 const button = fc.constantFrom('left', 'left', 'left', 'left', 'right');
 const key = fc.constantFrom(
   ...'Escape Escape Enter Delete Tab Space [ ] v v v v v v b r t e n l'.split(' '),
-  ...'g g Shift+g d d d a a z z Shift+z y'.split(' ').map((each) => `Control+${each}`),
+  ...'g g Shift+g d d d a a z z Shift+z y 0'.split(' ').map((each) => `Control+${each}`),
 );
 const act = fc.oneof(
-  fc.record({ click: thing, button, clickCount: fc.constantFrom(1, 1, 2) }),
-  fc.record({ drag: thing, x: far, y: far, button, meanwhile: fc.option(key, { freq: 8 }) }),
+  fc.record({ on: thing, button, clickCount: fc.constantFrom(1, 1, 2) }),
+  fc.record({ on: thing, x: far, y: far, button, meanwhile: fc.option(key, { freq: 8 }) }),
   fc.record({ press: key }),
+  fc.record({ on: thing, turn: fc.constantFrom(-900, -300, 300, 900) }),
   fc.record({ write: fc.nat(9), text: fc.constantFrom('glaze', 'https://a.b/c ', '- two') }),
 );
 type Act = typeof act extends fc.Arbitrary<infer T> ? T : never;
 
 async function perform(done: Act): Promise<void> {
   if ('press' in done) return keyboard.press(done.press);
-  const aim = 'write' in done ? { of: '.note, [data-text]', at: done.write } : 'click' in done ? done.click : done.drag;
+  const aim = 'write' in done ? { of: '.note, [data-text]', at: done.write } : done.on;
   const { x, y } = await board.page.evaluate(middle, aim);
-  if ('click' in done) return mouse.click(x, y, done);
+  if ('clickCount' in done) return mouse.click(x, y, done);
   if ('write' in done) {
     await mouse.dblclick(x, y);
     if (await board.page.$('.writing')) await keyboard.type(done.text);
     return;
   }
   await mouse.move(x, y);
+  if ('turn' in done) return mouse.wheel(0, done.turn);
   await mouse.down(done);
   await mouse.move(x + done.x, y + done.y, { steps: 3 });
   if (done.meanwhile) await keyboard.press(done.meanwhile);
@@ -91,17 +97,19 @@ async function use(scene: Scene, acts: Act[]): Promise<void> {
     expect(await board.page.evaluate(leftovers)).toEqual({ gone: [], isHeld: false });
   }
   for (const _ of 'four') await keyboard.press('Escape');
+  await expectAsFresh();
   const undone = await board.page.evaluate(() => {
     (document.activeElement as HTMLElement | null)?.blur();
     while (steps.past.length) boardHistory.undo();
     return JSON.stringify(boardEdits.now());
   });
   expect(JSON.parse(undone)).toEqual(JSON.parse(before));
+  await expectAsFresh();
   expect(board.faults.splice(0).filter((fault) => !isSentence(fault))).toEqual([]);
 }
 
 test('any use of any board can be saved and undone', async () => {
-  const acts = fc.array(act, { minLength: 40, maxLength: 40 });
+  const acts = fc.array(act, { maxLength: 80, size: 'max' });
   const { SEED = 1, RUNS = 5 } = process.env;
   // Beyond that time it no longer shortens the way to a failure.
   const chosen = { seed: Number(SEED), numRuns: Number(RUNS), interruptAfterTimeLimit: 90_000 };

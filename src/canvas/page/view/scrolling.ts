@@ -17,16 +17,24 @@ const tops = new WeakMap<EventTarget, number>();
 
 const isDrawn = ({ classList }: HTMLElement): boolean => !wasFar || classList.contains('large');
 
+/** Where a text may scroll already, the room below it counts as well. */
+function isLong(element: HTMLElement): boolean {
+  const beyond = element.scrollHeight - element.clientHeight - 1;
+  if (beyond <= 0) return false;
+  const { overflowY, paddingBottom } = getComputedStyle(element);
+  return overflowY !== 'auto' || beyond > Number.parseFloat(paddingBottom);
+}
+
 const work = {
   measure() {
-    results = [...waiting].filter(isDrawn).map((element) => [element, element.scrollHeight > element.clientHeight + 1]);
+    results = [...waiting].filter(isDrawn).map((element) => [element, isLong(element)]);
     waiting.clear();
   },
   draw() {
-    for (const [element, isLong] of results) {
-      element.classList.toggle('scrolls', isLong);
+    for (const [element, scrolls] of results) {
+      element.classList.toggle('scrolls', scrolls);
       const top = tops.get(element);
-      if (isLong && top) element.scrollTop = top;
+      if (scrolls && top) element.scrollTop = top;
     }
     results = [];
   },
