@@ -6,6 +6,7 @@ import { run } from '../../../page/results.ts';
 import { busyWith } from '../board/busy.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
 import { boardLeaves } from '../board/scene.ts';
+import { typing } from '../text/typing.ts';
 import { nodes } from '../view/items.ts';
 import { type Press, readPress } from './press.ts';
 
@@ -37,7 +38,7 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
       if (interaction) settleInteraction();
       const started = begin(readPress(event));
       // Where the browser is kept from selecting and dragging by itself, it doesn't move the focus either.
-      if (event.defaultPrevented) viewport.focus({ preventScroll: true });
+      if (event.defaultPrevented && !typing) viewport.focus({ preventScroll: true });
       if (!started || started === 'done') return;
       interaction = started;
       captureBoardPointer(viewport, event.pointerId);

@@ -46,15 +46,20 @@ export const drawChecklist = outlined((from, to, before) => {
 /** With most tools a press on a canvas text means to write in it. */
 export const writeInText: Start = ({ on, id, event }) => {
   if (on !== 'drawing' || tool === 'select' || tool === 'eraser' || event.shiftKey) return undefined;
-  return write(scene.annotations.find((drawing) => drawing.id === id && drawing.type === 'text'));
+  return write(
+    scene.annotations.find((drawing) => drawing.id === id && drawing.type === 'text'),
+    event,
+  );
 };
 
 /** So does one close to a text with the text tool. */
-export const drawText: Start = (press) => write(nearbyText(press.event)) ?? newText(press);
+export const drawText: Start = (press) => write(nearbyText(press.event), press.event) ?? newText(press);
 
-function write(text: Annotation | undefined): 'done' | undefined {
+function write(text: Annotation | undefined, pointer: PointerEvent): 'done' | undefined {
   if (!text || itemLocked(text)) return undefined;
-  editCanvasText(text);
+  // The browser would take the focus to what lay there before the editor.
+  pointer.preventDefault();
+  editCanvasText(text, false, pointer);
   return 'done';
 }
 

@@ -7,8 +7,9 @@ import { requireRoom } from '../../../model/room.ts';
 import type { Annotation } from '../../../model/scene.ts';
 import { within } from '../../../model/within.ts';
 import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
 import { styleText } from '../../../text/page/paint.ts';
-import { placeCaret } from '../../../text/page/selection.ts';
+import { placeCaret, showCaret } from '../../../text/page/selection.ts';
 import { isOnText } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
@@ -21,8 +22,13 @@ import { touched } from '../board/touched.ts';
 import { hideTextFormat, positionTextFormat, showTextFormat } from './format-bar.ts';
 import { type End, finishTyping, startTyping, typing } from './typing.ts';
 
-/** Opens the editor of a text. A new one joins the board when it ends with something written. */
-export function editCanvasText(record: Annotation, isNew = false): void {
+type Pointer = { clientX: number; clientY: number };
+
+/**
+ * Opens the editor of a text, with the caret at the pointer. A new one joins the board when it ends with something
+ * written.
+ */
+export function editCanvasText(record: Annotation, isNew = false, pointer?: Pointer): void {
   if (itemLocked(record) || !canEdit()) return;
   if (typing?.record === record) {
     typing.editor.focus({ preventScroll: true });
@@ -47,10 +53,13 @@ export function editCanvasText(record: Annotation, isNew = false): void {
   drawHandles();
   selectText(isNew ? undefined : record);
   element.focus({ preventScroll: true });
-  placeCaret(element);
+  element.scrollTop = display(record)?.scrollTop ?? 0;
+  placeCaret(element, pointer);
+  showCaret(element);
   showTextFormat(record);
 
   function ended(how: End, before: Shared): void {
+    const { scrollTop } = element;
     stopSizing();
     stopZooming();
     frame.remove();
@@ -63,6 +72,7 @@ export function editCanvasText(record: Annotation, isNew = false): void {
       if (isNew) scene.annotations.push(record);
       selectText(record);
       commit(before);
+      nextFrame({ draw: () => display(record)?.scrollTo(0, scrollTop) });
       showTextFormat(record);
     } else if (isThere) {
       if (putBack(record, before)) {
@@ -73,6 +83,10 @@ export function editCanvasText(record: Annotation, isNew = false): void {
     } else hideTextFormat();
   }
 }
+
+/** Where the text is shown while nobody writes in it. */
+const display = ({ id }: Annotation): Element | null =>
+  document.querySelector(`#world [data-annotation="${CSS.escape(id)}"] .canvas-text-display`);
 
 /** Alone; a new text isn't there to be selected yet. */
 function selectText(text?: Annotation): void {
@@ -155,7 +169,7 @@ function hideDrawing({ id }: Annotation): () => void {
 }
 
 /** The topmost canvas text that is shown at the pointer or within ten pixels of it. */
-export function nearbyText(pointer: { clientX: number; clientY: number }): Annotation | undefined {
+export function nearbyText(pointer: Pointer): Annotation | undefined {
   const at = worldPoint(pointer);
   const room = 10 / camera().z;
   return scene.annotations.findLast(
@@ -168,6 +182,6 @@ export function editTextAt(event: MouseEvent): boolean {
   const text = nearbyText(event);
   if (!text) return false;
   event.preventDefault();
-  editCanvasText(text);
+  editCanvasText(text, false, event);
   return true;
 }

@@ -2,7 +2,7 @@
 
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { item } from '../../../model/small-scene.ts';
+import { drawing, item } from '../../../model/small-scene.ts';
 
 const board = await openBoard();
 const { mouse, keyboard: keys } = board.page;
@@ -47,6 +47,18 @@ test('a box drawn with the text tool is written in, and a click beside it ends t
   await board.drag({ x: 605, y: 665 }, 100, 40);
   expect(await texts()).toMatchObject({ text: 'Hello there' });
   expect((await board.scene()).annotations).toMatchObject([{ textWidth: 300, textHeight: 100 }]);
+});
+
+test('a click with the text tool or a pen goes on in a text, where it lands', async () => {
+  const points = [{ x: 400, y: 618 }];
+  await board.show({ annotations: [drawing('t', { type: 'text', text: 'One two', points, textWidth: 200 })] });
+  for (const tool of ['t', 'b']) {
+    await keys.press(tool);
+    await mouse.click(401, 612);
+    await keys.type(tool);
+    await keys.press('Control+Enter');
+  }
+  expect(await texts()).toEqual({ text: 'btOne two' });
 });
 
 test('drawn notes and checklists are there to be written in', async () => {
