@@ -1,6 +1,7 @@
 // The small bar that sets a checklist's font, size and colours. There is at most one.
 
 import { type Font, fonts, type Item } from '../../../model/scene.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
@@ -8,6 +9,7 @@ import { fontSize, noteColor, noteInk } from '../../text-style.ts';
 import { cameraMoved } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
+import { touched } from '../board/touched.ts';
 import { isCompanion } from '../text/typing.ts';
 
 type Open = { item: Item; element: HTMLElement; bar: HTMLElement; fill(): void };
@@ -79,7 +81,7 @@ const placing = {
   },
 };
 
-cameraMoved.hear(() => {
+hearAll([cameraMoved, touched], () => {
   if (open) nextFrame(placing);
 });
 boardChanged.hear(() => {

@@ -2,7 +2,7 @@
 
 import { turnedBounds } from '../../../model/rotation.ts';
 import { fonts, type Rect } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { answers, hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
@@ -25,6 +25,7 @@ import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
 import { parentOf } from '../board/shown.ts';
+import { touched } from '../board/touched.ts';
 import { pickColor } from '../view/pick-color.ts';
 import { chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
 import { editTextLink } from './link-dialog.ts';
@@ -293,6 +294,6 @@ export function installTextFormat(): void {
     if (text) fill(text);
     positionTextFormat();
   });
-  cameraMoved.hear(positionTextFormat);
+  hearAll([cameraMoved, touched], positionTextFormat);
   addEventListener('resize', positionTextFormat);
 }
