@@ -44,17 +44,19 @@ const fixed: Readonly<Record<string, () => void>> = {
 /** Held down, all others would go on and off, or copy without end. */
 const repeating = /^(undo|redo|zoom-in|zoom-out|\[|\]|Arrow.*)$/;
 
+const mouseControls = ':is(#toolbox, #titlebar, #review) :is(button, [type=checkbox]), .drawing-settings input';
+
 export function installKeys(): void {
   document.addEventListener('keydown', boardKeydown);
   addEventListener('keyup', ({ code }) => {
     if (code === 'Space') hold(false);
   });
   addEventListener('blur', () => hold(false));
-  // A tool chosen with the mouse must not keep the keys: Space would press its button again.
+  // What was used with the mouse must not keep the keys: Space would press the tool's button again, and not pan once
+  // the brush has another size.
   addEventListener('click', ({ target, detail }) => {
-    const button =
-      target instanceof Element && target.closest(':is(#toolbox, #titlebar, #review) :is(button, [type=checkbox])');
-    if (detail && button && button === document.activeElement) viewportElement().focus({ preventScroll: true });
+    const control = target instanceof Element && target.closest(mouseControls);
+    if (detail && control && control === document.activeElement) viewportElement().focus({ preventScroll: true });
   });
 }
 
