@@ -31,6 +31,8 @@ export function colorModeTransition(page = document): (update: () => unknown) =>
     const Again = event.constructor as typeof MouseEvent;
     const under = page.elementFromPoint(event.clientX, event.clientY);
     if (!under?.dispatchEvent(new Again(event.type, event))) event.preventDefault();
+    // Only a real press gives a field the focus by itself.
+    else if (event.type === 'click' && under instanceof HTMLElement) under.focus();
   }
   for (const type of ['pointerdown', 'click', 'contextmenu'] as const) page.addEventListener(type, pressAgain, true);
 
