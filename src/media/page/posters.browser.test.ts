@@ -37,6 +37,11 @@ test('a poster is small and shows what comes after the opening', async () => {
   expect(await look(still)).toEqual([1280, 720, 'blue']);
 });
 
+test('a recording that does not say how long it is has a poster, too', async () => {
+  const still = await page.evaluate(() => posters.videoThumbnail('pelmedia://asset/no-length.webm'));
+  expect(await look(still)).toEqual([160, 90, 'blue']);
+});
+
 test('a frame that comes after the video has arrived is waited for', async () => {
   const still = await page.evaluate((address) => {
     const { VideoFrame } = globalThis;

@@ -4,6 +4,7 @@
 import { loadable } from '../../page/loadable.ts';
 import { startWorker } from '../../page/worker.ts';
 import type { StillRequest } from './still-worker.ts';
+import { seekVideo, videoLength } from './video-length.ts';
 
 const most = 64;
 const longestSide = 1280;
@@ -37,8 +38,6 @@ export function videoThumbnail(address: string | undefined): Promise<string | un
 
 async function decode(address: string): Promise<string | undefined> {
   const video = document.createElement('video');
-  const happens = (name: 'loadeddata' | 'seeked') =>
-    new Promise((resolve) => video.addEventListener(name, resolve, { once: true }));
   let timer = 0;
   const failure = new Promise<never>((_, reject) => {
     timer = window.setTimeout(() => reject(new Error('The video shows no frame.')), patience);
@@ -48,15 +47,12 @@ async function decode(address: string): Promise<string | undefined> {
   video.crossOrigin = 'anonymous';
   video.preload = 'metadata';
   try {
-    const loaded = happens('loadeddata');
+    const loaded = new Promise((resolve) => video.addEventListener('loadeddata', resolve, { once: true }));
     video.src = loadable(address);
     await Promise.race([loaded, failure]);
-    if (video.duration > 0 && Number.isFinite(video.duration)) {
-      const sought = happens('seeked');
-      // The first frame is too often black.
-      video.currentTime = video.duration / 4;
-      await Promise.race([sought, failure]);
-    }
+    const length = await Promise.race([videoLength(video), failure]);
+    // The first frame is too often black.
+    await Promise.race([seekVideo(video, length / 4), failure]);
     return await Promise.race([frameStill(video), failure]);
   } finally {
     clearTimeout(timer);

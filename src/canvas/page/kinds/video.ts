@@ -4,6 +4,7 @@
 import { postersMayBeAsked, videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
+import { videoLength } from '../../../media/page/video-length.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
@@ -41,6 +42,8 @@ class BoardVideo implements Medium, Face {
   /** Ends the following of a player that is open and seen. */
   #unfollow: (() => void) | undefined;
   #timer = 0;
+  /** The file is there, and how long it is. */
+  #isOpen = false;
   #poster = '';
   #postersMissed = 0;
   #posterComes = false;
@@ -104,10 +107,12 @@ class BoardVideo implements Medium, Face {
   #listen(): void {
     const { player, item } = this;
     this.#element.addEventListener('pointerenter', () => budget.schedule());
-    player.addEventListener('loadedmetadata', () => {
+    player.addEventListener('loadedmetadata', async () => {
+      const length = await videoLength(player);
       const { time = 0 } = item.playback ?? {};
       // To seek, even to the beginning, takes the poster away.
-      if (time > 0) player.currentTime = Math.min(time, player.duration || 0);
+      if (time > 0) player.currentTime = Math.min(time, length);
+      this.#isOpen = true;
       this.#followIfSeen();
     });
     player.addEventListener('error', () => {
@@ -126,6 +131,7 @@ class BoardVideo implements Medium, Face {
   #load(): void {
     // After a failure, the user says when to try again.
     if (this.#isLoaded || mediaError(this.#element)) return;
+    this.#isOpen = false;
     this.#showPoster();
     const asset = assets.get(this.item.assetId ?? '');
     if (asset) this.player.src = loadable(asset.url);
@@ -160,7 +166,7 @@ class BoardVideo implements Medium, Face {
   /** A player that can't be seen, in a folded group for instance, waits, and goes on from there. */
   #followIfSeen(): void {
     const { player, item } = this;
-    const isSeen = this.#isLoaded && player.readyState > 0 && !isHidden(item);
+    const isSeen = this.#isLoaded && this.#isOpen && !isHidden(item);
     if (isSeen === !!this.#unfollow) return;
     if (!isSeen) {
       this.#hold();

@@ -1,0 +1,20 @@
+// Recordings, those of browsers above all, often don't say how long they are, and then nobody can seek in them. The
+// browser finds out when it is sent beyond their end.
+
+/** In seconds; 0 if nobody can tell. A video that had to be asked like this stands at its beginning then. */
+export async function videoLength(video: HTMLVideoElement): Promise<number> {
+  if (video.duration === Number.POSITIVE_INFINITY) {
+    await seekVideo(video, Number.MAX_SAFE_INTEGER);
+    await seekVideo(video, 0);
+  }
+  return Number.isFinite(video.duration) ? video.duration : 0;
+}
+
+/** Resolves when the video shows what is there, or has lost its file meanwhile. */
+export function seekVideo(video: HTMLVideoElement, time: number): Promise<void> {
+  return new Promise((resolve) => {
+    if (!video.hasAttribute('src')) resolve();
+    for (const news of ['seeked', 'emptied']) video.addEventListener(news, () => resolve(), { once: true });
+    video.currentTime = time;
+  });
+}
