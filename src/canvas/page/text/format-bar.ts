@@ -276,7 +276,13 @@ export function installTextFormat(): void {
   );
   bar.addEventListener(
     'change',
-    run((event: Event) => (event.target instanceof HTMLSelectElement ? choose(event.target) : settleFormat())),
+    run(({ target }: Event) => {
+      if (!(target instanceof HTMLSelectElement)) return settleFormat();
+      choose(target);
+      // The list takes the focus when it closes, and the next letter would choose another entry. Whoever came by
+      // keyboard may want that.
+      setTimeout(() => document.activeElement === target && !target.matches(':focus-visible') && leaveBar());
+    }),
   );
 
   installTyping(hideTextFormat);
