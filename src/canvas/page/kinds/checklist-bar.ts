@@ -36,9 +36,18 @@ export function checklistFormat(item: Item, element: HTMLElement, edits: { start
     edits.commit();
   };
   const font = make('select', {}, ...fonts.map((name) => make('option', {}, name)));
-  font.onchange = run(() => set({ fontFamily: font.value as Font }));
+  font.onchange = run(() => {
+    set({ fontFamily: font.value as Font });
+    // The list takes the focus when it closes, and the next letter would choose another font.
+    setTimeout(() => document.activeElement === font && !font.matches(':focus-visible') && writeOn());
+  });
   const size = make('input', { type: 'number', min: '8', max: '96', step: 'any' });
   size.onchange = run(() => size.value && size.validity.valid && set({ fontSize: size.valueAsNumber }));
+  size.onkeydown = (event) => {
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    event.preventDefault();
+    writeOn();
+  };
   const ink = make('input', { type: 'color' });
   ink.onchange = run(() => set({ color: ink.value }));
   const card = make('input', { type: 'color' });
@@ -55,6 +64,13 @@ export function checklistFormat(item: Item, element: HTMLElement, edits: { start
   const bar = make('div', { className: 'checklist-format vq-bar', role: 'toolbar', ariaLabel: 'Checklist formatting' });
   const fields = { 'Font family': font, 'Text size': size, 'Text color': ink, 'Note color': card };
   for (const [label, field] of Object.entries(fields)) bar.append(labelled(label, field));
+  /** Where one was writing. */
+  let row: HTMLTextAreaElement | undefined;
+  const writeOn = (): void => row?.focus({ preventScroll: true });
+  bar.addEventListener('focusin', ({ relatedTarget: from }) => {
+    if (from instanceof HTMLTextAreaElement && element.contains(from)) row = from;
+    else if (from instanceof Element && from.closest('.color-picker')) writeOn();
+  });
   document.body.append(bar);
   open = { item, element, bar, fill };
   addEventListener('pointerdown', leave, true);
