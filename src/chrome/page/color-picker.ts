@@ -92,6 +92,7 @@ export function openColorPicker(
     close();
   });
 
+  const byKeyboard = anchor.matches(':focus-visible');
   (anchor.closest('dialog[open]') ?? document.body).append(picker);
   closeOpen = close;
   field.show(previous);
@@ -100,7 +101,7 @@ export function openColorPicker(
   // Under the table panel it closes at once.
   if (signal.aborted) place.stop();
   // Keys go on in the picker where they opened it; a text that is being styled keeps them.
-  if (anchor.matches(':focus-visible')) hex.select();
+  if (byKeyboard) hex.select();
   // The press that opens the picker is still on its way.
   setTimeout(() => document.addEventListener('pointerdown', pressedOutside, { signal, capture: true }));
   return close;
@@ -113,6 +114,8 @@ export function openColorPicker(
     listening.abort();
     place?.stop();
     if (picker.contains(document.activeElement)) anchor.focus();
+    // After a click the next key is meant for the board: Space would open the picker again.
+    if (!byKeyboard) anchor.blur();
     picker.remove();
     closeOpen = undefined;
   }
