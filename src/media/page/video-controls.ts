@@ -31,6 +31,7 @@ export function installVideoControls(element: HTMLElement, video: HTMLVideoEleme
   // Presses in the bar are no presses on the board.
   for (const name of ['click', 'pointerdown', 'dblclick', 'keydown'])
     bar.addEventListener(name, (event) => event.stopPropagation());
+  leaveKeys(bar);
   for (const name of changes) video.addEventListener(name, refresh);
   refresh();
   element.append(bar);
@@ -53,6 +54,14 @@ export function installVideoControls(element: HTMLElement, video: HTMLVideoEleme
     volume.valueAsNumber = video.muted ? 0 : video.volume;
     bar.classList.toggle('portrait', video.videoHeight > video.videoWidth);
   }
+}
+
+/** What was used with the pointer must not keep the keys: they are for the board again. */
+export function leaveKeys(bar: HTMLElement): void {
+  bar.addEventListener('pointerup', () => {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && bar.contains(activeElement)) activeElement.blur();
+  });
 }
 
 /** The bar refreshes several times a second: an icon is made only when it changes. */

@@ -1,6 +1,7 @@
 // The transport below a video in review: playing, stepping, sound, and the points of the range.
 
 import { playbackChanged } from '../../canvas/page/kinds/players.ts';
+import { leaveKeys } from '../../media/page/video-controls.ts';
 import { hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
@@ -110,6 +111,7 @@ export function installTransport(): void {
     playerChanged.tell();
   });
   installScrubbing();
+  leaveKeys(byId('review-volume'));
   installHandle('review-in', 'start');
   installHandle('review-out', 'end');
 
