@@ -45,7 +45,11 @@ export function installDialogDismiss(): void {
   if (dismissing) return;
   dismissing = true;
   let pressed: EventTarget | null = null;
-  hearFirst('pointerdown', (event) => (pressed = onBackdrop(event) ? event.target : null));
+  hearFirst('pointerdown', (event) => {
+    // A press beside an open list closes that alone.
+    const isListOpen = document.activeElement instanceof HTMLOptionElement;
+    pressed = onBackdrop(event) && !isListOpen ? event.target : null;
+  });
   hearFirst('click', ({ target }) => {
     // Pressed and released there: selecting text may end on the backdrop.
     const leaving = target === pressed ? target : (target as Element).closest('dialog button[value="cancel"]');

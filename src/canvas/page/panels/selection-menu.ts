@@ -129,6 +129,8 @@ function closing(id: string, action: () => unknown): void {
 /** Before the board's keys: Escape would also clear the selection. */
 function keydown(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || !isOpen || findBesideBoard('dialog[open], .color-picker')) return;
+  // It closes the open list of layers.
+  if (event.target instanceof HTMLOptionElement) return;
   event.preventDefault();
   event.stopPropagation();
   closeSelectionMenu();
