@@ -71,6 +71,9 @@ export function checklistFormat(item: Item, element: HTMLElement, edits: { start
     if (from instanceof HTMLTextAreaElement && element.contains(from)) row = from;
     else if (from instanceof Element && from.closest('.color-picker')) writeOn();
   });
+  bar.addEventListener('mousedown', (event) => {
+    if ((event.target as Element).closest('label')) event.preventDefault();
+  });
   document.body.append(bar);
   open = { item, element, bar, fill };
   addEventListener('pointerdown', leave, true);
