@@ -1,10 +1,13 @@
 // Recordings, those of browsers above all, often don't say how long they are, and then nobody can seek in them. The
 // browser finds out when it is sent beyond their end.
 
+/** Longer than any recording. At the largest numbers, players say that they stand at infinity. */
+const beyond = 100_000_000;
+
 /** In seconds; 0 if nobody can tell. A video that had to be asked like this stands at its beginning then. */
 export async function videoLength(video: HTMLVideoElement): Promise<number> {
   if (video.duration === Number.POSITIVE_INFINITY) {
-    await seekVideo(video, Number.MAX_SAFE_INTEGER);
+    await seekVideo(video, beyond);
     await seekVideo(video, 0);
   }
   return Number.isFinite(video.duration) ? video.duration : 0;
