@@ -23,7 +23,7 @@ import {
 import { camera, cameraMoved, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
-import { selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
+import { groupSelection, selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
 import { parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { pickColor } from '../view/pick-color.ts';
@@ -290,9 +290,9 @@ export function installTextFormat(): void {
     if (typing && typing.record.id === targetId) fillToggles(typing.record);
   });
   selectionChanged.hear(() => {
-    const isOn =
-      typing?.record.id === targetId || selected.has(targetId ?? '') || selectedAnnotations.has(targetId ?? '');
-    if (!isOn) hideTextFormat();
+    const [chosen, ...others] = [...selected, ...selectedAnnotations, ...groupSelection];
+    // Beside several objects it would seem to be for all of them.
+    if (typing?.record.id !== targetId && (chosen !== targetId || others.length)) hideTextFormat();
   });
   boardLoaded.hear(hideTextFormat);
   boardChanged.hear(() => {
