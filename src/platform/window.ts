@@ -184,6 +184,8 @@ export class BrowserWindow implements HostWindow {
     try {
       await this.#parts.devtools.send('Page.reload', {}, this.session);
       await promise;
+      // After a crash the window has the keyboard, but the new page doesn't.
+      await this.#parts.devtools.send('Page.bringToFront', undefined, this.session, 3000);
     } finally {
       this.mayLeave = false;
       for (const stop of stops) stop();
