@@ -22,19 +22,18 @@ import { boardOpener } from './opening.ts';
 import { copyAssetFile, copyImage, readPaste } from './paste.ts';
 import { recentBoards } from './recent-boards.ts';
 import { listRecoveries } from './recovery-startup.ts';
-import { boardSaver } from './saving.ts';
+import { type BoardSaver, boardSaver } from './saving.ts';
 import { setupSnipping } from './snip.ts';
 
 export function answerBoardRequests(host: Host, profile: string, canvas: Canvas, showDialog: ShowDialog): void {
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
-  answerMediaRequests(host, cacheDir);
-
   const { dialogs } = host;
   const library = boardLibrary(join(profile, 'My boards'));
   answer(boardBridge.dirty, heardDirty);
 
-  const saver = boardSaver({ profile, dialogs, library, api, canvas, showDialog });
+  const saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog });
+  answerMediaRequests(host, cacheDir, saver.rescue);
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
   answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
   answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
@@ -54,9 +53,9 @@ export function answerBoardRequests(host: Host, profile: string, canvas: Canvas,
   answer(boardBridge.cloudHome, setUpHome({ host, canvas, library, openLocal: opener.openLocal }));
 }
 
-function answerMediaRequests(host: Host, cacheDir: string): void {
+function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['rescue']): void {
   const { dialogs, clipboard } = host;
-  host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills'))));
+  host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills')), rescue));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));

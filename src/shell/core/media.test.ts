@@ -52,7 +52,10 @@ test('a page reads registered files in ranges and never more than it may', async
     ['elsewhere', '', 404, '', 'Missing media'],
   ];
   for (const [medium, range, status, answered, body, method = 'GET'] of cases) {
-    const answer = await pelmedia({ of: async () => undefined })({
+    const answer = await pelmedia(
+      { of: async () => undefined },
+      async () => false,
+    )({
       method,
       url: media[medium]!,
       ...(range && { range }),

@@ -6,22 +6,26 @@ import type { Stills } from '../../media/core/stills.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
-import { findAsset } from './assets.ts';
+import { type AssetRecord, findAsset } from './assets.ts';
 
 /** In bytes. The first part is short, so that a seek soon has something to show. */
 const firstPart = 32 * 1024;
 const part = 256 * 1024;
 
-/** Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels. */
-export const pelmedia =
-  (stills: Stills) =>
-  async (request: SchemeRequest): Promise<SchemeAnswer> => {
+/**
+ * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels. `rescue`
+ * may find a file again that has gone.
+ */
+export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>) {
+  return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
     const { host, pathname, searchParams } = new URL(request.url);
     const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
     const still = searchParams.has('fit') && (await stills.of(asset.path, Number(searchParams.get('fit'))));
-    return mediaResponse(still || asset.path, request);
+    const response = await mediaResponse(still || asset.path, request);
+    return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
   };
+}
 
 async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
   const file = await stat(path).catch(() => undefined);

@@ -10,6 +10,7 @@ import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
+import { copyFromSave } from './rescue.ts';
 import { saveArchives } from './save-archive.ts';
 
 export type SaveJob = {
@@ -39,6 +40,7 @@ export const jobs = {
     return { scene: writeBoard(scene), assets: [...assetRecords()], archive };
   },
   clearLeftovers,
+  copyFromSave,
   preserveStartup,
   preserveRecovery,
 };

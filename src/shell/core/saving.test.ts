@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { api } from '../../cloud/core/api.ts';
 import type { HostWindow } from '../../platform/host.ts';
+import { findAsset, registerAsset } from './assets.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { boardLibrary } from './local-boards.ts';
 import { heardDirty, openBoard, switchBoard } from './open-board.ts';
@@ -34,10 +35,11 @@ beforeEach(async () => {
   const dialogs = { open: async () => (chosen ? [chosen] : null), save: async () => chosen };
   const canvas = { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} };
   const showDialog = async () => ({ response: answer });
-  saver = boardSaver({ profile, dialogs, library, api, canvas, showDialog });
+  const cacheDir = join(profile, 'media-cache');
+  saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog });
   opener = boardOpener({
     profile,
-    cacheDir: join(profile, 'media-cache'),
+    cacheDir,
     dialogs,
     library,
     canvas,
@@ -194,4 +196,19 @@ test('an interrupted upload opens as a copy, and a file that can not be read cha
     [null, false, false],
   );
   assert.equal(openBoard(), before);
+});
+
+test('a medium whose file has gone comes back from the last save, and only from there', async () => {
+  const original = join(profile, 'coast.png');
+  await writeFile(original, 'the coast');
+  const saved = findAsset((await registerAsset(original)).id)!;
+  const image = { ...note(''), type: 'image', assetId: saved.id, text: undefined };
+  await saver.autosave(
+    Promise.resolve(writeBoard({ version: 1, items: [image], annotations: [], groups: [], layers: [] })),
+  );
+  await rm(original);
+  assert.deepEqual(await Promise.all([saver.rescue(saved), saver.rescue(saved)]), [true, true]);
+  assert.equal(await readFile(findAsset(saved.id)!.path, 'utf8'), 'the coast');
+  await rm(join(profile, 'recovery.pelliton'));
+  assert.equal(await saver.rescue(findAsset(saved.id)!), false);
 });

@@ -7,8 +7,8 @@ import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
-import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
-import { assetRecords } from './assets.ts';
+import { type EarlierSaves, forgetChanged, type SavedArchive, stillSaved } from './archive-versions.ts';
+import { type AssetRecord, adoptAsset, assetRecords, findAsset } from './assets.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas-window.ts';
 import { fileVersion } from './file-version.ts';
@@ -22,6 +22,7 @@ import { queueWrite } from './write-queue.ts';
 
 export type SavingOptions = {
   profile: string;
+  cacheDir: string;
   dialogs: Dialogs;
   library: BoardLibrary;
   api: Api;
@@ -29,18 +30,33 @@ export type SavingOptions = {
   showDialog: ShowDialog;
 };
 
+export type BoardSaver = ReturnType<typeof boardSaver>;
+
 /** What the service tells of the signed-in account. */
 type Account = { canCreateBoards?: boolean; user?: { id: string }; team?: { name: string } };
 
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
-export function boardSaver({ profile, dialogs, library, api, canvas, showDialog }: SavingOptions) {
+export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog }: SavingOptions) {
   let earlier: EarlierSaves = { profile, archives: [] };
 
   /** Writes the board to each file in turn. A text is gone from the caller afterwards. */
   async function saveInBackground(destinations: string | string[], scene: Scene | BoardText): Promise<void> {
     const assets = [...assetRecords()];
     earlier = await inBackground('save', { destinations: [destinations].flat(), scene, assets, earlier });
+  }
+
+  /** Finds a medium whose file has gone in the last saves. Answers whether there is a file again. */
+  function rescue({ id, path }: AssetRecord): Promise<boolean> {
+    // In its turn, because a save replaces the archives.
+    return queueWrite(async () => {
+      const asset = findAsset(id);
+      if (asset?.path !== path) return !!asset;
+      forgetChanged(earlier);
+      const saved = stillSaved(path, earlier);
+      if (saved) adoptAsset({ ...asset, path: await inBackground('copyFromSave', saved, path, cacheDir) });
+      return !!saved;
+    });
   }
 
   async function save(scene: Promise<BoardText>, as: unknown, choice?: unknown): Promise<Saved | null> {
@@ -124,6 +140,7 @@ export function boardSaver({ profile, dialogs, library, api, canvas, showDialog 
 
   return {
     saveInBackground,
+    rescue,
     save,
     autosave,
     saveBoardOptions,
