@@ -64,14 +64,28 @@ function select(range: globalThis.Range): void {
   selection?.addRange(range);
 }
 
+/** Where the caret is seen, if it is in the element. */
+export function caretBox(node: HTMLElement): DOMRect | undefined {
+  const selection = getSelection();
+  const at = selection?.focusNode;
+  if (!at || !node.contains(at)) return undefined;
+  const caret = document.createRange();
+  caret.setStart(at, selection.focusOffset);
+  // On an empty line only its line break has a place, and on the last one the tail that holds the caret.
+  if (!caret.getClientRects().length && at instanceof Text && selection.focusOffset < at.length)
+    caret.setEnd(at, selection.focusOffset + 1);
+  const [box] = caret.getClientRects();
+  if (box) return box;
+  caret.setEnd(node, node.childNodes.length);
+  return caret.toString() || !(node.lastChild instanceof HTMLBRElement)
+    ? undefined
+    : node.lastChild.getBoundingClientRect();
+}
+
 /** Scrolls the element, and nothing around it, until the caret shows. */
 export function showCaret(node: HTMLElement): void {
-  const selection = getSelection();
-  if (!selection?.focusNode || !node.contains(selection.focusNode) || node.scrollHeight <= node.clientHeight) return;
-  const caret = document.createRange();
-  caret.setStart(selection.focusNode, selection.focusOffset);
-  const tail = node.lastChild instanceof HTMLBRElement && caret.getClientRects().length === 0 ? node.lastChild : null;
-  const at = (tail ?? caret).getBoundingClientRect();
+  const at = node.scrollHeight > node.clientHeight ? caretBox(node) : undefined;
+  if (!at) return;
   const box = node.getBoundingClientRect();
   // The board may be zoomed; scrolling counts in the element's own pixels.
   const zoom = box.height / node.offsetHeight || 1;

@@ -10,6 +10,7 @@ import { busyWith } from '../board/busy.ts';
 import { beginEdit, markChanged } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { setTool, tool, toolChanged } from '../board/tool.ts';
+import { followCaret } from './follow-caret.ts';
 
 /** 'gone': the board or the text has left the page, and nothing may change any more. */
 export type End = 'kept' | 'cancelled' | 'gone';
@@ -60,6 +61,7 @@ export function startTyping(
   // A text that isn't on the board yet is nothing to save.
   if (!isNew) editor.addEventListener('input', markChanged, { signal });
   editor.addEventListener('rich-selection', restyle, { signal });
+  followCaret(editor, signal);
   editor.addEventListener(
     'keydown',
     (event) => {

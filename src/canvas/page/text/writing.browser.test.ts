@@ -61,6 +61,22 @@ test('a click with the text tool or a pen goes on in a text, where it lands', as
   expect(await texts()).toEqual({ text: 'btOne two' });
 });
 
+test('the board follows whoever writes beyond the edge of the window', async () => {
+  const lines = (count: number) => Array.from({ length: count }, (_, i) => i).join('\n');
+  const points = [{ x: 400, y: 318 }];
+  await board.show({ annotations: [drawing('t', { type: 'text', text: `${lines(40)}\n`, points, textHeight: 940 })] });
+  const top = async () => (await board.scene()).camera.y;
+  await mouse.dblclick(402, 340);
+  // An empty line in the middle, and one at the end.
+  await keys.press('Enter');
+  await board.frame();
+  expect(await top()).toBe(0);
+  await keys.press('Control+End');
+  await keys.press('Enter');
+  await expect.poll(top).toBeLessThan(-300);
+  await keys.press('Escape');
+});
+
 test('drawn notes and checklists are there to be written in', async () => {
   await keys.press('n');
   await board.drag({ x: 400, y: 600 }, 200, 100);
