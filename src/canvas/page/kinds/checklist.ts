@@ -14,6 +14,7 @@ import { boardLeaves, scene } from '../board/scene.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { itemLocked, shownChanged } from '../board/shown.ts';
 import { setTool, tool } from '../board/tool.ts';
+import { followCaret } from '../text/follow-caret.ts';
 import { unsettled } from '../text/typing.ts';
 import { type Face, type Kind, nodes } from '../view/items.ts';
 import { scrollIfLong } from '../view/scrolling.ts';
@@ -183,6 +184,7 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
     const { offsetTop, offsetHeight } = row.element;
     const least = offsetTop + offsetHeight - container.clientHeight;
     container.scrollTop = Math.min(offsetTop, Math.max(container.scrollTop, least));
+    followCaret(() => row.tick.getBoundingClientRect());
   }
 
   function ensure(): void {

@@ -5,6 +5,7 @@ import type { Shared } from '../../../model/changes.ts';
 import { answers } from '../../../page/announcement.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
+import { caretBox } from '../../../text/page/selection.ts';
 import type { BoardText } from '../../text-style.ts';
 import { busyWith } from '../board/busy.ts';
 import { beginEdit, markChanged } from '../board/edits.ts';
@@ -61,7 +62,7 @@ export function startTyping(
   // A text that isn't on the board yet is nothing to save.
   if (!isNew) editor.addEventListener('input', markChanged, { signal });
   editor.addEventListener('rich-selection', restyle, { signal });
-  followCaret(editor, signal);
+  editor.addEventListener('input', () => followCaret(() => caretBox(editor)), { signal });
   editor.addEventListener(
     'keydown',
     (event) => {
