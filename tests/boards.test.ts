@@ -72,10 +72,13 @@ test('a board is named once, saves itself from then on, and is there again after
 test('a copy has a file of its own, and another board leaves nothing of the first behind', async () => {
   app = await startApp();
   await writeNote('First');
-  app.answerDialog([join(folder, 'Trip')]);
   await press('Control+Shift+s');
+  await expect.poll(() => app.asked.length).toBe(1);
+  await writeNote('Beside the dialog');
+  await saved();
+  app.answerDialog([join(folder, 'Trip')]);
   await expect.poll(toast).toBe('Local copy saved.');
-  expect(await title()).toBe('Trip.pelliton - Quillfen');
+  expect(await title()).toMatch(/Trip\.pelliton - Quillfen$/);
 
   await press('Control+n');
   await expect.poll(title).toBe('Untitled board - Quillfen');
@@ -88,7 +91,7 @@ test('a copy has a file of its own, and another board leaves nothing of the firs
   app.answerDialog([join(folder, 'Trip.pelliton')]);
   await press('Control+o');
   await expect.poll(toast).toBe('Scene opened.');
-  expect([await title(), await contents()]).toEqual(['Trip.pelliton - Quillfen', ['First']]);
+  expect([await title(), await contents()]).toEqual(['Trip.pelliton - Quillfen', ['First', 'Beside the dialog']]);
 });
 
 test('what was never named can be recovered, up to the last words typed', async () => {

@@ -69,6 +69,8 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
     const target = chosen && withArchiveExtension(chosen);
     if (!target || !(target === chosen || (await mayWrite(target)))) return null;
+    // The page may have gone on beside the dialog, and only it can tell.
+    board.dirty = true;
     return queueWrite(() => write(board, target, checked));
   }
 

@@ -7,7 +7,7 @@ import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import type { SaveChoice } from '../../../shell/board-files.ts';
 import { opening } from '../board/access.ts';
-import { markSaved, revision } from '../board/edits.ts';
+import { markChanged, markSaved, revision } from '../board/edits.ts';
 import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
 import { future, past, setSteps } from '../board/steps.ts';
 import { snapshot } from './autosave.ts';
@@ -47,7 +47,8 @@ async function save(as: boolean): Promise<void> {
       setSteps(...steps);
     } else {
       renameBoard(saved.name);
-      markSaved(saving);
+      // What came meanwhile may be saved, but not to this file.
+      if (!markSaved(saving)) markChanged();
     }
     const isOnHome = 'opened' in saved || ('homeSaved' in saved && saved.homeSaved);
     toast(isOnHome ? 'Saved to My boards on Home.' : as ? 'Local copy saved.' : 'Board saved.');
