@@ -37,8 +37,8 @@ export async function besideFresh(board: BoardPage): Promise<() => Promise<void>
 
 /** Elements on their way lie in their place to the pixel, and those at rest beside it by a half. */
 function rounded(line: Line, expected: Line | undefined): Line {
-  const isNear = line.place.every((each, at) => Math.abs(each - (expected?.place[at] ?? Number.NaN)) < 2);
-  return isNear ? { ...line, place: expected!.place } : line;
+  const place = expected?.place ?? [];
+  return line.place.every((each, at) => Math.abs(each - place[at]!) < 2) ? { ...line, place } : line;
 }
 
 const isWriting = (): boolean => !!document.activeElement?.matches('input, textarea, [contenteditable=true]');
@@ -85,20 +85,36 @@ function seen(): Line[] {
   // Left behind by editors, or another way to the same place.
   const ignored = new Set(['style', 'class', 'role', 'contenteditable', 'aria-multiline']);
   const ways = new Set(['d', 'transform', 'x', 'y', 'points']);
+  /** Set in passing. */
+  const passing = new Set(['will-change', 'cursor']);
   const placing = new Set(['left', 'top', 'translate', 'z-index']);
   /** What isn't seen, and players with what is drawn on them: they load when they like. */
-  const unseen = '.item-annotations:empty, .group:not(.collapsed) > .group-tiles, [data-type=video] > *';
+  const unseen = '.group:not(.collapsed) > .group-tiles, [data-type=video] > *';
+  // From afar no text is measured.
+  const unmeasured = document.querySelector('#world.far') ? ['rests', 'scrolls'] : ['rests'];
   const level = (element: HTMLElement): number => Number(element.style.zIndex);
   const order: Record<string, (a: HTMLElement, b: HTMLElement) => number> = {
     items: (a, b) => level(a) - level(b),
     groups: (a, b) => (a.dataset['group']! < b.dataset['group']! ? -1 : 1),
   };
 
+  /** Where an element would lie that was taken out of the page, because it isn't in view. */
+  const boxAway = ({ style }: HTMLElement): DOMRect => {
+    const [x = 0, y = 0] = style.translate.split(' ').map((each) => Number.parseFloat(each) || 0);
+    const { z, ...camera } = boardCamera.camera();
+    const at = (start: string, more: number): number => (Number.parseFloat(start) + more) * z;
+    const [left, top] = [at(style.left, x) + camera.x, at(style.top, y) + camera.y];
+    return new DOMRect(left, top, at(style.width, 0), at(style.height, 0));
+  };
+
+  const isAway = (element: HTMLElement): boolean =>
+    element.matches('.reference, .group') && (!!element.hidden || element.style.display === 'none');
+
   const add = (element: HTMLElement, indent: string): void => {
     const { id, style, hidden, dataset, childNodes } = element;
-    const box = element.getBoundingClientRect();
+    const box = isAway(element) ? boxAway(element) : element.getBoundingClientRect();
     const isFar = box.right < 0 || box.bottom < 0 || box.x > innerWidth || box.y > innerHeight;
-    if (element.matches(unseen) || (isFar && element.matches('.reference, .stroke'))) return;
+    if (element.matches(unseen) || (isFar && element.matches('.reference, .group, .stroke'))) return;
     if (hidden) {
       if (dataset['id']) write(`${indent}hidden ${dataset['id']}`);
       return;
@@ -109,13 +125,15 @@ function seen(): Line[] {
       .filter(({ name }) => !ignored.has(name) && !(isDrawing && ways.has(name)))
       .map(({ name, value }) => `${name}=${value}`);
     const looks = [...style]
-      .filter((name) => name !== 'will-change' && !(isPlaced && placing.has(name)))
+      .filter((name) => !passing.has(name) && !(isPlaced && placing.has(name)))
       .map((name) => `${name}:${style.getPropertyValue(name)}`);
-    const classes = [...element.classList].filter((name) => name !== 'rests').map((name) => `.${name}`);
-    write(
-      [indent + element.tagName, ...classes.sort(), ...attributes.sort(), ...looks.sort()].join(' '),
-      isPlaced ? [box.x, box.y, box.width, box.height] : [],
-    );
+    const classes = [...element.classList].filter((name) => !unmeasured.includes(name)).map((name) => `.${name}`);
+    // It may hold drawings that aren't in view.
+    if (!element.matches('.item-annotations'))
+      write(
+        [indent + element.tagName, ...classes.sort(), ...attributes.sort(), ...looks.sort()].join(' '),
+        isPlaced ? [box.x, box.y, box.width, box.height] : [],
+      );
     const children = [...childNodes];
     if (order[id]) children.sort(order[id] as unknown as (a: ChildNode, b: ChildNode) => number);
     for (const child of children)

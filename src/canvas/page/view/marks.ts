@@ -10,6 +10,7 @@ import { boardLoaded, scene } from '../board/scene.ts';
 import { selected, selectionChanged } from '../board/selection.ts';
 import { assetFocus, isHidden, itemLocked, shownChanged } from '../board/shown.ts';
 import { elementMade, nodes } from './items.ts';
+import { measureTexts } from './scrolling.ts';
 
 /** Items whose marks may have changed; with `all`, any item's. */
 const waiting = new Set<string>();
@@ -51,5 +52,8 @@ function mark(item: Item | undefined): void {
   if (!element) return;
   element.classList.toggle('selected', selected.has(item.id));
   element.classList.toggle('locked', itemLocked(item));
+  const wasHidden = element.hidden;
   element.hidden = isHidden(item) || (!!assetFocus && assetFocus.id !== item.id);
+  // Hidden texts have no height.
+  if (wasHidden && !element.hidden) measureTexts(element);
 }

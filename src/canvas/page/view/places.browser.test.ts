@@ -43,3 +43,22 @@ test('whoever looks closer and steps back sees the whole board again', async () 
 });
 
 declare const boardCamera: typeof import('../board/camera.ts');
+declare const boardEdits: typeof import('../board/edits.ts');
+declare const boardScene: typeof import('../board/scene.ts');
+
+test('a long text scrolls that changed while its group was folded', async () => {
+  await board.show({ items: [item('a', { type: 'note', text: 'A', groupId: 'g' })], groups: [group('g')] });
+  await page.evaluate(async () => {
+    const { items, groups } = boardScene.scene;
+    const steps = [
+      () => Object.assign(groups[0]!, { collapsed: true }),
+      () => Object.assign(items[0]!, { text: 'What we said about this one. '.repeat(40) }),
+      () => Object.assign(groups[0]!, { collapsed: false }),
+    ];
+    for (const step of steps) {
+      boardEdits.edit(step);
+      await new Promise((done) => setTimeout(done, 50));
+    }
+  });
+  await page.locator('[data-id=a] .scrolls').waitFor({ timeout: 1000 });
+});

@@ -47,7 +47,8 @@ export function scrollIfLong(element: HTMLElement): void {
   nextFrame(work);
 }
 
-const measureIn = (element: ParentNode): void => {
+/** Looks again which texts in an element are longer than their box. */
+export const measureTexts = (element: ParentNode): void => {
   for (const text of element.querySelectorAll<HTMLElement>('.may-scroll')) scrollIfLong(text);
 };
 
@@ -66,12 +67,12 @@ const distance = {
     wasFar = isNowFar;
     const world = document.getElementById('world')!;
     world.classList.toggle('far', wasFar);
-    if (!wasFar) measureIn(world);
+    if (!wasFar) measureTexts(world);
   },
 };
 const step = (): void => nextFrame(distance);
 
-cameNear.hear(measureIn);
+cameNear.hear(measureTexts);
 cameraMoved.hear(step);
 boardLoaded.hear(step);
 document.addEventListener(
@@ -83,4 +84,4 @@ document.addEventListener(
   { capture: true, passive: true },
 );
 // Before its font has arrived a text has another height.
-document.fonts?.addEventListener('loadingdone', () => measureIn(document.getElementById('world')!));
+document.fonts?.addEventListener('loadingdone', () => measureTexts(document.getElementById('world')!));
