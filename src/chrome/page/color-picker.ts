@@ -192,6 +192,8 @@ export function openColorPicker(
         status.textContent = 'Could not sample images. Try again.';
       }
       for (const button of buttons) button.disabled = false;
+      // In a low window the picker scrolls, and what has been found lies below its edge.
+      section.scrollIntoView({ block: 'nearest' });
     };
     const buttons = [
       action('Generate from board', () => generate('Board', getImages, 'No readable images on this board.')),
@@ -199,6 +201,7 @@ export function openColorPicker(
         generate('Selection', getSelectionImages, 'Select images to generate colors.'),
       ),
     ];
-    return make('div', { className: 'color-generation' }, ...buttons, row, status, keep);
+    const section = make('div', { className: 'color-generation' }, ...buttons, row, status, keep);
+    return section;
   }
 }
