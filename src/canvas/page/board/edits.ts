@@ -84,8 +84,13 @@ export function edit(change: () => void): void {
 
 /** To be saved, but no undo step: the camera, players, a page of a PDF. */
 export function markChanged(): void {
-  dirty = true;
   revision++;
+  markUnsaved();
+}
+
+/** The board is as it was when it was last saved, but has to be saved again. */
+export function markUnsaved(): void {
+  dirty = true;
   boardMarked.tell();
 }
 

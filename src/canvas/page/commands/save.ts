@@ -7,7 +7,7 @@ import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import type { SaveChoice } from '../../../shell/board-files.ts';
 import { opening } from '../board/access.ts';
-import { markChanged, markSaved, revision } from '../board/edits.ts';
+import { markSaved, markUnsaved, revision } from '../board/edits.ts';
 import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
 import { future, past, setSteps } from '../board/steps.ts';
 import { snapshot } from './autosave.ts';
@@ -48,7 +48,7 @@ async function save(as: boolean): Promise<void> {
     } else {
       renameBoard(saved.name);
       // What came meanwhile may be saved, but not to this file.
-      if (!markSaved(saving)) markChanged();
+      if (!markSaved(saving)) markUnsaved();
     }
     const isOnHome = 'opened' in saved || ('homeSaved' in saved && saved.homeSaved);
     toast(isOnHome ? 'Saved to My boards on Home.' : as ? 'Local copy saved.' : 'Board saved.');
