@@ -107,6 +107,8 @@ class BoardImage implements Medium, Face {
   async #replace(other: HTMLImageElement, next: Shown): Promise<void> {
     await other.decode().catch(() => {});
     if (this.#shown !== next || !other.naturalWidth) return;
+    // It shows in the same frame in which the other one goes; in between there would be nothing.
+    if (next === original) other.decoding = 'sync';
     this.#picture!.replaceWith(other);
     this.#picture = other;
   }
