@@ -12,20 +12,19 @@ import { boardLeaves } from '../board/scene.ts';
 import { selectedItems, selectionChanged } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { redraw } from '../view/items.ts';
+import { menuEntries } from './selection-menu.ts';
 
 const isPlain = ({ type, widget, palette }: Item): boolean => type === 'note' && !widget && !palette;
 
 export function installNoteColor(): void {
-  const control = document.getElementById('note-color-control')!;
+  menuEntries.add({ id: 'note-color-control', fits: ({ items }) => items.some(isPlain) });
   const input = document.getElementById('note-color') as HTMLInputElement;
   /** While the user tries colours, all of them are one edit. */
   let before: Shared | undefined;
 
   const work = {
     draw(): void {
-      const note = selectedItems().find(isPlain);
-      control.hidden = !note;
-      if (!before) input.value = note?.noteColor ?? noteColor;
+      if (!before) input.value = selectedItems().find(isPlain)?.noteColor ?? noteColor;
     },
   };
   hearAll([selectionChanged, boardChanged], () => nextFrame(work));
