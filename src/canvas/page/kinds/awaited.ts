@@ -5,6 +5,7 @@ import type { Asset, Item } from '../../../model/scene.ts';
 import { answers } from '../../../page/announcement.ts';
 import { assets, scene } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
+import { touched } from '../board/touched.ts';
 import { type Kind, nodes, remake } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { releasePdf } from './pdf-documents.ts';
@@ -32,6 +33,8 @@ export function updateMedia(list: readonly Asset[]): void {
   const replace = (item: Item): void => {
     releasePdf(item.assetId ?? '');
     remake(item);
+    // A folded group around it shows it too.
+    touched.tell({ items: [item] });
   };
   if (!applyMediaUpdates(list, { assets, nodes, items: scene.items, replace })) return;
   updateSelection();

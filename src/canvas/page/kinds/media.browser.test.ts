@@ -159,7 +159,12 @@ test('a file that is on its way shows how it fares, and then itself', async () =
   const update = (...list: Asset[]) => page.evaluate((media) => awaited.updateMedia(media), list);
   const card = () => page.textContent('[data-id=a]');
   await update(asset('loading'));
-  await board.show({ items: [medium('a', 'image', 'late')] });
+  const folded = [group('g', { collapsed: true })];
+  await board.show({
+    items: [medium('a', 'image', 'late'), medium('b', 'image', 'late', { groupId: 'g' })],
+    groups: folded,
+  });
+  expect(await page.locator('.group-tile img').count()).toBe(0);
   expect(await card()).toBe('lateDownloading original…');
   await update(asset('failed', 'The file is gone.'));
   expect(await card()).toBe('lateThe file is gone.Retry download');
@@ -169,6 +174,7 @@ test('a file that is on its way shows how it fares, and then itself', async () =
   expect(await page.isEnabled('[data-id=a] button')).toBe(true);
   await update(asset('ready'));
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('[data-id=a] img')?.naturalWidth);
+  await page.waitForFunction(() => document.querySelector<HTMLImageElement>('.group-tile img')?.naturalWidth);
 });
 
 test('file names show where the user wants them', async () => {

@@ -13,15 +13,21 @@ const drawn = new WeakMap<HTMLElement, string>();
 
 /** Makes the tiles anew if they would show something else. */
 export function drawTiles(place: HTMLElement, items: readonly Item[]): void {
-  const shows = JSON.stringify(items.map(({ id, name, assetId, thumbnail }) => [id, name, assetId, thumbnail]));
+  const shows = JSON.stringify(items.map((item) => [item.id, item.name, addressOf(item), item.thumbnail]));
   if (drawn.get(place) === shows) return;
   drawn.set(place, shows);
   place.replaceChildren(...items.map(tile));
 }
 
+/** Where the item's file is, once it is there. */
+function addressOf({ assetId }: Item): string | undefined {
+  const { url, availability = 'ready' } = assets.get(assetId ?? '') ?? {};
+  return availability === 'ready' ? url : undefined;
+}
+
 function tile(item: Item): HTMLElement {
   const element = make('div', { className: 'group-tile', title: item.name });
-  const address = assets.get(item.assetId ?? '')?.url;
+  const address = addressOf(item);
   if (item.type === 'image' && address) {
     element.append(picture(`${address}?fit=${tileSize}`));
   } else if (item.type === 'video') {
@@ -36,8 +42,7 @@ function tile(item: Item): HTMLElement {
 const picture = (address: string): HTMLImageElement =>
   make('img', { alt: '', draggable: false, loading: 'lazy', decoding: 'async', src: loadable(address) });
 
-const posterOf = async ({ thumbnail, assetId }: Item): Promise<string | undefined> =>
-  thumbnail ?? videoThumbnail(assets.get(assetId ?? '')?.url);
+const posterOf = async (item: Item): Promise<string | undefined> => item.thumbnail ?? videoThumbnail(addressOf(item));
 
 /** Stills for the videos that have none yet, one after the other. */
 export async function capturePosters(
