@@ -26,8 +26,8 @@ export async function besideFresh(board: BoardPage): Promise<() => Promise<void>
   const fresh = await openUncheckedBoard(standingModules);
   return async () => {
     await board.frame();
-    // Whoever writes has an editor in the place of the text.
-    if (await board.page.evaluate(isWriting)) return;
+    // An editor stands in the place of its text, and a review shows one item alone.
+    if (await board.page.evaluate(isBusy)) return;
     await fresh.page.evaluate(stand, await board.page.evaluate(standing));
     await fresh.frame();
     const expected = await fresh.page.evaluate(seen);
@@ -41,7 +41,8 @@ function rounded(line: Line, expected: Line | undefined): Line {
   return line.place.every((each, at) => Math.abs(each - place[at]!) < 2) ? { ...line, place } : line;
 }
 
-const isWriting = (): boolean => !!document.activeElement?.matches('input, textarea, [contenteditable=true]');
+const isBusy = (): boolean =>
+  !!shown.reviewId || !!document.activeElement?.matches('input, textarea, [contenteditable=true]');
 
 /** The board, and what this window alone knows of it. */
 function standing() {
@@ -119,7 +120,8 @@ function seen(): Line[] {
       if (dataset['id']) write(`${indent}hidden ${dataset['id']}`);
       return;
     }
-    const isDrawing = !!element.closest('.stroke');
+    // Texts may be scrolled.
+    const isDrawing = element instanceof SVGElement && !!element.closest('.stroke');
     const isPlaced = isDrawing || element.matches('.reference, .group');
     const attributes = [...element.attributes]
       .filter(({ name }) => !ignored.has(name) && !(isDrawing && ways.has(name)))
