@@ -11,6 +11,7 @@ import type {
   PasteResult,
   RecentBoard,
   Recovery,
+  RichText,
   SaveChoice,
   Saved,
   SaveOptions,
@@ -47,6 +48,9 @@ export const boardBridge = {
   /** Answers null when the user cancels. */
   snip: request<[], ImportResult | null>('snip'),
   copyImage: request<[assetId: string], true>('copy-image'),
+  /** For a picture that isn't on the board: a data address. */
+  copyChatImage: request<[address: string], true>('chat-copy-image'),
+  copyRich: request<[data: RichText], true>('assistant-copy'),
   copyAssetFile: request<[assetId: string], true>('copy-asset-file'),
   /** `still` is a PNG data address of a video's frame. Answers false when the user cancels. */
   exportAsset: request<[assetId: string, still?: string], boolean>('export-asset'),

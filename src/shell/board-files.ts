@@ -17,6 +17,9 @@ export type ImportResult = { assets: Asset[]; errors: string[] };
 /** Without media, the clipboard's text. */
 export type PasteResult = ImportResult & { text?: string; empty?: boolean };
 
+/** A text as it is copied: plain, and with its looks. */
+export type RichText = { text: string; html: string };
+
 export type Access = 'owner' | 'editor' | 'viewer';
 
 /** A board handed to the page to take the place of the one it shows. */

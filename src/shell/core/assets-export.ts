@@ -3,10 +3,10 @@
 import { constants } from 'node:fs';
 import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
-import sharp from 'sharp';
 import type { Dialogs } from '../../platform/host.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
 import { fileFailure } from './file-failure.ts';
+import { pngOf } from './png.ts';
 import { unfinishedName } from './unfinished.ts';
 import { downloadsFolder } from './user-folders.ts';
 
@@ -44,9 +44,5 @@ const stillPrefix = 'data:image/png;base64,';
 async function readStill(address: unknown): Promise<Buffer> {
   if (typeof address !== 'string' || address.length > 2 ** 25 || !address.startsWith(stillPrefix))
     throw new Error('Invalid frame image.');
-  const bytes = Buffer.from(address.slice(stillPrefix.length), 'base64');
-  return sharp(bytes)
-    .png()
-    .toBuffer()
-    .catch((cause) => Promise.reject(new Error('Frame unavailable.', { cause })));
+  return pngOf(Buffer.from(address.slice(stillPrefix.length), 'base64'), 'Frame unavailable.');
 }

@@ -19,7 +19,7 @@ import { pelmedia } from './media.ts';
 import type { ShowDialog } from './message-box.ts';
 import { heardDirty } from './open-board.ts';
 import { boardOpener } from './opening.ts';
-import { copyAssetFile, copyImage, readPaste } from './paste.ts';
+import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from './paste.ts';
 import { recentBoards } from './recent-boards.ts';
 import { listRecoveries } from './recovery-startup.ts';
 import { type BoardSaver, boardSaver } from './saving.ts';
@@ -60,6 +60,8 @@ function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['r
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
   answer(boardBridge.copyImage, (id) => copyImage(clipboard, id));
+  answer(boardBridge.copyChatImage, (address) => copyShownImage(clipboard, address));
+  answer(boardBridge.copyRich, (data) => copyRichText(clipboard, data));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));
 }

@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { Clipboard } from '../../platform/host.ts';
 import { findAsset, registerAsset } from './assets.ts';
-import { copyAssetFile, copyImage, readPaste } from './paste.ts';
+import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from './paste.ts';
 
 let folder = '';
 beforeAll(async () => void (folder = await mkdtemp(join(tmpdir(), 'quillfen-'))));
@@ -83,6 +83,37 @@ test('images are copied as pictures, and any medium as a file', async () => {
     [() => copyImage(board, broken), 'This image could not be copied.'],
     [() => copyAssetFile(board, film), 'Asset file unavailable.'],
     [() => copyAssetFile(board, 'none'), 'Asset unavailable.'],
+  ] as const;
+  for (const [copying, message] of refused) await assert.rejects(copying, { message });
+});
+
+test('a photograph is copied upright, whatever way the camera was held', async () => {
+  const path = join(folder, 'turned.jpg');
+  const wide = sharp({ create: { width: 3, height: 2, channels: 3, background: 'red' } });
+  await wide.withMetadata({ orientation: 6 }).toFile(path);
+  let png: Uint8Array | undefined;
+  const board = {
+    ...clipboard([]),
+    write: async (formats: Map<string, Uint8Array>) => void (png = formats.get('image/png')),
+  };
+  await copyImage(board, (await registerAsset(path)).id);
+  const { width, height } = await sharp(png).metadata();
+  assert.deepEqual([width, height], [2, 3]);
+});
+
+test('pages copy the pictures and texts that they show', async () => {
+  const board = clipboard([]);
+  const webp = await sharp({ create: { width: 3, height: 2, channels: 3, background: 'red' } })
+    .webp()
+    .toBuffer();
+  await copyShownImage(board, `data:image/webp;base64,${webp.toString('base64')}`);
+  await copyRichText(board, { text: 'Coast', html: '<b>Coast</b>' });
+  assert.deepEqual(board.copied, ['image/png', 'text/plain', 'text/html']);
+  const refused = [
+    [() => copyShownImage(board, 'data:image/svg+xml;base64,PHN2Zy8+'), 'Wait for this image to load before copying.'],
+    [() => copyShownImage(board, 'data:image/png;base64,'), 'This image could not be copied.'],
+    [() => copyRichText(board, { text: 'Coast' }), 'Invalid clipboard content.'],
+    [() => copyRichText(board, { text: '', html: 'x'.repeat(500_001) }), 'Invalid clipboard content.'],
   ] as const;
   for (const [copying, message] of refused) await assert.rejects(copying, { message });
 });

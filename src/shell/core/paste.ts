@@ -4,11 +4,11 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import sharp from 'sharp';
 import type { Clipboard } from '../../platform/host.ts';
-import type { PasteResult } from '../board-files.ts';
+import type { PasteResult, RichText } from '../board-files.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
+import { pngOf } from './png.ts';
 
 /** The best format first: a picture copied from a page may come as a GIF that moves and a PNG that doesn't. */
 const formats = [
@@ -44,11 +44,30 @@ const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23
 export async function copyImage(clipboard: Clipboard, id: unknown): Promise<true> {
   const asset = findAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
-  const png = await sharp(asset.path)
-    .png()
-    .toBuffer()
-    .catch((cause) => Promise.reject(new Error('This image could not be copied.', { cause })));
-  await clipboard.write(new Map([['image/png', png]]));
+  return copyPicture(clipboard, asset.path);
+}
+
+const shownImage = /^data:image\/(?:png|jpeg|webp|gif|avif);base64,/;
+
+/** Copies a picture that a page shows, given as its data address. */
+export async function copyShownImage(clipboard: Clipboard, address: unknown): Promise<true> {
+  const [start] = (typeof address === 'string' && address.length <= 2 ** 25 && shownImage.exec(address)) || [];
+  if (!start) throw new Error('Wait for this image to load before copying.');
+  return copyPicture(clipboard, Buffer.from((address as string).slice(start.length), 'base64'));
+}
+
+async function copyPicture(clipboard: Clipboard, picture: string | Buffer): Promise<true> {
+  await clipboard.write(new Map([['image/png', await pngOf(picture, 'This image could not be copied.')]]));
+  return true;
+}
+
+/** Copies a text in two forms: other programs take the one that they can use. */
+export async function copyRichText(clipboard: Clipboard, data: unknown): Promise<true> {
+  const { text, html } = Object(data) as Partial<RichText>;
+  const isShort = (value: unknown, most: number) => typeof value === 'string' && value.length <= most;
+  if (!isShort(text, 200_000) || !isShort(html, 500_000)) throw new Error('Invalid clipboard content.');
+  const formats = { 'text/plain': text!, 'text/html': html! };
+  await clipboard.write(new Map(Object.entries(formats).map(([type, value]) => [type, Buffer.from(value)])));
   return true;
 }
 
