@@ -22,7 +22,7 @@ export const publicAssets = (): Asset[] => [...descriptors.values()];
 export async function registerAsset(path: string, name?: string, id: string = randomUUID()): Promise<Asset> {
   const type = assetType(extname(path));
   if (!type) throw new Error(`Unsupported file: ${basename(path)}`);
-  const record: AssetRecord = { id, path, name: name ?? basename(path), type };
+  const record: AssetRecord = { id, path, name: name || basename(path), type };
   if (extname(path).toLowerCase() === '.png' && (await pngHasAlpha(path))) record.hasAlpha = true;
   return adoptAsset(record);
 }
