@@ -39,13 +39,16 @@ export async function addImported(
   ungrouped = false,
 ): Promise<void> {
   requireRoom(scene, { items: arrived.length });
-  const problems = [...errors];
   const sizes = await inLanes(arrived, async (asset) => {
     assets.set(asset.id, asset);
-    return dimensions(asset).catch((error: Error) => void problems.push(error.message));
+    return dimensions(asset).catch((error: Error) => error);
   });
   if (!isHere()) throw new Error('Board changed during import.');
-  const items = arrived.flatMap((asset, i) => (sizes[i] ? [itemOf(asset, displaySize(sizes[i]))] : []));
+  const items: Item[] = [];
+  const problems = [...errors];
+  for (const [i, size] of sizes.entries())
+    if (size instanceof Error) problems.push(size.message);
+    else items.push(itemOf(arrived[i]!, displaySize(size)));
   if (items.length) add(items, (ungrouped && besideEverything(scene)) || at || centerPoint());
   if (problems.length) toast(problems.join('\n'), true);
 }
