@@ -33,13 +33,20 @@ export function camera(): Readonly<Camera> {
 
 /** The one way to change the camera. */
 export function moveCamera(next: Readonly<Camera>): void {
-  // The pane only shifts the view, so the way back is the same shift the other way.
-  const shift = splitInner
-    ? paneCamera({ x: 0, y: 0, z: next.z }, viewport.w, viewport.h, splitInner.w, splitInner.h)
-    : { x: 0, y: 0 };
-  scene.camera = { x: next.x - shift.x, y: next.y - shift.y, z: next.z };
+  scene.camera = ofWindow(next);
   cameraMoved.tell();
 }
+
+/** The pane only shifts the view, so the way back to the window's camera is the same shift the other way. */
+function ofWindow({ x, y, z }: Readonly<Camera>): Camera {
+  const shift = splitInner
+    ? paneCamera({ x: 0, y: 0, z }, viewport.w, viewport.h, splitInner.w, splitInner.h)
+    : { x: 0, y: 0 };
+  return { x: x - shift.x, y: y - shift.y, z };
+}
+
+/** The camera to save: not the one that shows an asset alone, but the one to return to. */
+export const cameraToKeep = (): Camera => (assetFocus ? ofWindow(assetFocus.camera) : { ...scene.camera });
 
 /** Shows the camera as it stands, after something else than a move changed what it shows. */
 export const applyCamera = (): void => cameraMoved.tell();

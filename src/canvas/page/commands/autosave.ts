@@ -7,6 +7,7 @@ import { inSlices } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess } from '../board/access.ts';
+import { cameraToKeep } from '../board/camera.ts';
 import { beforeComparing, boardClean, boardMarked, dirty, markSaved, now, revision, saveSoon } from '../board/edits.ts';
 import { boardLeaves, scene, thisBoard } from '../board/scene.ts';
 import { typing } from '../text/typing.ts';
@@ -131,7 +132,7 @@ async function saveAutomatic(): Promise<void> {
 export function snapshot(): Readonly<Record<string, unknown>> {
   for (const write of beforeComparing) write();
   const { items, annotations, ...rest } = now();
-  const { camera, colorLibraryId, localTables, reviewThreads } = scene;
+  const { colorLibraryId, localTables, reviewThreads } = scene;
   const text = typing?.isNew && typing.record.text?.trim() ? [{ ...typing.record }] : [];
   return {
     colorLibraryId,
@@ -141,7 +142,7 @@ export function snapshot(): Readonly<Record<string, unknown>> {
       return page || playback || thumbnail ? { ...item, page, playback, thumbnail } : item;
     }),
     annotations: [...annotations, ...text],
-    camera: { ...camera },
+    camera: cameraToKeep(),
     localTables,
     reviewThreads,
   };

@@ -4,8 +4,9 @@ import type { SaveChoice } from '../../../shell/board-files.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
 declare const notation: typeof import('../../../model/notation.ts');
+declare const autosaves: typeof import('./autosave.ts');
 
-const canvas = await openBoard();
+const canvas = await openBoard({ autosaves: '../src/canvas/page/commands/autosave.ts' });
 const { page } = canvas;
 
 declare const chosen: (SaveChoice | undefined)[];
@@ -55,6 +56,18 @@ test('a board that is first saved to the cloud keeps its history', async () => {
   expect(await page.title()).toBe('Salt & Clay - Quillfen');
   await page.keyboard.press('Control+z');
   expect(await canvas.text()).toBe('a0 b200');
+});
+
+test('a board that is saved while one asset is in view opens as a whole', async () => {
+  await canvas.show('a300,300 b600,300');
+  const before = (await canvas.scene()).camera;
+  const { x, y } = await canvas.at(310, 310);
+  await page.mouse.dblclick(x, y);
+  await expect.poll(() => page.isVisible('#asset-focus')).toBe(true);
+  expect((await canvas.scene()).camera).not.toEqual(before);
+  expect(await page.evaluate(() => autosaves.snapshot()['camera'])).toEqual(before);
+  await page.keyboard.press('Escape');
+  expect((await canvas.scene()).camera).toEqual(before);
 });
 
 test.each([
