@@ -63,7 +63,7 @@ const entries: readonly MenuEntry[] = [
     fits: hasGroup,
     label: ({ groups }) => (groups.every(({ collapsed }) => collapsed) ? 'Expand' : 'Collapse'),
   },
-  { id: 'rename-group', fits: ({ groups }) => groups.length === 1 },
+  { id: 'rename-group', fits: ({ whole }) => !!whole },
   { id: 'ungroup', fits: hasGroup },
   { id: 'select-containing-group', fits: isMember },
   { id: 'remove-from-group', fits: isMember },
