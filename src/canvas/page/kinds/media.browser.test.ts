@@ -151,6 +151,14 @@ test('a PDF shows its pages one by one, the last one if the stored page is beyon
   expect(await page.evaluate(() => [boardScene.scene.items[0]!.page, steps.past.length])).toEqual([2, 0]);
 });
 
+test('a PDF that has not been read yet keeps its page when a key would turn it', async () => {
+  await board.show({ items: [medium('a', 'pdf', 'three-pages.pdf', { page: 2 })] });
+  await page.evaluate(() => document.querySelector<HTMLElement>('[title="Next page"]')!.click());
+  expect(await page.evaluate(() => boardScene.scene.items[0]!.page)).toBe(2);
+  await expect.poll(() => page.textContent('.pdf-controls span')).toBe('2 / 3');
+  expect(await page.isEnabled('[title="Next page"]')).toBe(true);
+});
+
 test('a file that is on its way shows how it fares, and then itself', async () => {
   const asset = (availability: Asset['availability'], error?: string): Asset => ({
     ...{ id: 'late', name: 'Late.gif', type: 'image', url: 'pelmedia://asset/three-colors.gif', availability },

@@ -8,7 +8,7 @@ import { paintRich, styleText } from '../../../text/page/paint.ts';
 import { placeCaret } from '../../../text/page/selection.ts';
 import { fontSize, noteColor } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
-import { commit } from '../board/edits.ts';
+import { amend, commit } from '../board/edits.ts';
 import { itemLocked } from '../board/shown.ts';
 import { showTextFormat } from '../text/format-bar.ts';
 import { type End, startTyping, typing } from '../text/typing.ts';
@@ -51,6 +51,7 @@ function makeNote(item: Item, element: HTMLElement): Face {
 
   text._edit = (pointer) => {
     if (isEdited() || itemLocked(item) || !canEdit()) return;
+    if (item.text === oldPlaceholder) amend(item, { text: '' });
     const textBefore = item.text;
     const ended = (how: End, before: Shared): void => {
       shown = undefined;

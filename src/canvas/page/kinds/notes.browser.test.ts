@@ -72,6 +72,15 @@ describe('a sticky note', () => {
     expect([(await record()).name, await undoSteps()]).toEqual(['Review: a', 0]);
   });
 
+  test('from before there was a placeholder is empty, also when it is written in', async () => {
+    await board.show({ items: [note({ text: 'Click to edit this note.' })] });
+    expect(await page.textContent('.note')).toBe('');
+    await edit();
+    await keys.type('Two');
+    await keys.press('Escape');
+    expect(await record()).toMatchObject({ text: 'Two', name: 'Two' });
+  });
+
   test('takes no typing when it is locked, or the board view only', async () => {
     await board.show({ items: [note({ locked: true })] });
     await edit();

@@ -48,6 +48,8 @@ class BoardPdf implements Medium, Face {
     this.#element = element;
     this.#label = restingLabel(element);
     element.append(make('div', { className: 'pdf-controls' }, this.#previous, this.#place, this.#next));
+    // Until the file is open nobody knows how many pages there are.
+    this.#previous.disabled = this.#next.disabled = true;
     this.#previous.addEventListener('click', () => this.#turn(-1));
     this.#next.addEventListener('click', () => this.#turn(1));
     this.#leave = budget.join(this);
@@ -148,7 +150,7 @@ class BoardPdf implements Medium, Face {
     this.item.page = page;
     this.#showPlace();
     markChanged();
-    void this.renderPdf();
+    if (this.#quality) void this.renderPdf();
   }
 
   #within(page = 1): number {
