@@ -37,6 +37,7 @@ const tool = () => board.page.evaluate(() => boardTool.tool);
 const cases = [
   ['Delete removes the selection', 'a300,300 b500,300', 'a', 'Delete', 'b500,300'],
   ['Backspace too, with drawings', 'a300,300 ~s400,400', 'a ~s', 'Backspace', ''],
+  ['and with Shift still held', 'a300,300 b500,300', 'a', 'Shift+Delete', 'b500,300'],
   ['what is locked stays', '!a300,300 b500,300', 'a b', 'Delete', '!a300,300'],
   ['a group goes with all in it', 'a300,300@g b9 ~s400,400@g #g', '#g', 'Delete', 'b9'],
   [

@@ -2,7 +2,7 @@
 // fixed. Fields, notes and dialogs keep their keys.
 
 import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts';
-import { type ActionId, chord } from '../../../chrome/shortcut-table.ts';
+import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-table.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
@@ -44,7 +44,8 @@ const fixed: Readonly<Record<string, () => void>> = {
 /** Held down, all others would go on and off, or copy without end. */
 const repeating = /^(undo|redo|zoom-in|zoom-out|\[|\]|Arrow.*)$/;
 
-const mouseControls = ':is(#toolbox, #titlebar, #review) :is(button, [type=checkbox]), .drawing-settings input';
+const mouseControls =
+  ':is(#toolbox, #titlebar, #review) :is(button, summary, [type=checkbox]), .drawing-settings input';
 
 export function installKeys(): void {
   document.addEventListener('keydown', boardKeydown);
@@ -69,11 +70,12 @@ function boardKeydown(event: KeyboardEvent): void {
   // With the focus on a control, Space presses it and Tab moves on.
   if (!onBoard && (key === ' ' || key === 'Tab')) return;
 
-  const id = shortcutAction(event);
+  const pressed = withoutIdleShift(event);
+  const id = shortcutAction(pressed);
   // The browser's own paste follows, and brings copied files along.
-  if (id === 'paste' && chord(event) === 'Ctrl+V') return;
-  const name = id ?? chord(event);
-  const action = id ? actionOf(id) : defaultChord(event) ? undefined : key === ' ' ? () => hold(true) : fixed[name];
+  if (id === 'paste' && chord(pressed) === 'Ctrl+V') return;
+  const name = id ?? chord(pressed);
+  const action = id ? actionOf(id) : defaultChord(pressed) ? undefined : key === ' ' ? () => hold(true) : fixed[name];
   if (!action) return;
   event.preventDefault();
   if (event.repeat && !repeating.test(name)) return;
@@ -81,6 +83,13 @@ function boardKeydown(event: KeyboardEvent): void {
   // Whoever draws may change the brush with the other hand, for the next stroke.
   else if (key !== ' ' && !(draws() && /^[[\]]$/.test(name))) settleInteraction();
   void run(action)();
+}
+
+/** Whoever selects with Shift may still hold it when the next key comes. It only counts in a chord that has it. */
+function withoutIdleShift(event: KeyboardEvent): KeyPress {
+  if (!event.shiftKey || event.key === 'Tab' || shortcutAction(event) || defaultChord(event)) return event;
+  const { key, code, ctrlKey, metaKey, altKey } = event;
+  return { key, code, ctrlKey, metaKey, altKey, shiftKey: false };
 }
 
 const actionOf = (id: ActionId): (() => void) => {
