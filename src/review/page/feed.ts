@@ -48,7 +48,7 @@ export function renderReview(): void {
   say(byId('review-empty'), 'textContent', nothing);
   byId('review-empty').hidden = notes.length > 0;
   byId('review-show-resolved').hidden = !hasResolved;
-  say(byId('review-count'), 'textContent', notes.length ? String(notes.length) : '');
+  say(byId('review-count'), 'textContent', String(notes.length));
   say(byId('review-name'), 'textContent', item.name);
   byId<HTMLButtonElement>('review-add').disabled = !isEditable();
   list.show(rows);

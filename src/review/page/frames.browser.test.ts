@@ -126,6 +126,17 @@ test('playback rests on the Out point, begins again at In, and stays between the
   expect(frames.filter((frame, at) => frame < frames[at - 1]!).length).toBeGreaterThan(1);
 });
 
+test('a list that was chosen from leaves the keys to the player', async () => {
+  await open(25);
+  for (const key of ['i', 'Space', 'ArrowRight']) {
+    if (key !== 'ArrowRight') await board.page.focus('#review-fps');
+    await press(key);
+  }
+  expect(await board.page.isVisible('#review-in')).toBe(true);
+  expect(await board.page.inputValue('#review-fps')).toBe('25');
+  await expect.poll(label).toBeGreaterThan(0);
+});
+
 test('a drawing that is begun while the video plays lies on the frame that was seen', async () => {
   await open(60);
   await press('b');

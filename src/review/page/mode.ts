@@ -64,7 +64,7 @@ function key(event: KeyboardEvent): boolean {
   if (!review || findBesideBoard('dialog[open]')) return false;
   const { target } = event;
   const name = latinKey(event).toLowerCase();
-  if (editable(target)) {
+  if (editable(target) && !isPassedOn(event, name)) {
     if (name === 'escape') (target as HTMLElement).blur();
     return true;
   }
@@ -75,9 +75,14 @@ function key(event: KeyboardEvent): boolean {
   // A menu closes by itself.
   if (!action || (name === 'escape' && findBesideBoard(':popover-open:not(#toast)'))) return true;
   event.preventDefault();
+  if (target instanceof HTMLSelectElement) target.blur();
   if (!event.repeat || name.startsWith('arrow')) void run(action)();
   return true;
 }
+
+/** Whoever has just chosen the frame rate from its list goes on with playing, marking and saving. */
+const isPassedOn = ({ target, ctrlKey, metaKey }: KeyboardEvent, name: string): boolean =>
+  target instanceof HTMLSelectElement && (ctrlKey || metaKey || /^[io ]$/.test(name));
 
 /** Space pans a picture; brackets change the size of a brush. */
 const isForBoard = (name: string, { ctrlKey, metaKey }: KeyboardEvent): boolean =>

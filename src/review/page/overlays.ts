@@ -1,14 +1,14 @@
 // What lies over the item in review: the buttons at its corners, the guide of another aspect ratio, and the dark around
 // it in theater mode.
 
-import { cameraMoved, onScreen, viewport } from '../../canvas/page/board/camera.ts';
+import { camera, cameraMoved, onScreen, viewport } from '../../canvas/page/board/camera.ts';
 import { nodes } from '../../canvas/page/view/items.ts';
 import { turnedBounds } from '../../model/rotation.ts';
 import { hearAll } from '../../page/announcement.ts';
 import { byId, make } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import { guideBox } from '../stage.ts';
-import { review, reviewClosed, reviewFitted, reviewOpened, stageBox } from './session.ts';
+import { fitReview, review, reviewClosed, reviewFitted, reviewOpened, stageBox } from './session.ts';
 
 const guide = make('div', { className: 'review-guide', hidden: true });
 
@@ -56,6 +56,7 @@ export function installOverlays(): void {
   hearAll([cameraMoved, reviewFitted, reviewOpened], soon);
   reviewClosed.hear(positionReviewOverlays);
   byId('review-guides').addEventListener('change', updateReviewEffects);
+  byId('review-expand').addEventListener('click', () => fitReview(camera().z === 1 ? undefined : 1));
   installHover();
 }
 

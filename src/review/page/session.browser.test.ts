@@ -74,6 +74,19 @@ test('a picture that was zoomed and moved goes back to its place, and only then 
   expect(await state()).toEqual(before);
 });
 
+test('a picture is shown in its own size, and as a whole again', async () => {
+  await open();
+  const { camera } = await state();
+  expect(await board.page.getByRole('complementary', { name: 'Image review' }).isVisible()).toBe(true);
+  await board.page.mouse.move(500, 400);
+  await board.page.click('#review-expand');
+  await board.frame();
+  expect((await state()).camera.z).toBe(1);
+  await board.page.click('#review-expand');
+  await board.frame();
+  expect(await state()).toMatchObject({ camera, isOpen: true });
+});
+
 test('the tools draw on the picture, and what else the board can do rests', async () => {
   await open();
   await press('r');

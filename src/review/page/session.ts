@@ -125,6 +125,7 @@ function showPanels(isOpen: boolean): void {
   classList.toggle('review-mode', isOpen);
   classList.toggle('review-image', !!review?.isImage);
   byId('review').hidden = !isOpen;
+  byId('video-review').ariaLabel = review?.isImage ? 'Image review' : 'Video review';
   // The tool rail has other tools now, and more room for them.
   dispatchEvent(new Event('resize'));
 }
