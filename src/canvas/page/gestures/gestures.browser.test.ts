@@ -75,3 +75,16 @@ test('a text that is too long for its note scrolls by the edge of the note', asy
   expect(await note.evaluate((element) => element.scrollTop)).toBeCloseTo(longest, 0);
   expect((await board.scene()).items).toMatchObject([{ x: 300, y: 300 }]);
 });
+
+test('the Review button of the selected picture is there again once the board has been moved', async () => {
+  await board.show('a300,300');
+  await board.click('a');
+  const { mouse } = board.page;
+  const review = board.page.locator('#floating-review');
+  await mouse.move(100, 700);
+  await mouse.down({ button: 'middle' });
+  await mouse.move(140, 730);
+  await review.waitFor({ state: 'hidden' });
+  await mouse.up({ button: 'middle' });
+  await review.waitFor();
+});

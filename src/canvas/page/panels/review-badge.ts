@@ -44,6 +44,8 @@ export function installReviewBadge(): void {
     hovered = under;
     soon();
   });
+  // Gestures hide them, and not all change something by their end.
+  for (const end of ['pointerup', 'pointercancel']) addEventListener(end, soon);
   button('review').addEventListener(
     'click',
     run(() => {
