@@ -34,6 +34,7 @@ test('what people type becomes what the field stores', () => {
     [{ type: 'choice', options }, 'Green', 'Unknown option for X: Green'],
     [{ type: 'multi', options }, 'Blue, Red,,Blue', ['Blue', 'Red']],
     [{ type: 'multi', options }, 'Blue, Green', 'Unknown tag for X'],
+    [{ type: 'choice', options: ['Red', ' Blue'] }, ' Blue', ' Blue'],
     [{ type: 'multi', options: ['Red, dark'] }, ['Red, dark'], ['Red, dark']],
     [{ type: 'person' }, 'm2', 'm2'],
     [{ type: 'person' }, 'Ana', 'm1'],

@@ -9,7 +9,7 @@ import { readNumber } from './values.ts';
 
 /** The stored form of an input; '' is the empty cell. */
 export function coerce(column: Column, input: unknown, members: readonly Member[] = []): Value {
-  const { name, options = [] } = column;
+  const { name } = column;
   if (readonlyTypes.has(column.type)) throw new Error(`${name} is read only.`);
   const text = String(input ?? '').trim();
   if (text === '') return '';
@@ -32,12 +32,12 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
       if (/^(?:true|yes|1)$/i.test(text)) return true;
       return /^(?:false|no|0)$/i.test(text) ? false : fail(`Use true/false for ${name}`);
     case 'choice':
-      return options.includes(text) ? text : fail(`Unknown option for ${name}: ${text}`);
+      return optionOf(column, text) ?? fail(`Unknown option for ${name}: ${text}`);
     case 'multi': {
       const tags = (Array.isArray(input) ? input.map(String) : text.split(','))
         .map((tag) => tag.trim())
         .filter(Boolean);
-      return tags.every((tag) => options.includes(tag)) ? [...new Set(tags)] : fail(`Unknown tag for ${name}`);
+      return [...new Set(tags.map((tag) => optionOf(column, tag) ?? fail(`Unknown tag for ${name}`)))];
     }
     case 'person': {
       if (members.some(({ id }) => id === text)) return text;
@@ -67,6 +67,11 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
 
 function fail(message: string): never {
   throw new Error(message);
+}
+
+/** The option that a trimmed text means: options may begin or end with blanks. */
+function optionOf({ options = [] }: Column, text: string): string | undefined {
+  return options.includes(text) ? text : options.find((option) => option.trim() === text);
 }
 
 function listOf(input: unknown, longest: number): readonly string[] | undefined {

@@ -64,6 +64,17 @@ test('a record names itself in its own way', () => {
   }
 });
 
+test('a record shows the file name of its last version, else that of its source', () => {
+  const source = { provider: 'quillfen', itemId: 'i', assetId: 'a', name: 'Source.mov' } as const;
+  const table = tableOf('T', { Name: 'text', Source: 'source', File: 'filename' }, ['A', source]);
+  const version = { itemId: 'i', assetId: 'a', name: '', number: 1, createdAt: 1 };
+  expect(cell(table, 'File')).toBe('Source.mov');
+  table.rows[0]!.versions = [version];
+  expect(cell(table, 'File')).toBe('Source.mov');
+  table.rows[0]!.versions = [version, { ...version, name: 'Take 2.mov' }];
+  expect(cell(table, 'File')).toBe('Take 2.mov');
+});
+
 test('fields read through links', () => {
   const through = { linkColumn: 'Crew' };
   const table = shotsAndCrew({

@@ -116,8 +116,8 @@ function builtName(table: Table, row: Row, { columns, separator = '_' }: Primary
 }
 
 function fileName(table: Table, row: Row): string {
-  const version = row.versions?.at(-1);
-  if (version) return version.name;
+  const name = row.versions?.at(-1)?.name;
+  if (name) return name;
   for (const { id, type } of table.columns) {
     const source = type === 'source' && stored(row, id);
     if (source && typeof source === 'object' && 'name' in source && source.name) return source.name;

@@ -10,7 +10,7 @@ export type ColumnRequest = { ids?: unknown; id?: unknown; tableId?: string };
 /** The ids of the fields that a request means. It may name fields by id or by a unique name. */
 export function resolveColumnTargets(table: Table, { ids, id, tableId }: ColumnRequest): Set<string> {
   const place = `"${table.name}" [${table.id}]`;
-  const targets = ids ?? (id === undefined ? undefined : [id]);
+  const targets = ids ?? [id];
   if (!isTargetList(targets)) throw new Error(`Choose column IDs in ids (or one id) from ${place}.`);
   if (tableId && tableId !== table.id)
     throw new Error(
@@ -26,7 +26,7 @@ export function resolveColumnTargets(table: Table, { ids, id, tableId }: ColumnR
     return named[0]!.id;
   };
   const resolved = new Set(targets.map(resolve));
-  if (ids !== undefined && id !== undefined && !(resolved.size === 1 && resolved.has(resolve(String(id)))))
+  if (ids && id && !(resolved.size === 1 && resolved.has(resolve(String(id)))))
     throw new Error('Conflicting id and ids column targets. Specify the intended column IDs once.');
   return resolved;
 }

@@ -139,7 +139,7 @@ function readCalculation(type: 'lookup' | 'count' | 'rollup', column: Fields, lo
   for (const key of ['linkColumn', 'lookupColumn'] as const) {
     const value = column[key];
     if (validId(value)) read[key] = value;
-    else if (needed[key] || (value !== undefined && value !== '')) refuse(location);
+    else if (needed[key]) refuse(location);
   }
   if (type === 'count') delete read.lookupColumn;
   return read;

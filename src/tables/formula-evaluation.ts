@@ -137,7 +137,9 @@ const functions: Record<string, (...args: Value[]) => Value> = {
   ROUND: (value, places = 0) => {
     if (!Number.isInteger(places) || Math.abs(places as number) > 10)
       throw new Error('ROUND places must be between -10 and 10.');
-    const scale = 10 ** (places as number);
+    const scale = 10 ** Math.abs(places as number);
+    // Powers below 1 aren't exact: 16,774,321 to ten thousands would end in a fraction.
+    if ((places as number) < 0) return Math.round(toNumber(value) / scale) * scale;
     return Math.round(toNumber(value) * scale) / scale;
   },
   AND: (...args) => args.every(Boolean),

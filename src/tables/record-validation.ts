@@ -43,7 +43,7 @@ function readRecords(rows: readonly unknown[], table: Schema): Row[] {
   return rows.map((input, position) => {
     const row = fields(input);
     const { id, values, sectionId, color } = row;
-    const refuseRow: Refuse = () => refuse(`${table.name} / record ${id ?? position}`);
+    const refuseRow: Refuse = () => refuse(`${table.name} / record ${id || position}`);
     if (!validId(id) || taken.has(id) || !isObject(values)) refuseRow();
     taken.add(id);
     const read: Row = { id, values: { ...(values as Row['values']) } };

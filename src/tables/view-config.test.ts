@@ -97,7 +97,7 @@ test('any other is refused with what would be accepted', () => {
     ],
     [filter({ values: [5] }), 'workflow.filters.values: Use an array of option/member/record IDs.'],
     [
-      filter({ column: 'End', operator: 'before', value: 'today' }),
+      filter({ column: 'End', operator: 'before', value: 'today', values: [] }),
       'workflow.filters.value: Use YYYY-MM-DD or an ISO timestamp with an explicit offset; relative words such as today are not stored date values.',
     ],
   ];

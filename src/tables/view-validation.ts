@@ -158,7 +158,7 @@ function checkFilter({ column, operator, value, values }: Fields, checkOption: C
     'Use an array of option/member/record IDs.',
   );
   const comparesDates = hasField(column, scheduleTypes) && ['equals', 'before', 'after'].includes(operator as string);
-  if (comparesDates && values === undefined)
+  if (comparesDates && (value !== undefined || values === undefined))
     checkOption(
       'filters.value',
       value ?? null,
