@@ -191,6 +191,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   const replace = (): void =>
     openLibrary(async (next, name) => {
       store(next, name);
+      showAppearance();
       stop();
       await pictures.clear();
       openCode();
@@ -232,9 +233,13 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     body,
   );
 
+  function showAppearance(): void {
+    appearance.value = widget.presentation ?? 'frame';
+  }
+
   function reset(): void {
     isFinished = !!widget.presentation;
-    appearance.value = widget.presentation ?? 'frame';
+    showAppearance();
     if (isFinished) stop();
     else openCode();
   }
@@ -248,9 +253,14 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     draw() {
       if (name.textContent !== item.name) name.textContent = item.name;
       if (item.widget === widget || JSON.stringify(item.widget) === JSON.stringify(widget)) return;
+      const { presentation } = widget;
       widget = item.widget!;
-      if (editor) editor.fill(widget);
-      else reset();
+      if (!editor) {
+        reset();
+        return;
+      }
+      editor.fill(widget);
+      if (widget.presentation !== presentation) showAppearance();
     },
     end() {
       consent.close();

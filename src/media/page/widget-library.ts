@@ -210,7 +210,7 @@ export const saveToLibrary = run(async (name: string, code: LibraryWidget['code'
     },
   });
   const fresh = new Option('New group…');
-  group.append(new Option(ungrouped, ''), ...groups.map((each) => new Option(each)), fresh);
+  group.append(new Option(ungrouped, ''), ...groups.map((each) => new Option(each, each)), fresh);
 
   const form = make(
     'form',

@@ -123,10 +123,12 @@ test('another widget of the library takes the place of this one, in one step', a
   await board.show({ items: [widget({ html: 'Mine' })] });
   await press('My widgets');
   await page.click('dialog >> text=Other');
+  const appearance = () => page.getByLabel('Finished appearance').inputValue();
   await expect.poll(() => page.getByLabel('HTML code').inputValue()).toBe('Other');
   expect(await record()).toMatchObject({ name: 'Other', widget: code });
+  expect(await appearance()).toBe('content');
   await page.evaluate(() => undoing.undo());
-  expect(await page.getByLabel('HTML code').inputValue()).toBe('Mine');
+  expect([await page.getByLabel('HTML code').inputValue(), await appearance()]).toEqual(['Mine', 'frame']);
   expect([await undoSteps(), await page.textContent('.widget-name')]).toEqual([0, 'Tally']);
 });
 
