@@ -160,8 +160,10 @@ export class ResourceManager {
     const wanted = [...this.#plans.values()].filter(({ tier }) => tier !== 'none');
     if (wanted.length <= mostLoaded) return;
     const last = Float64Array.from(wanted, urgency).sort()[mostLoaded - 1]!;
-    let room = mostLoaded;
-    for (const plan of wanted) if (urgency(plan) > last || room-- <= 0) plan.tier = 'none';
+    const isNearer = (plan: ResourcePlan): boolean => urgency(plan) < last;
+    // Several may lie as far away as the last.
+    let room = mostLoaded - wanted.filter(isNearer).length;
+    for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
   }
 
   #limitStills(): void {
