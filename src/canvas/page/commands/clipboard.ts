@@ -42,8 +42,7 @@ export const snipReference = oneAtATime(async () => {
       return;
     }
     leaveAssetFocus();
-    await addImported(snip, undefined, isHere);
-    toast('Screen snip added to the board.');
+    if (await addImported(snip, undefined, isHere)) toast('Screen snip added to the board.');
   } finally {
     button.disabled = false;
     button.ariaBusy = null;

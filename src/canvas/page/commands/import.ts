@@ -30,14 +30,14 @@ export async function importReferences(paths?: string[], at?: Point): Promise<vo
 
 /**
  * Places media around a point or the middle of the view, selected and as one step, or right of all there is.
- * `isHere` tells whether the board is still open for which they were asked.
+ * `isHere` tells whether the board is still open for which they were asked. Answers whether any could be read.
  */
 export async function addImported(
   { assets: arrived, errors }: ImportResult,
   at?: Readonly<Point>,
   isHere = thisBoard(),
   ungrouped = false,
-): Promise<void> {
+): Promise<boolean> {
   requireRoom(scene, { items: arrived.length });
   const sizes = await inLanes(arrived, async (asset) => {
     assets.set(asset.id, asset);
@@ -51,6 +51,7 @@ export async function addImported(
     else items.push(itemOf(arrived[i]!, displaySize(size)));
   if (items.length) add(items, (ungrouped && besideEverything(scene)) || at || centerPoint());
   if (problems.length) toast(problems.join('\n'), true);
+  return items.length > 0;
 }
 
 function add(items: Item[], center: Readonly<Point>): void {
