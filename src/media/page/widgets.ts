@@ -17,9 +17,15 @@ export function installWidgets(): void {
   kinds.add({ fits: (item) => !!item.widget, make: mountWidget });
   widgetMakers.add((rect) => addWidget({ version: 1, html: '', css: '', js: '' }, 'Widget', rect));
 
-  document.getElementById('widgets-open')!.addEventListener('contextmenu', (event) => {
+  const tool = document.getElementById('widgets-open')!;
+  const chooseWidget = (event: Event): void => {
     event.preventDefault();
     openLibrary(addWidget);
+  };
+  tool.addEventListener('contextmenu', chooseWidget);
+  // Anywhere else the keys that stand for a right click open a menu of the board.
+  tool.addEventListener('keydown', (event) => {
+    if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) chooseWidget(event);
   });
   ownMenus.add(({ target, clientX, clientY }) => {
     const widget = (target as Element).closest<WidgetElement>('.widget-reference:not([data-widget="unfinished"])');
