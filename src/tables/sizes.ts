@@ -6,9 +6,6 @@ export function jsonBytes(value: unknown): number {
   return new TextEncoder().encode(JSON.stringify(value)).length;
 }
 
-/** The largest request that saves a table. */
-export const tableRequestLimit = 2_097_152;
-
 /** A table is replaced at every change, and the grid asks for its size at every paint. */
 const tableBytes = new WeakMap<Table, number>();
 
