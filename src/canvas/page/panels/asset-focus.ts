@@ -1,8 +1,10 @@
 // The bar below an asset that is shown alone: its name, and the way back.
 
 import { bottomBars } from '../../../page/toast.ts';
+import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
-import { assetFocus, shownChanged } from '../board/shown.ts';
+import { assetFocus, reviewId, shownChanged } from '../board/shown.ts';
+import { leaveAssetFocus } from '../view/focus.ts';
 
 export function installAssetFocus(): void {
   const bar = document.getElementById('asset-focus')!;
@@ -13,6 +15,10 @@ export function installAssetFocus(): void {
     document.getElementById('asset-focus-name')!.textContent = item?.name ?? '';
   };
   bottomBars.add(() => bar);
+  // An undo, or others, may take away the only thing that shows. A review ends by itself.
+  boardChanged.hear(({ after }) => {
+    if (assetFocus && !reviewId && !after.items.some(({ id }) => id === assetFocus!.id)) leaveAssetFocus();
+  });
   shownChanged.hear(draw);
   boardLoaded.hear(draw);
 }

@@ -126,3 +126,19 @@ for (const [name, ...acts] of actions)
     await board.page.evaluate(() => boardHistory.redo());
     expect(await stand()).toEqual(after);
   });
+
+test('the board shows again when the one asset in view is undone', async () => {
+  await board.show('a300,300');
+  const { camera } = await board.scene();
+  await select('a')();
+  await press('Control+d')();
+  const { x, y } = await board.at(350, 350);
+  await board.page.mouse.dblclick(x, y);
+  await expect.poll(() => board.page.isVisible('#asset-focus')).toBe(true);
+  await press('Control+z')();
+  await board.frame();
+  expect(await board.text()).toBe('a300,300');
+  expect(await board.page.isVisible('#asset-focus')).toBe(false);
+  expect(await board.page.isVisible('.reference')).toBe(true);
+  expect((await board.scene()).camera).toEqual(camera);
+});
