@@ -27,7 +27,7 @@ import { groupSelection, selected, selectedAnnotations, selectionChanged } from 
 import { parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { pickColor } from '../view/pick-color.ts';
-import { chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
+import { asShown, chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
 import { editTextLink } from './link-dialog.ts';
 import { boardTextStyles, roleName } from './text-styles.ts';
 import { companions, finishTyping, installTyping, typing } from './typing.ts';
@@ -89,8 +89,9 @@ export function hideTextFormat(): void {
   barElement().hidden = true;
 }
 
-function fill(text: BoardText): void {
-  fillToggles(text);
+function fill(target: BoardText): void {
+  fillToggles(target);
+  const text = editorOf(target) ? target : asShown(target);
   control<HTMLSelectElement>('[data-style=textRole]').value = text.textRole ?? 'body';
   control<HTMLSelectElement>('[data-style=fontFamily]').value = text.fontFamily ?? 'Segoe UI';
   const size = control<HTMLInputElement>('[data-style=fontSize]');
@@ -107,8 +108,9 @@ const toggles = ['bold', 'italic', 'underline', 'strike'] as const;
 
 function fillToggles(text: BoardText): void {
   const editor = editorOf(text);
+  const shown = asShown(text);
   for (const key of toggles)
-    control(`[data-toggle=${key}]`).ariaPressed = String((editor ? editor._styleValue(key) : text[key]) === true);
+    control(`[data-toggle=${key}]`).ariaPressed = String((editor ? editor._styleValue(key) : shown[key]) === true);
 }
 
 const commands: Readonly<Record<string, (text: BoardText) => void>> = {

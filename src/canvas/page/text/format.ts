@@ -3,6 +3,8 @@
 
 import type { Shared } from '../../../model/changes.ts';
 import type { StyleKey } from '../../../text/history.ts';
+import { pieces, styleValue } from '../../../text/pieces.ts';
+import { isRunKey, runKeys } from '../../../text/runs.ts';
 import { type BoardText, isNote, presets, type TextRole } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
 import { beginEdit, commit, edit } from '../board/edits.ts';
@@ -17,10 +19,24 @@ export const editorOf = (text: BoardText) => (typing?.record === text ? typing.e
 
 export const mayFormat = (text: BoardText | undefined): text is BoardText => !!text && canEdit() && !itemLocked(text);
 
+/** The text as its parts show it, where they all have the same style instead of the text's own. */
+export function asShown<Text extends BoardText>(text: Text): Text {
+  const styles = runKeys.map((key) => [key, styleValue(text, 0, text.text?.length ?? 0, key)] as const);
+  return { ...text, ...Object.fromEntries(styles.filter(([, value]) => value !== undefined)) };
+}
+
+/** Parts keep their own style, unless that leaves nothing to show the new one. */
+function styleWhole(text: BoardText, key: StyleKey, value: unknown): void {
+  Object.assign(text, { [key]: value });
+  const others = text.textRuns?.filter((run) => run.key !== key);
+  if (!isRunKey(key) || others?.length === text.textRuns?.length) return;
+  if (pieces(text).every(({ look }) => look[key] !== undefined)) text.textRuns = others;
+}
+
 export function format(text: BoardText, key: StyleKey, value: unknown): void {
   settleFormat();
   if (!mayFormat(text) || editorOf(text)?._format(key, value)) return;
-  edit(() => Object.assign(text, { [key]: value }));
+  edit(() => styleWhole(text, key, value));
 }
 
 /** The style, and then each value that belongs to it. */
@@ -41,7 +57,7 @@ export function tryFormat(text: BoardText, key: StyleKey, value: unknown): void 
   if (trying && trying.text !== text) settleFormat();
   const before = trying?.before ?? beginEdit();
   clearTimeout(trying?.timer);
-  Object.assign(text, { [key]: value });
+  styleWhole(text, key, value);
   if (isNote(text)) redraw(text);
   else touched.tell({ drawings: [text] });
   trying = { text, before, timer: window.setTimeout(settleFormat, 300) };

@@ -156,6 +156,19 @@ describe('the format bar', () => {
     expect(await undoSteps()).toBe(3);
   });
 
+  test('also styles a text whose parts all have a style of their own', async () => {
+    const textRuns = [
+      { start: 0, end: 7, key: 'bold', value: true } as const,
+      { start: 0, end: 3, key: 'italic', value: true } as const,
+    ];
+    await show(text({ text: 'One two', textRuns }));
+    await format();
+    expect(await page.getAttribute('[data-toggle=bold]', 'aria-pressed')).toBe('true');
+    await press('[data-toggle=bold]', '[data-toggle=italic]');
+    expect(await record()).toMatchObject({ bold: false, italic: true, textRuns: [textRuns[1]] });
+    expect(await page.getAttribute('[data-toggle=bold]', 'aria-pressed')).toBe('false');
+  });
+
   test('styles the selection while somebody types, all in one step', async () => {
     await show(text({ text: 'One two' }));
     await edit();
