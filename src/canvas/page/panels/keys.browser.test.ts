@@ -4,11 +4,13 @@ import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
+declare const access: typeof import('../board/access.ts');
 declare const boardTool: typeof import('../board/tool.ts');
 declare const selection: typeof import('../board/selection.ts');
 declare const shortcuts: typeof import('../../../chrome/page/shortcuts.ts');
 
 const board = await openBoard({
+  access: '../src/canvas/page/board/access.ts',
   boardTool: '../src/canvas/page/board/tool.ts',
   selection: '../src/canvas/page/board/selection.ts',
   shortcuts: '../src/chrome/page/shortcuts.ts',
@@ -84,4 +86,17 @@ test('brackets change the brush while there is one in hand', async () => {
   expect(await board.page.locator('#thickness-value').textContent()).toBe('4');
   expect(await board.text()).toBe('a300,300 b500,300');
   await press('Escape');
+});
+
+test('whoever may only look is told so', async () => {
+  await board.show('a300,300');
+  await board.page.evaluate(() => access.setAccess('viewer'));
+  const toast = board.page.locator('#toast');
+  for (const keys of ['Control+z', 'Control+y', 'Control+g']) {
+    await board.page.evaluate(() => document.getElementById('toast')!.replaceChildren());
+    await press(keys);
+    expect(await toast.textContent()).toBe('This board is view only.');
+  }
+  await board.page.evaluate(() => access.setAccess(undefined));
+  board.faults.splice(0);
 });

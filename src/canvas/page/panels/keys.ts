@@ -6,6 +6,7 @@ import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-ta
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
+import { requireEdit } from '../board/access.ts';
 import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
 import { assetFocus } from '../board/shown.ts';
@@ -30,7 +31,7 @@ const tools: Partial<Record<ActionId, Tool>> = {
 };
 
 const fixed: Readonly<Record<string, () => void>> = {
-  'Ctrl+Y': () => press('redo'),
+  'Ctrl+Y': () => pressOrSayWhy('redo'),
   'Ctrl+A': selectAll,
   'Ctrl+0': () => press('fit'),
   Backspace: () => press('delete'),
@@ -94,8 +95,14 @@ function withoutIdleShift(event: KeyboardEvent): KeyPress {
 
 const actionOf = (id: ActionId): (() => void) => {
   const chosen = tools[id];
-  return chosen ? () => setTool(chosen) : () => press(id);
+  return chosen ? () => setTool(chosen) : () => pressOrSayWhy(id);
 };
+
+/** These buttons are disabled on a board that can't be edited, but a key is pressed without looking at them. */
+function pressOrSayWhy(id: ActionId): void {
+  if (id === 'undo' || id === 'redo' || id === 'group') requireEdit();
+  press(id);
+}
 
 function isForField({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   if (target instanceof HTMLSelectElement) return !ctrlKey && !metaKey;
