@@ -16,6 +16,12 @@ export function systemScreen(
   lastPointer: () => { x: number; y: number },
 ): Screen {
   const displays = () => page.run<[], Display[]>(list);
+  const source = (): X11 => {
+    // Under Wayland the X server shows none of the other windows.
+    if (!x11 || process.env['WAYLAND_DISPLAY'])
+      throw new Error('This computer lets no program take a picture of its screen.');
+    return x11;
+  };
   return {
     displays,
     async pointer() {
@@ -24,10 +30,9 @@ export function systemScreen(
       const scale = (await displays())[0]?.scale ?? 1;
       return { x: x / scale, y: y / scale };
     },
+    requireCapture: () => void source(),
     async capture() {
-      // Under Wayland the X server shows none of the other windows.
-      if (!x11 || process.env['WAYLAND_DISPLAY'])
-        throw new Error('This computer lets no program take a picture of its screen.');
+      const server = source();
       const { default: sharp } = await import('sharp');
       return Promise.all(
         (await displays()).map(async ({ id, bounds, scale }) => {
@@ -37,7 +42,7 @@ export function systemScreen(
             number,
             number,
           ];
-          const pixels = await x11.picture(x, y, width, height);
+          const pixels = await server.picture(x, y, width, height);
           return {
             display: id,
             png: await sharp(pixels, { raw: { width, height, channels: 3 } })

@@ -48,6 +48,8 @@ export function setupSnipping(host: SnipHost, cacheDir: string): (board: HostWin
 
   return async (board) => {
     if (current) throw new Error('A screen snip is already in progress.');
+    // Before anything is hidden for it.
+    host.screen.requireCapture();
     if (!board.isOpen()) throw new Error('The viewer is unavailable.');
     const snip = newSnip();
     current = snip;
