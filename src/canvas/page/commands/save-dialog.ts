@@ -51,5 +51,5 @@ export async function chooseSaveBoard({
 /** A board that nobody has named yet starts with an empty field. */
 function suggestedName(name: string): string {
   const stem = name.replace(/\.pelliton$/i, '');
-  return /^untitled( board)?$/i.test(stem) ? '' : stem;
+  return /^untitled( board)?$/i.test(stem) ? '' : stem.slice(0, 150);
 }

@@ -74,6 +74,7 @@ test.each([
   ['Untitled board', ''],
   ['Untitled.PELLITON', ''],
   ['Trip.pelliton', 'Trip'],
+  ['x'.repeat(200), 'x'.repeat(150)],
 ])('a board named %s is offered as "%s"', async (name, offered) => {
   await page.evaluate((name) => boardScene.replaceScene(notation.scene(''), name), name);
   await page.keyboard.press('Control+s');
