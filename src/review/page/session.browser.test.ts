@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
 import type { Scene } from '../../model/scene.ts';
-import { group, item } from '../../model/small-scene.ts';
+import { drawing, group, item } from '../../model/small-scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');
@@ -101,6 +101,15 @@ test('the tools draw on the picture, and what else the board can do rests', asyn
   expect(annotations).toMatchObject([{ type: 'box', parent: 'a' }]);
   await press('Control+z');
   expect((await board.scene()).annotations).toEqual([]);
+  expect(await state()).toMatchObject({ isOpen: true });
+});
+
+test('a double-click on a text opens it', async () => {
+  const written = { text: 'Warm', points: [{ x: 0.2, y: 0.4 }], parent: 'a', baseWidth: box.w, fontSize: 24 };
+  await open({ ...two, annotations: [drawing('t', { type: 'text', ...written })] });
+  await board.page.locator('.canvas-text-display').dblclick({ position: { x: 20, y: 15 }, force: true });
+  await press('Control+a', 'x', 'Control+Enter');
+  expect((await board.scene()).annotations).toMatchObject([{ text: 'x' }]);
   expect(await state()).toMatchObject({ isOpen: true });
 });
 

@@ -4,6 +4,7 @@ import { answers } from '../../../page/announcement.ts';
 import { worldPoint } from '../board/camera.ts';
 import { reviewId } from '../board/shown.ts';
 import { spaceDown, tool } from '../board/tool.ts';
+import { editTextAt } from '../text/canvas-text.ts';
 import { fitAsset } from '../view/focus.ts';
 import { editable, hitItem, isUi } from '../view/targets.ts';
 
@@ -12,7 +13,12 @@ export const doubleClicks = answers<(event: MouseEvent) => boolean>();
 
 export function installDoubleClick(viewport: HTMLElement): void {
   viewport.addEventListener('dblclick', (event) => {
-    if (reviewId || tool !== 'select' || spaceDown || editable(event.target) || isUi(event.target)) return;
+    if (tool !== 'select' || spaceDown || editable(event.target) || isUi(event.target)) return;
+    // On what is under review, only texts can be opened.
+    if (reviewId) {
+      editTextAt(event);
+      return;
+    }
     for (const takes of doubleClicks) if (takes(event)) return;
     const item = hitItem(worldPoint(event));
     if (!item || item.type === 'note') return;
