@@ -21,7 +21,7 @@ export function widgetPictures(key: string): Pictures {
   const pinnedKey = `${key}:thumbnail`;
   let last: string | null = null;
   let pinned: string | null = null;
-  let isTaking = false;
+  let taking: Promise<unknown> | undefined;
 
   /** Answers whether the widget still ran when it was taken. */
   async function takeAs(key: string, { id, frame }: Preview): Promise<boolean> {
@@ -41,10 +41,12 @@ export function widgetPictures(key: string): Pictures {
       pinned ??= pinnedKept;
     },
     async take(preview) {
-      if (!preview || isTaking || !seen() || !isWithinWindow(preview.frame)) return;
-      isTaking = true;
-      await takeAs(key, preview).catch(() => {});
-      isTaking = false;
+      if (!preview || !seen() || !isWithinWindow(preview.frame)) return;
+      // One that is under way will do, and a widget that is to stop must wait for it.
+      taking ??= takeAs(key, preview)
+        .catch(() => {})
+        .finally(() => (taking = undefined));
+      await taking;
     },
     pin: run(async (preview) => {
       if (!preview || !seen() || !(await takeAs(pinnedKey, preview))) return;
