@@ -34,6 +34,9 @@ const refusal = (): string | undefined => {
   return undefined;
 };
 
+/** Do the changes made here go to a team board? Viewers have none to send. */
+export const uploads = (): boolean => !!sceneAccess && sceneAccess !== 'viewer';
+
 export const canEdit = (): boolean => !refusal();
 
 export function requireEdit(): void {

@@ -6,7 +6,7 @@ import { announcement, answers } from '../../../page/announcement.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { opening, sceneAccess } from '../board/access.ts';
+import { opening, sceneAccess, uploads } from '../board/access.ts';
 import { cameraToKeep } from '../board/camera.ts';
 import { beforeComparing, boardClean, boardMarked, dirty, markSaved, now, revision, saveSoon } from '../board/edits.ts';
 import { boardLeaves, scene, thisBoard } from '../board/scene.ts';
@@ -81,7 +81,7 @@ async function saveInTime(): Promise<void> {
     if (isReported) return;
     isReported = true;
     const { message } = error as Error;
-    toast(sceneAccess ? 'Saved changes are waiting to upload. Retrying automatically.' : message, true);
+    toast(uploads() ? 'Saved changes are waiting to upload. Retrying automatically.' : message, true);
   }
 }
 

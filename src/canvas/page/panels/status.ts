@@ -3,7 +3,7 @@
 import { hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { accessChanged, canEdit, opening, sceneAccess } from '../board/access.ts';
+import { accessChanged, canEdit, opening, uploads } from '../board/access.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
 import { future, past, stepsChanged } from '../board/steps.ts';
@@ -34,7 +34,7 @@ function updateStatus(): void {
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
-  if (problem) showStatus(`${sceneAccess ? 'Upload pending' : 'Not saved yet'} · retrying automatically`, problem);
+  if (problem) showStatus(`${uploads() ? 'Upload pending' : 'Not saved yet'} · retrying automatically`, problem);
   else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
   byId<HTMLButtonElement>('undo').disabled = !canEdit() || !(past.length || typing);
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
