@@ -170,7 +170,34 @@ test('a drawing shows on its frame alone, and faintly beside it as an onion skin
   await board.page.evaluate(() => document.getElementById('review-onion')!.click());
   await board.frame();
   expect(await strokes()).toBe(1);
+  await press('e');
+  for (const left of [1, 0]) {
+    await board.drag({ x: 340, y: 250 }, 20, 40);
+    expect((await board.scene()).annotations.length).toBe(left);
+    await press('ArrowLeft');
+    await shownFrame();
+  }
   expect(board.faults).toEqual([]);
+});
+
+test('a text that belongs to another frame is not in the way of the next one', async () => {
+  await open(25);
+  const write = async (text: string) => {
+    await press('t');
+    const { x, y } = await board.at(400, 300);
+    await board.page.mouse.click(x, y);
+    await board.page.keyboard.type(text);
+    await board.page.click('#toolbox [data-tool=select]');
+  };
+  await write('First');
+  await press('ArrowRight');
+  await shownFrame();
+  await write('Second');
+  const texts = (await board.scene()).annotations.map(({ text, videoStart }) => [text, videoStart]);
+  expect(texts).toEqual([
+    ['First', 0],
+    ['Second', 1 / 25],
+  ]);
 });
 
 test('a video that still loads can be paused before it plays', async () => {

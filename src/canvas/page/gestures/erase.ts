@@ -34,8 +34,9 @@ function eraseAt(event: { clientX: number; clientY: number }, from?: Point): Poi
   const gone = new Set<Annotation>();
   withSceneIndex(scene, () => {
     const near = drawingsIn(scene.annotations, way, parentOf);
+    // What shows faintly belongs to another frame of the video.
     const isSpared = (drawing: Annotation): boolean =>
-      gone.has(drawing) || drawingHidden(drawing) || itemLocked(drawing) || !strengthNow(drawing, parentOf(drawing));
+      gone.has(drawing) || drawingHidden(drawing) || itemLocked(drawing) || strengthNow(drawing, parentOf(drawing)) < 1;
     for (let step = 1; step <= steps && gone.size < near.length; step++) {
       const at = { x: start.x + (dx * step) / steps, y: start.y + (dy * step) / steps };
       const drawing = drawingToErase(near, at, z, parentOf, isSpared);

@@ -19,6 +19,7 @@ import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
 import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
+import { strengthNow } from '../view/timed-drawings.ts';
 import { hideTextFormat, positionTextFormat, showTextFormat } from './format-bar.ts';
 import { type End, finishTyping, startTyping, typing } from './typing.ts';
 
@@ -172,8 +173,9 @@ function hideDrawing({ id }: Annotation): () => void {
 export function nearbyText(pointer: Pointer): Annotation | undefined {
   const at = worldPoint(pointer);
   const room = 10 / camera().z;
+  const isShown = (text: Annotation): boolean => !drawingHidden(text) && strengthNow(text, parentOf(text)) === 1;
   return scene.annotations.findLast(
-    (text) => text.type === 'text' && isOnText(text, at, room, parentOf(text)) && !drawingHidden(text),
+    (text) => text.type === 'text' && isOnText(text, at, room, parentOf(text)) && isShown(text),
   );
 }
 
