@@ -6,9 +6,10 @@ import { openBoard } from '../../../../tests/board.ts';
 import type { Layer } from '../../../model/scene.ts';
 import { item } from '../../../model/small-scene.ts';
 
+declare const access: typeof import('../board/access.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 
-const board = await openBoard();
+const board = await openBoard({ access: '../src/canvas/page/board/access.ts' });
 await board.page.evaluate(() => document.getElementById('layers-toggle')!.click());
 
 /** Layers have capital letters. An item outside of all brackets has a layer of its own. */
@@ -74,3 +75,22 @@ for (const [name, before, after, act] of cases)
     expect(await layers()).toBe(before);
     expect(board.faults).toEqual([]);
   });
+
+test('the list of layers in the menu of the selection follows each choice, and a refused one goes back', async () => {
+  const { page } = board;
+  const list = page.locator('#assign-layer');
+  const chosen = () => list.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]!.text);
+  await board.show(boardOf('K() L() a'));
+  const { x, y } = await board.at(350, 350);
+  await page.mouse.click(x, y, { button: 'right' });
+  await list.focus();
+  await list.selectOption('K');
+  await expect.poll(layers).toBe('K(a) L()');
+  expect(await list.locator('option').allTextContents()).toEqual(['Choose a layer', 'L', 'K']);
+  await page.evaluate(() => access.setAccess('viewer'));
+  await list.selectOption('L');
+  await expect.poll(chosen).toBe('K');
+  await page.evaluate(() => access.setAccess(undefined));
+  expect(await layers()).toBe('K(a) L()');
+  board.faults.splice(0);
+});

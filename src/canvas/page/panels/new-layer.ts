@@ -103,8 +103,11 @@ function installChooser(): void {
   };
   list.addEventListener('pointerdown', fill);
   list.addEventListener('focus', fill);
-  list.addEventListener('change', () => {
-    if (list.value) void layerEdit(() => assignLayer(scene, selected, list.value));
+  list.addEventListener('change', async () => {
+    if (list.value) await layerEdit(() => assignLayer(scene, selected, list.value));
+    // The layers that the items left may be gone; or the edit was refused, and they are where they were.
+    isFilled = false;
+    fill();
   });
   const work = { draw };
   hearAll([selectionChanged, boardChanged], () => nextFrame(work));
