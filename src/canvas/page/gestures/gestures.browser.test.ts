@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { item } from '../../../model/small-scene.ts';
+import { drawing, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardCamera: typeof import('../board/camera.ts');
@@ -27,6 +27,17 @@ for (const [name, before, after, act] of cases)
     expect(await board.text()).toBe(before);
     expect(board.faults).toEqual([]);
   });
+
+test('a picture is dragged by a locked stroke that is on it', async () => {
+  const points = [
+    { x: 0.1, y: 0.5 },
+    { x: 0.9, y: 0.5 },
+  ];
+  const stroke = drawing('s', { parent: 'a', baseWidth: 200, width: 10, locked: true, points });
+  await board.show({ items: [item('a', { x: 300, y: 300, w: 200, h: 200 })], annotations: [stroke] });
+  await board.drag('a', 40, 0);
+  expect(await board.text()).toBe('a340,300 !~s0.1,0.5');
+});
 
 test('a second finger lets go of what the first one drags', async () => {
   await board.show('a300,300 b500,300');

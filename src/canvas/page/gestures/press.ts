@@ -3,6 +3,8 @@
 import type { Corner } from '../../../model/corners.ts';
 import type { Point } from '../../../model/scene.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
+import { scene } from '../board/scene.ts';
+import { itemLocked } from '../board/shown.ts';
 import { editable, isUi } from '../view/targets.ts';
 
 export type Press = {
@@ -49,8 +51,10 @@ export function readPress(event: PointerEvent): Press {
   const followsLink = (event.ctrlKey || event.metaKey) && near('a[href]');
   if (isUi(target) || editable(target) || followsLink) return { ...press, on: 'controls' };
 
-  const drawing = near('[data-annotation]');
-  if (drawing) return { ...press, on: 'drawing', id: drawing.dataset['annotation'] };
+  const drawing = near('[data-annotation]')?.dataset['annotation'];
+  // A locked one can't be taken: the press is for the item that it is on, or for the board.
+  const isHeld = !!drawing && itemLocked(scene.annotations.find(({ id }) => id === drawing));
+  if (drawing && !isHeld) return { ...press, on: 'drawing', id: drawing };
   const item = near('.reference');
   if (item) return { ...press, on: near('.note') ? 'note' : 'item', id: item.dataset['id'] };
   const group = near('[data-group]');
