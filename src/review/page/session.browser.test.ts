@@ -87,6 +87,16 @@ test('a picture is shown in its own size, and as a whole again', async () => {
   expect(await state()).toMatchObject({ camera, isOpen: true });
 });
 
+test('one key leads back to the board after the window has another size', async () => {
+  await open();
+  const size = board.page.viewportSize()!;
+  await board.page.setViewportSize({ width: 900, height: 700 });
+  await board.frame();
+  await press('Escape');
+  expect(await state()).toMatchObject({ isOpen: false });
+  await board.page.setViewportSize(size);
+});
+
 test('the tools draw on the picture, and what else the board can do rests', async () => {
   await open();
   await press('r');

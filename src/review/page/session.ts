@@ -30,7 +30,7 @@ export type Review = {
     /** Other videos that were playing. */
     readonly playing: readonly Item[];
   };
-  /** The camera after the first fit. */
+  /** The camera that shows the whole item. */
   opening: Readonly<Camera>;
 };
 
@@ -70,7 +70,6 @@ export function openReview(item: Item): void {
   showPanels(true);
   reviewOpened.tell(review);
   fitReview();
-  review.opening = { ...camera() };
 }
 
 export const closeReview = (): void => leave();
@@ -81,6 +80,7 @@ export function fitReview(zoom?: number): void {
   const { item } = review;
   fitted = boxOf(item);
   moveCamera(stageCamera(fitted, stageBox(), zoom));
+  if (!zoom) review.opening = { ...camera() };
   reviewFitted.tell();
 }
 
