@@ -15,9 +15,13 @@ export function installAssetFocus(): void {
     document.getElementById('asset-focus-name')!.textContent = item?.name ?? '';
   };
   bottomBars.add(() => bar);
-  // An undo, or others, may take away the only thing that shows. A review ends by itself.
-  boardChanged.hear(({ after }) => {
-    if (assetFocus && !reviewId && !after.items.some(({ id }) => id === assetFocus!.id)) leaveAssetFocus();
+  // An undo, or others, may take away the only thing that shows; and what the user adds would be hidden. A review ends
+  // by itself.
+  boardChanged.hear(({ before, after, by }) => {
+    if (!assetFocus || reviewId) return;
+    const isThere = after.items.some(({ id }) => id === assetFocus!.id);
+    const hasMore = by === 'edit' && after.items.length > before.items.length;
+    if (!isThere || hasMore) leaveAssetFocus();
   });
   shownChanged.hear(draw);
   boardLoaded.hear(draw);
