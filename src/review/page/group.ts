@@ -4,6 +4,7 @@
 import { assets, boardLeaves, scene } from '../../canvas/page/board/scene.ts';
 import { groupReviews } from '../../canvas/page/view/groups.ts';
 import { videoThumbnail } from '../../media/page/posters.ts';
+import { isGif } from '../../media/resource-policy.ts';
 import { members } from '../../model/layout.ts';
 import type { Group, Item } from '../../model/scene.ts';
 import { byId, make } from '../../page/elements.ts';
@@ -15,6 +16,8 @@ import { closeReview, openReview, reviewClosed, reviewOpened } from './session.t
 /** The group that is being gone through. */
 let groupId: string | undefined;
 let grid: HTMLDialogElement | undefined;
+/** Of the core's still for a card, in pixels: a group may hold hundreds of photographs. */
+const cardSize = 320;
 
 const filesOf = (id: string): Item[] => members(scene, id).filter(({ type }) => type === 'image' || type === 'video');
 
@@ -65,7 +68,8 @@ function card(item: Item): HTMLElement {
   const show = (address: string): void =>
     picture.replaceChildren(make('img', { alt: '', loading: 'lazy', decoding: 'async', src: loadable(address) }));
   const address = assets.get(item.assetId ?? '')?.url;
-  const still = item.type === 'image' ? address : item.thumbnail;
+  const seen = isGif(item) ? address : address && `${address}?fit=${cardSize}`;
+  const still = item.type === 'image' ? seen : item.thumbnail;
   if (still) show(still);
   else {
     picture.textContent = item.type === 'image' ? 'Image' : 'Video';
