@@ -9,7 +9,8 @@ const page = await openPage(
   { settings: './keyboard-settings.ts', shortcuts: './shortcuts.ts' },
   {
     markup:
-      '<button id="keyboard-settings"></button><button id="save" title="Save (Ctrl+S)"></button><input id="field">',
+      '<button id="keyboard-settings"></button><button id="save" title="Save (Ctrl+S)"></button><input id="field">' +
+      '<button id="lock" title="Lock Layer"></button>',
   },
 );
 await page.evaluate(() => settings.installKeyboardSettings());
@@ -28,6 +29,7 @@ test('pressing new keys gives them to the action and shows them on its button', 
   await page.keyboard.press('Control+Alt+k');
   expect(await chordOf('save')).toBe('Ctrl+Alt+K');
   expect(await page.getAttribute('#save', 'title')).toBe('Save (Ctrl+Alt+K)');
+  expect(await page.getAttribute('#lock', 'title')).toBe('Lock Layer (L)');
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Ctrl+Alt+K');
 });
 

@@ -99,5 +99,6 @@ export function decorateShortcut(button: HTMLElement, id: string): void {
   else delete dataset['shortcut'];
   button.ariaKeyShortcuts = shown ? shown.replace('Ctrl', 'Control').replace('Cmd', 'Meta') : null;
   const tooltip = platformShortcut(title);
-  button.title = !shown ? title : tooltip.includes(shown) ? tooltip : `${tooltip || label} (${shown})`;
+  // "Brush" doesn't show the chord "B".
+  button.title = !shown ? title : tooltip.endsWith(`(${shown})`) ? tooltip : `${tooltip || label} (${shown})`;
 }
