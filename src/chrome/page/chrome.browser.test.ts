@@ -105,6 +105,12 @@ test('a low window moves the last tools into a menu and keeps the first', async 
   expect(await shown('#rail-overflow')).toEqual(['Layers', 'Group', 'Snip', 'Undo', 'Redo', 'Show all']);
   await page.click('#rail-overflow >> text=Group');
   expect(await heard()).toEqual(['group']);
+  await page.evaluate(() => {
+    for (const id of ['widgets-open', 'group']) document.getElementById(id)!.style.display = 'none';
+  });
+  await expect.poll(() => page.isVisible('#layers-toggle')).toBe(true);
+  await page.click('#rail-more');
+  expect(await shown('#rail-overflow')).toEqual(['Snip', 'Undo', 'Redo', 'Show all']);
   await page.setViewportSize({ width: 900, height: 200 });
   await expect.poll(() => page.locator('#toolbox [data-tool]:visible').count()).toBe(1);
   await page.setViewportSize({ width: 1360, height: 900 });

@@ -21,8 +21,10 @@ export function installRailOverflow(): void {
     waiting = [];
     if (!overflows(rail)) return;
     more.hidden = false;
+    // What a mode of the page leaves out is not offered in the menu either.
+    const offered = tools.filter((tool) => tool.checkVisibility());
     // Never the first: one always gets back to selecting.
-    for (const tool of tools.slice(1).reverse()) {
+    for (const tool of offered.slice(1).reverse()) {
       if (!overflows(rail)) break;
       tool.classList.add('waiting');
       waiting.unshift(tool);
@@ -73,8 +75,10 @@ export function installRailOverflow(): void {
     true,
   );
   const work = { draw: fit };
-  addEventListener('resize', () => nextFrame(work));
-  nextFrame(work);
+  const fitSoon = (): void => nextFrame(work);
+  addEventListener('resize', fitSoon);
+  // Tools come and go with the modes of the page.
+  new ResizeObserver(fitSoon).observe(rail);
 }
 
 /** The settings beside the rail don't count, so its scrolling height can't be asked. */
