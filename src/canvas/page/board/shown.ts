@@ -27,7 +27,11 @@ export function setSolo(solo: { layer?: string; group?: string }): void {
   shownChanged.tell();
 }
 
+/** Drawings on the board that were made while one asset fills the window: they stay in view with it. */
+const madeInFocus = new Set<string>();
+
 export function setAssetFocus(focus: typeof assetFocus): void {
+  if (focus?.id !== assetFocus?.id) madeInFocus.clear();
   assetFocus = focus;
   shownChanged.tell();
 }
@@ -57,11 +61,16 @@ export const isGroupHidden = (group: Group): boolean =>
 export const parentOf = ({ parent }: Annotation): Item | undefined =>
   parent ? sceneIndex(scene).itemById.get(parent) : undefined;
 
+/** Tells of a drawing that is about to be made. */
+export function showInFocus({ id }: Annotation): void {
+  if (assetFocus) madeInFocus.add(id);
+}
+
 /** A drawing on a video that is shown may still have to wait for its time. */
 export function drawingHidden(drawing: Annotation): boolean {
   const parent = parentOf(drawing);
   if (drawing.parent && isHidden(parent)) return true;
-  if (assetFocus && assetFocus.id !== drawing.parent) return true;
+  if (assetFocus && assetFocus.id !== drawing.parent && !madeInFocus.has(drawing.id)) return true;
   return rules.drawingHidden(scene, drawing, parent, { soloLayer, soloGroup });
 }
 

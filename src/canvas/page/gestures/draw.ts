@@ -10,7 +10,7 @@ import { uid } from '../../../page/ids.ts';
 import { camera, worldPoint } from '../board/camera.ts';
 import { beginEdit, commit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { reviewId } from '../board/shown.ts';
+import { reviewId, showInFocus } from '../board/shown.ts';
 import { attachesDrawings, shapeFill, shapeKind, tool, toolOpacity } from '../board/tool.ts';
 import { touched } from '../board/touched.ts';
 import { renderAnnotations } from '../view/drawings.ts';
@@ -38,7 +38,7 @@ export const brushWidth = (): number =>
 /** A new drawing with the tool's settings and no points yet, on the item under review or the image under `at`. */
 export function createAnnotation(type: AnnotationType, at: Point): Annotation {
   const parent = canvasAt(at);
-  return {
+  const drawing: Annotation = {
     id: uid(),
     type,
     color: setting('color').value,
@@ -50,6 +50,8 @@ export function createAnnotation(type: AnnotationType, at: Point): Annotation {
     page: null,
     ...(parent?.type === 'video' && timeOn(parent)),
   };
+  showInFocus(drawing);
+  return drawing;
 }
 
 function canvasAt(at: Point): Item | undefined {

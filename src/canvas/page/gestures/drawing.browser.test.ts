@@ -109,6 +109,20 @@ test('a drawing belongs to the picture under it if the user wants that, and goes
   expect(await box('.item-annotations .stroke')).toEqual([drawn[0]! + 50, drawn[1]! + 20, ...drawn.slice(2)]);
 });
 
+test('what is drawn while one asset is in view shows there, and nothing else on the board', async () => {
+  await board.show('a300,300 ~s350,350');
+  const { x, y } = await board.at(320, 320);
+  await board.page.mouse.dblclick(x, y);
+  await expect.poll(() => board.page.locator('.stroke').count()).toBe(0);
+  await tool('pen');
+  await board.drag({ x: 320, y: 350 }, 30, 10);
+  await board.frame();
+  expect(await board.page.locator('.stroke').count()).toBe(1);
+  await board.page.click('#asset-focus-back');
+  await expect.poll(() => board.page.locator('.stroke').count()).toBe(2);
+  await tool('select');
+});
+
 test('the eraser takes whatever it crosses in one step, and spares what is locked', async () => {
   const column = (x: number) => line(x, 500, x, 700);
   await board.show({
