@@ -142,3 +142,16 @@ test('the board shows again when the one asset in view is undone', async () => {
   expect(await board.page.isVisible('.reference')).toBe(true);
   expect((await board.scene()).camera).toEqual(camera);
 });
+
+test('a double-click on the one asset in view leads back, whatever lies above it on the board', async () => {
+  await board.show('!a300,300 b350,350');
+  const bar = board.page.locator('#asset-focus');
+  for (const [at, isAlone] of [
+    [320, true],
+    [370, false],
+  ] as const) {
+    const { x, y } = await board.at(at, at);
+    await board.page.mouse.dblclick(x, y);
+    await expect.poll(() => bar.isVisible()).toBe(isAlone);
+  }
+});

@@ -3,7 +3,7 @@
 import type { Item, Point } from '../../../model/scene.ts';
 import { answers } from '../../../page/announcement.ts';
 import { scene } from '../board/scene.ts';
-import { isHidden } from '../board/shown.ts';
+import { assetFocus, isHidden } from '../board/shown.ts';
 
 /** Bars, menus, panels and controls. A press on them is theirs, and no gesture on the board. */
 const controls = [
@@ -50,6 +50,8 @@ export function hitItem(at: Point): Item | undefined {
       at.x <= item.x + item.w &&
       at.y <= item.y + item.h &&
       !isHidden(item) &&
+      // Beside an asset that fills the window, the others aren't seen.
+      (!assetFocus || assetFocus.id === item.id) &&
       ![...seeThrough].some((passes) => passes(item, at)),
   );
 }
