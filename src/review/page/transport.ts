@@ -145,7 +145,8 @@ function installHandle(id: string, side: 'start' | 'end'): void {
   });
   handle.addEventListener('pointermove', ({ clientX, pointerId }) => {
     if (!handle.hasPointerCapture(pointerId)) return;
-    const { left, width } = byId('review-scrub').getBoundingClientRect();
+    // The slider is wider, by the width of its knob.
+    const { left, width } = byId('review-markers').getBoundingClientRect();
     setReviewBoundary(side, Math.min(1, Math.max(0, (clientX - left) / width)) * (duration() ?? 0));
   });
   byArrows(handle, (by) => setReviewBoundary(side, (range[side] ?? 0) + by / fps()));
