@@ -36,7 +36,7 @@ dialog.image-viewer {
   max-width: 94vw; max-height: 92vh; padding: 12px;
 }
 dialog.image-viewer::backdrop { background: rgb(0 0 0 / 72%); }
-.image-viewer > :is(h1, h2, h3) { display: none; }
+.image-viewer :is(h1, h2, h3, h4) { display: none; }
 .image-viewer > img { min-width: 0; max-width: 100%; min-height: 0; max-height: calc(92vh - 80px); margin: auto; }
 .image-viewer > img:not([data-image-ready="yes"]) { display: none; }
 .image-viewer > p { margin: 0; }
@@ -131,7 +131,7 @@ function open({
         try {
           await download();
         } catch (error) {
-          say((error as Error).message);
+          say((error as Error).message, !retry.hidden);
         }
       }),
     );

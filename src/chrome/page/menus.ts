@@ -2,7 +2,7 @@
 // rows with data-native-action press the button of that id, and show how that one stands each time they open.
 
 import { byId, findBesideBoard, make } from '../../page/elements.ts';
-import { type IconName, icon } from '../../page/icons.ts';
+import { icon } from '../../page/icons.ts';
 
 type Menu = { readonly element: HTMLElement; readonly trigger: HTMLElement; place(): void };
 type Submenu = { readonly panel: HTMLElement; readonly toggle: HTMLElement };
@@ -62,9 +62,14 @@ export function installMenus(): void {
 }
 
 /** A further entry at the end of the More menu, for features that not everyone has. */
-export function addMenuEntry(id: string, label: string, action: () => void, picture: IconName = 'settings'): void {
+export function addMenuEntry(id: string, label: string, action: () => void): void {
   const text = make('span', { className: 'vq-menu-label' }, label);
-  const row = make('button', { id, className: 'vq-menu-row', type: 'button', role: 'menuitem' }, icon(picture), text);
+  const row = make(
+    'button',
+    { id, className: 'vq-menu-row', type: 'button', role: 'menuitem' },
+    icon('settings'),
+    text,
+  );
   row.addEventListener('click', action);
   document.querySelector('#header-controls > .vq-menu-group:last-child')!.append(row);
 }

@@ -11,7 +11,7 @@ import { oneAtATime } from './one-at-a-time.ts';
 import { prepareCanvasUpdate } from './settle.ts';
 
 export function installRecoveries(): void {
-  addMenuEntry('recover-board', 'Recover an unsaved board…', () => void run(showRecoveries)(), 'undo');
+  addMenuEntry('recover-board', 'Recover an unsaved board…', () => void run(showRecoveries)());
 }
 
 async function showRecoveries(): Promise<void> {
