@@ -86,24 +86,27 @@ function leftovers() {
   return { gone: [...selection.selected].filter((id) => !ids.has(id)), isHeld: !!gesture.interaction };
 }
 
+/** Without the empty list of comments that a picture has from its first review on, which is no edit. */
+const records = (): string =>
+  JSON.stringify(boardEdits.now(), (key, value) => (key === 'reviewComments' && !value.length ? undefined : value));
+
 /** Something that the user was told, or what the browser says of every text that is dragged within its editor. */
 const isNoFault = (fault: string): boolean => /^Error: [^\n]+\.(\n|$)|^Applying inline style violates/.test(fault);
 
 async function use(scene: Scene, acts: Act[]): Promise<void> {
   await board.show({ ...scene, camera: { x: 600, y: 400, z: 0.6 } });
-  const before = await board.page.evaluate(() => JSON.stringify(boardEdits.now()));
+  const before = await board.page.evaluate(records);
   for (const done of acts) {
     await perform(done);
     expect(await board.page.evaluate(leftovers)).toEqual({ gone: [], isHeld: false });
   }
   for (const _ of 'four') await keyboard.press('Escape');
   await expectAsFresh();
-  const undone = await board.page.evaluate(() => {
+  await board.page.evaluate(() => {
     (document.activeElement as HTMLElement | null)?.blur();
     while (steps.past.length) boardHistory.undo();
-    return JSON.stringify(boardEdits.now());
   });
-  expect(JSON.parse(undone)).toEqual(JSON.parse(before));
+  expect(JSON.parse(await board.page.evaluate(records))).toEqual(JSON.parse(before));
   await expectAsFresh();
   expect(board.faults.splice(0).filter((fault) => !isNoFault(fault))).toEqual([]);
 }
