@@ -8,7 +8,7 @@ import { relevel } from '../../levels.ts';
 import { now } from './edits.ts';
 import { boardLoaded, scene } from './scene.ts';
 
-const times = 8;
+const times = 20;
 /** A board with fewer items is quick anyway. */
 const many = 300;
 
