@@ -130,6 +130,7 @@ const watch = (page: AttachedPage, at?: Spot): Promise<void> =>
 const moved = (page: AttachedPage): Promise<number> =>
   page.run(() => (globalThis as unknown as { moved: Promise<number> }).moved);
 
+type Round = { pan: Frames; zoom: Frames };
 type Dragged = { press: number; frames: Frames; undo: number };
 
 async function dragged(page: AttachedPage, round: number): Promise<Dragged> {
@@ -169,7 +170,7 @@ for (const size of sizes) {
   await wait(3000);
   row('Heap after loading, MB', [await heap(ours), await heap(floor.page)], 1.2);
 
-  const rounds: { pan: Frames; zoom: Frames }[][] = [];
+  const rounds: Round[][] = [];
   for (let round = 0; round < 3; round++) {
     const results = [];
     for (const page of both)
@@ -183,36 +184,16 @@ for (const size of sizes) {
   for (let round = 0; round < 9; round++) drags.push([await dragged(ours, round), await dragged(floor.page, round)]);
   const of = <R>(rounds: readonly R[][], value: (result: R) => number) =>
     [0, 1].map((page) => middle(rounds.map((results) => value(results[page]!))));
-  row(
-    'Panning: median frame',
-    of(rounds, ({ pan }) => pan.median),
-    1.2,
-  );
-  row(
-    'Panning: one frame of twenty',
-    of(rounds, ({ pan }) => pan.late),
-    1.2,
-  );
-  row(
-    'Panning: half the time in frames over',
-    of(rounds, ({ pan }) => pan.half),
-    1.2,
-  );
-  row(
-    'Zooming: median frame',
-    of(rounds, ({ zoom }) => zoom.median),
-    1.2,
-  );
-  row(
-    'Zooming: one frame of twenty',
-    of(rounds, ({ zoom }) => zoom.late),
-    1.2,
-  );
-  row(
-    'Dragging: median frame',
-    of(drags, ({ frames }) => frames.median),
-    1.2,
-  );
+  const frames: Record<string, (round: Round) => number> = {
+    'Panning: median frame': ({ pan }) => pan.median,
+    'Panning: one frame of twenty': ({ pan }) => pan.late,
+    'Panning: half the time in frames over': ({ pan }) => pan.half,
+    'Zooming: median frame': ({ zoom }) => zoom.median,
+    'Zooming: one frame of twenty': ({ zoom }) => zoom.late,
+  };
+  for (const [what, value] of Object.entries(frames)) row(what, of(rounds, value), 1.2);
+  const dragging = of(drags, ({ frames }) => frames.median);
+  row('Dragging: median frame', dragging, 1.2);
   // The screen shows a new picture every 16.7 ms, and these may come one later.
   const once: readonly [string, (dragged: Dragged) => number][] = [
     ['Press until the first move shows', ({ press }) => press],
