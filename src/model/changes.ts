@@ -17,6 +17,10 @@ export const diff = (before: Shared, after: Shared): Change[] => differences(bef
 export const idsIn = (changes: readonly Change[], collection: Collection): ReadonlySet<string> =>
   new Set(changes.flatMap((change) => (change.collection === collection && !change.order ? change.id : [])));
 
+/** Do they concern groups or layers? Those decide on how all that lies in them shows. */
+export const changesAround = (changes: readonly Change[]): boolean =>
+  changes.some(({ collection, order }) => !order && (collection === 'groups' || collection === 'layers'));
+
 /** What undoes the step from one moment to another, as far as nobody has changed the same since. */
 export function reversal(before: Shared | Scene, after: Shared | Scene): Change[] {
   const was = shared(before, isShared(after) ? after : undefined);
@@ -103,7 +107,7 @@ function missing(records: readonly Identified[], kept: Int32Array): readonly Ide
 }
 
 /** Both lists without the records that are the same at their beginnings and at their ends. */
-export function withoutEnds<R>(before: readonly R[], after: readonly R[]): readonly [readonly R[], readonly R[]] {
+function withoutEnds<R>(before: readonly R[], after: readonly R[]): readonly [readonly R[], readonly R[]] {
   const shorter = Math.min(before.length, after.length);
   let start = 0;
   while (start < shorter && before[start] === after[start]) start++;

@@ -16,9 +16,9 @@ export function installRehearsal(): void {
   boardLoaded.hear(() => requestIdleCallback(() => rehearse(times)));
 }
 
-function rehearse(times: number): void {
+function rehearse(left: number): void {
   const top = scene.layers.filter((layer) => !layer.parentId);
-  if (!times || scene.items.length < many || top.length < 2) return;
+  if (!left || scene.items.length < many || top.length < 2) return;
   const before = now();
   const copy = { ...scene, items: [...scene.items], layers: [...scene.layers] };
   moveLayer(copy, top[0]!.id, top.at(-1)!.id, 'above');
@@ -26,5 +26,5 @@ function rehearse(times: number): void {
   restore(after, reversal(before, after));
   const levels = new Map(scene.items.map(({ id }, at) => [id, at + 1]));
   relevel(idsOf(copy.items), levels);
-  requestIdleCallback(() => rehearse(times - 1));
+  requestIdleCallback(() => rehearse(left - 1));
 }

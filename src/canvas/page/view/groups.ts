@@ -1,7 +1,7 @@
 // Groups on the board: an open one is a frame behind all items, a folded one a card above them. Each has one element
 // as long as it is to be seen. A drag may show a frame other than it is, to say where things will land.
 
-import { idsIn } from '../../../model/changes.ts';
+import { changesAround, idsIn } from '../../../model/changes.ts';
 import { ancestors, children, groupBounds, members } from '../../../model/layout.ts';
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
@@ -56,7 +56,7 @@ export function installGroups(): void {
   const all = { draw: renderGroups };
   hearAll([boardLoaded, shownChanged], () => nextFrame(all));
   boardChanged.hear(({ back }) => {
-    if (idsIn(back, 'groups').size || idsIn(back, 'layers').size) {
+    if (changesAround(back)) {
       nextFrame(all);
       return;
     }

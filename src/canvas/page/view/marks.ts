@@ -1,6 +1,6 @@
 // How an item shows that it is selected, locked or hidden.
 
-import { idsIn } from '../../../model/changes.ts';
+import { changesAround, idsIn } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
@@ -33,7 +33,7 @@ export function installMarks(): void {
     wasSelected = selected;
   });
   boardChanged.hear(({ back }) => {
-    if (idsIn(back, 'groups').size || idsIn(back, 'layers').size) markAll();
+    if (changesAround(back)) markAll();
     else markSome(idsIn(back, 'items'));
   });
   hearAll([shownChanged, boardLoaded], markAll);

@@ -39,7 +39,7 @@ export function installPlaces(): void {
   };
   const shift = { draw: () => places.forEach(shiftHome) };
   let rest = 0;
-  hideSoon = () => {
+  const hideSoon = (): void => {
     clearTimeout(rest);
     if (places.size - away.size <= many) return;
     // From afar most of the board stays in view anyway.
@@ -57,8 +57,6 @@ export function installPlaces(): void {
     nextFrame(shift);
   });
 }
-
-let hideSoon = (): void => {};
 
 /** Puts an element of the world into its place. */
 export function placeAt(element: HTMLElement, box: Box, stays = false): void {

@@ -36,7 +36,7 @@ const work = { measure, draw };
 
 const scheduleBrushCursor = (): void => nextFrame(work);
 
-export function installBrushOutline(): void {
+export function installToolCursor(): void {
   const follow = ({ clientX: x, clientY: y }: PointerEvent): void => {
     pointer = { x, y };
     scheduleBrushCursor();
