@@ -10,6 +10,7 @@ import { cameraMoved } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
+import { returnKeys } from '../text/return-keys.ts';
 import { isCompanion } from '../text/typing.ts';
 
 type Open = { item: Item; element: HTMLElement; bar: HTMLElement; fill(): void };
@@ -36,18 +37,9 @@ export function checklistFormat(item: Item, element: HTMLElement, edits: { start
     edits.commit();
   };
   const font = make('select', {}, ...fonts.map((name) => make('option', {}, name)));
-  font.onchange = run(() => {
-    set({ fontFamily: font.value as Font });
-    // The list takes the focus when it closes, and the next letter would choose another font.
-    setTimeout(() => document.activeElement === font && !font.matches(':focus-visible') && writeOn());
-  });
+  font.onchange = run(() => set({ fontFamily: font.value as Font }));
   const size = make('input', { type: 'number', min: '8', max: '96', step: 'any' });
   size.onchange = run(() => size.value && size.validity.valid && set({ fontSize: size.valueAsNumber }));
-  size.onkeydown = (event) => {
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
-    event.preventDefault();
-    writeOn();
-  };
   const ink = make('input', { type: 'color' });
   ink.onchange = run(() => set({ color: ink.value }));
   const card = make('input', { type: 'color' });
@@ -67,6 +59,7 @@ export function checklistFormat(item: Item, element: HTMLElement, edits: { start
   /** Where one was writing. */
   let row: HTMLTextAreaElement | undefined;
   const writeOn = (): void => row?.focus({ preventScroll: true });
+  returnKeys(bar, writeOn);
   bar.addEventListener('focusin', ({ relatedTarget: from }) => {
     if (from instanceof HTMLTextAreaElement && element.contains(from)) row = from;
     else if (from instanceof Element && from.closest('.color-picker')) writeOn();

@@ -29,6 +29,7 @@ import { touched } from '../board/touched.ts';
 import { pickColor } from '../view/pick-color.ts';
 import { asShown, chooseRole, editorOf, format, mayFormat, settleFormat, tryFormat } from './format.ts';
 import { editTextLink } from './link-dialog.ts';
+import { returnKeys } from './return-keys.ts';
 import { boardTextStyles, roleName } from './text-styles.ts';
 import { companions, finishTyping, installTyping, typing } from './typing.ts';
 
@@ -248,17 +249,11 @@ export function installTextFormat(): void {
   bar.addEventListener('mousedown', (event) => {
     if (!(event.target as Element).closest('input:not([type=color]), select')) event.preventDefault();
   });
-  // After a colour or a size was chosen one goes on writing.
+  // After a colour was chosen one goes on writing.
   bar.addEventListener('focusin', ({ relatedTarget }) => {
     if (typing && relatedTarget instanceof Element && relatedTarget.closest('.color-picker')) leaveBar();
   });
-  control('[data-style=fontSize]').addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
-    // The key would go on to the text.
-    event.preventDefault();
-    event.stopPropagation();
-    leaveBar();
-  });
+  returnKeys(bar, leaveBar);
   bar.addEventListener(
     'click',
     run((event: Event) => {
@@ -278,13 +273,7 @@ export function installTextFormat(): void {
   );
   bar.addEventListener(
     'change',
-    run(({ target }: Event) => {
-      if (!(target instanceof HTMLSelectElement)) return settleFormat();
-      choose(target);
-      // The list takes the focus when it closes, and the next letter would choose another entry. Whoever came by
-      // keyboard may want that.
-      setTimeout(() => document.activeElement === target && !target.matches(':focus-visible') && leaveBar());
-    }),
+    run(({ target }: Event) => (target instanceof HTMLSelectElement ? choose(target) : settleFormat())),
   );
 
   installTyping(hideTextFormat);
