@@ -3,6 +3,7 @@ import { openBoard } from '../../../../tests/board.ts';
 import { serveMedia } from '../../../../tests/media.ts';
 import type { Asset, Item, Playback } from '../../../model/scene.ts';
 import { group, item } from '../../../model/small-scene.ts';
+import { withResolvers } from '../../../platform/page-link.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
 declare const boardEdits: typeof import('../board/edits.ts');
@@ -152,9 +153,12 @@ test('a PDF shows its pages one by one, the last one if the stored page is beyon
 });
 
 test('a PDF that has not been read yet keeps its page when a key would turn it', async () => {
+  const { promise: mayLoad, resolve: load } = withResolvers<void>();
+  await page.route('**/three-pages.pdf', (route) => mayLoad.then(() => route.fallback()));
   await board.show({ items: [medium('a', 'pdf', 'three-pages.pdf', { page: 2 })] });
   await page.evaluate(() => document.querySelector<HTMLElement>('[title="Next page"]')!.click());
   expect(await page.evaluate(() => boardScene.scene.items[0]!.page)).toBe(2);
+  load();
   await expect.poll(() => page.textContent('.pdf-controls span')).toBe('2 / 3');
   expect(await page.isEnabled('[title="Next page"]')).toBe(true);
 });
