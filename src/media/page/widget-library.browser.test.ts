@@ -57,7 +57,8 @@ test('a chosen widget is used, a damaged one says why not', async () => {
   await page.click('text=Broken');
   expect([await status(), await page.evaluate(() => used)]).toEqual(['Unsupported widget.', []]);
   await page.click('text=Clock');
-  expect([await page.locator('dialog').count(), await page.evaluate(() => used)]).toEqual([0, ['Clock']]);
+  await expect.poll(() => page.locator('dialog').count()).toBe(0);
+  expect(await page.evaluate(() => used)).toEqual(['Clock']);
 });
 
 test('widgets are ordered by drag, button and list', async () => {
