@@ -71,6 +71,20 @@ test('onion skins fade with the distance, and only while the video rests', () =>
   expect(drawingOpacity(drawing, 1.5)).toBe(1);
 });
 
+test('each drawing shows on all the frames beside it that onion skins reach', () => {
+  for (const fps of [23.976, 24, 29.97, 60])
+    for (let frame = 10; frame < 100; frame++) {
+      const drawing = { videoStart: frame / fps, videoEnd: (frame + 1) / fps };
+      const near = [-3, -2, -1, 1, 2, 3, 4].map((by) =>
+        drawingOpacity(drawing, (frame + by) / fps, { onion: true, fps }),
+      );
+      expect(
+        near.map((opacity) => opacity > 0),
+        `frame ${frame} at ${fps}`,
+      ).toEqual([false, true, true, true, true, true, false]);
+    }
+});
+
 test.each([
   [23.976, 24_000 / 1001],
   [29.97, 30_000 / 1001],

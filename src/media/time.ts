@@ -6,6 +6,9 @@ import type { Annotation } from '../model/scene.ts';
 export type TimeDisplay = 'standard' | 'frames' | 'timecode';
 export type TimedDrawing = Pick<Annotation, 'videoStart' | 'videoEnd'>;
 
+/** Times that should be the same may differ by so much, since each was rounded by itself. */
+const rounding = 0.0000001;
+
 /** The frame rate to reckon with. */
 export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
 
@@ -88,7 +91,7 @@ export const drawingEnd = (drawing: TimedDrawing): number => drawing.videoEnd ??
 /** Does the drawing show at that time of its video? */
 export function activeAt(drawing: TimedDrawing, time: number): boolean {
   if (drawing.videoStart === undefined) return true;
-  return time + 0.0000001 >= drawing.videoStart && time < drawingEnd(drawing) - 0.0000001;
+  return time + rounding >= drawing.videoStart && time < drawingEnd(drawing) - rounding;
 }
 
 /** How long a new drawing shows, from the review settings. */
@@ -124,5 +127,5 @@ export function drawingOpacity(
   const rate = frameRate(fps);
   const distance = Math.min(Math.abs(time - drawing.videoStart), Math.abs(time - drawingEnd(drawing)));
   const reach = Math.min(12, Math.max(1, frames)) / rate;
-  return distance <= reach ? 0.3 * (1 - distance / (reach + 1 / rate)) : 0;
+  return distance <= reach + rounding ? 0.3 * (1 - distance / (reach + 1 / rate)) : 0;
 }
