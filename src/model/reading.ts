@@ -8,6 +8,10 @@ const none: Fields = {};
 export const fields = (value: unknown): Fields =>
   typeof value === 'object' && value !== null ? (value as Fields) : none;
 
+/** A record that is no list. */
+export const isObject = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
 export const isList = (value: unknown, longest = Infinity): value is readonly unknown[] =>
   Array.isArray(value) && value.length <= longest;
 

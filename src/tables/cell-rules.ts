@@ -1,9 +1,9 @@
 // What each field type accepts in a stored cell. Every cell of a table meets its rule at every save, so a
 // rule is made once per field and takes the usual value along the shortest way.
 
-import { isText } from '../model/reading.ts';
+import { isObject, isText } from '../model/reading.ts';
 import { dateOnly, toInstant } from './dates.ts';
-import { isFilled, isObject, isSet } from './refusal.ts';
+import { isFilled, isSet } from './refusal.ts';
 import { isSharedLink, isWebAddress } from './shared-links.ts';
 import { type Column, cellTextLimit, type Range, readonlyTypes, type Source, type Value, validId } from './table.ts';
 

@@ -1,10 +1,10 @@
 // The fields of a table as validation reads them: each with the settings of its type and no others.
 
 import { isColor } from '../model/colors.ts';
-import { type Fields, fields, isText, isWithin } from '../model/reading.ts';
+import { type Fields, fields, isObject, isText, isWithin } from '../model/reading.ts';
 import { isFieldType } from './field-settings.ts';
 import { formulaLimit } from './formula.ts';
-import { isFilled, isObject, isSet, refuse } from './refusal.ts';
+import { isFilled, isSet, refuse } from './refusal.ts';
 import { aggregates, type Column, numberFormats, types, validId } from './table.ts';
 
 export function readColumns(columns: readonly unknown[], table: string): Column[] {

@@ -1,7 +1,7 @@
 // Which settings a field type takes, and the light check that a new field passes before it is built. Full
 // validation follows when the table is saved; these sentences are for whoever asked for the field.
 
-import { isObject } from './refusal.ts';
+import { isObject } from '../model/reading.ts';
 import { type FieldType, numberFormats, types } from './table.ts';
 
 export const fieldSettings: Readonly<Record<FieldType, readonly string[]>> = {

@@ -1,7 +1,8 @@
 // The tables of a local board, kept inside its scene so that they travel with the file. A store is replaced
 // with every change and never edited in place.
 
-import { isObject, TableValidationError } from './refusal.ts';
+import { isObject } from '../model/reading.ts';
+import { TableValidationError } from './refusal.ts';
 import { jsonBytes } from './sizes.ts';
 import { TABLE_BYTES, TABLE_LIMIT, type Table, validId } from './table.ts';
 import { validateTable } from './table-validation.ts';

@@ -1,10 +1,10 @@
 // The records of a table as validation reads them: first each record, then every cell by its field's rule.
 
 import { isColor } from '../model/colors.ts';
-import { fields, isText } from '../model/reading.ts';
+import { fields, isObject, isText } from '../model/reading.ts';
 import { cellRule, readSource, textRule } from './cell-rules.ts';
 import { formulaLimit } from './formula.ts';
-import { isFilled, isObject, refuse } from './refusal.ts';
+import { isFilled, refuse } from './refusal.ts';
 import {
   type BoardLink,
   type Column,

@@ -1,7 +1,7 @@
 // How invalid table data is refused, and the small questions that reading it asks. A refusal names the place
 // and what to do there; the assistant reads these sentences too, and corrects itself by them.
 
-import { type Fields, isText } from '../model/reading.ts';
+import { isText } from '../model/reading.ts';
 
 export class TableValidationError extends Error {
   readonly code = 'INVALID_TABLE';
@@ -18,11 +18,6 @@ export function refuse(location: string, property?: string, reason = unnamedFaul
   throw new TableValidationError(400, `${property ? `${location}.${property}` : location}: ${reason}`);
 }
 const unnamedFault = 'Invalid value. Check the field type, valid IDs and supported values.';
-
-/** A record that is no list. */
-export function isObject(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
 
 /** Text that says something: not only white space. */
 export function isFilled(value: unknown, longest: number): value is string {

@@ -1,8 +1,8 @@
 // Named views kept in the table, for everyone or for their creator alone, and who may change which.
 
-import { type Fields, isText, isWithin } from '../model/reading.ts';
+import { type Fields, isObject, isText, isWithin } from '../model/reading.ts';
 import { canonicalText } from './canonical-text.ts';
-import { isFilled, isObject, TableValidationError } from './refusal.ts';
+import { isFilled, TableValidationError } from './refusal.ts';
 import type { SavedView } from './table.ts';
 
 const viewLimit = 50;

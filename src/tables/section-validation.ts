@@ -1,8 +1,8 @@
 // The sections of a table as validation reads them: a tree of limited depth, without loops.
 
 import { isColor } from '../model/colors.ts';
-import { type Fields, isText } from '../model/reading.ts';
-import { isFilled, isObject, isSet, refuse } from './refusal.ts';
+import { type Fields, isObject, isText } from '../model/reading.ts';
+import { isFilled, isSet, refuse } from './refusal.ts';
 import { type Section, sectionLimit, validId } from './table.ts';
 
 /** The longest chain of sections within sections, the innermost included. */

@@ -1,8 +1,7 @@
 // The strict gate for view configurations that the assistant writes. Its sentences tell what would be accepted.
 
-import { type Fields, isText, isWithin } from '../model/reading.ts';
+import { type Fields, isObject, isText, isWithin } from '../model/reading.ts';
 import { dateOnly, toInstant } from './dates.ts';
-import { isObject } from './refusal.ts';
 import type { Column, Table } from './table.ts';
 import { endTypes, laneTypes, scheduleTypes, type ViewConfig } from './view-config.ts';
 
