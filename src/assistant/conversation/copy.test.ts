@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { errorCopy, type Failure, toolError } from './copy.ts';
+
+test('a failure is one sentence that helps, and details for who wants them', () => {
+  const cases: [Failure, string, string][] = [
+    [{}, 'No error details were returned.', ''],
+    [{ message: 'The board is full.\r\nat line 3' }, 'The board is full.', 'The board is full.\r\nat line 3'],
+    [
+      { message: 'No access.', status: 403, code: 'DENIED' },
+      'No access. Check access and the Assistant allowance in Settings.',
+      'No access.\nCode: DENIED\nHTTP status: 403',
+    ],
+    [{ message: 'Unauthorized.', status: 401 }, 'Sign in again to continue.', 'Unauthorized.\nHTTP status: 401'],
+    [
+      { kind: 'stopped', pending: true },
+      'Stopped. Use Resume when you’re ready to continue.',
+      'No error details were returned.',
+    ],
+    [
+      { kind: 'limit', status: 429, message: 'Too much.' },
+      'This request reached its safety limit. Try again; if it keeps failing, reopen Assistant.',
+      'Too much.\nHTTP status: 429',
+    ],
+    [
+      { message: 'The board is full.', pending: true },
+      'The board is full. Use Resume to continue the unfinished work.',
+      'The board is full.',
+    ],
+  ];
+  for (const [failure, text, details] of cases) expect(errorCopy(failure)).toEqual({ text, details });
+});
+
+test('a failed step says the sentence that its tool gave', () => {
+  const result = '{"error":"Choose a timestamp within the reference video."}';
+  expect(toolError({ text: 'frame', result })).toEqual({
+    text: 'Choose a timestamp within the reference video.',
+    details: result,
+  });
+  expect(toolError({ text: 'frame', result: 'No frame.' })).toEqual({ text: 'No frame.', details: '' });
+  expect(toolError({ text: 'The step was interrupted.' }).text).toBe('The step was interrupted.');
+});

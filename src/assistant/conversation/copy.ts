@@ -1,0 +1,74 @@
+// The words of a conversation that are no reply: what the assistant is doing, and what went wrong.
+
+import { isObject, isText } from '../../model/reading.ts';
+
+export const progress = {
+  compact: 'Making room to continue…',
+  fallback: 'Trying Orvik for the remaining work…',
+} as const;
+
+/** Over the steps of one request. */
+export function activityLabel({ working, failed }: { working?: boolean; failed?: boolean }): string {
+  if (working) return 'Working…';
+  return failed ? 'Activity · needs attention' : 'Activity';
+}
+
+/** One or two sentences for the user, and what to unfold beneath them; empty if there is no more to tell. */
+export type ErrorCopy = { text: string; details: string };
+
+export type Failure = {
+  message?: string;
+  kind?: 'action' | 'request' | 'stopped' | 'disconnected' | 'local-connection' | 'no-reply' | 'limit';
+  /** In the manner of HTTP. */
+  status?: number;
+  code?: string;
+  /** The request can be resumed. */
+  pending?: boolean;
+};
+
+export function errorCopy(failure: Failure): ErrorCopy {
+  const message = failure.message || 'No error details were returned.';
+  const text = wording(failure, message.split(/\r?\n/, 1)[0]!);
+  const isMore = message !== text || failure.code || failure.status;
+  return { text, details: isMore ? details(message, failure) : '' };
+}
+
+function wording({ kind = 'action', status, pending }: Failure, message: string): string {
+  const hint = pending
+    ? 'Use Resume to continue the unfinished work.'
+    : 'Try again; if it keeps failing, reopen Assistant.';
+  if (kind === 'stopped') return `Stopped.${pending ? ' Use Resume when you’re ready to continue.' : ''}`;
+  if (kind === 'disconnected') return 'Assistant disconnected. Reconnect to continue.';
+  if (kind === 'local-connection') return 'I couldn’t reach Assistant. Reopen it and try again.';
+  if (kind === 'no-reply') return `The Assistant stopped without an answer. ${hint}`;
+  if (kind === 'limit') return `This request reached its safety limit. ${hint}`;
+  if (status === 401) return 'Sign in again to continue.';
+  if (status === 403) return `${message} Check access and the Assistant allowance in Settings.`;
+  if (status === 429)
+    return `The Assistant is temporarily unavailable or has reached an allowance limit. Check Settings or try again shortly.${pending ? ' Then use Resume.' : ''}`;
+  if (kind === 'request') return `I couldn’t finish this request. ${hint}`;
+  return pending ? `${message} ${hint}` : message;
+}
+
+const details = (message: string, { code, status }: Failure) =>
+  [message, ...(code ? [`Code: ${code}`] : []), ...(status ? [`HTTP status: ${status}`] : [])].join('\n');
+
+/** A step of the assistant, or an error, as the conversation holds it. */
+export type ToolMessage = { text?: string; result?: string; errorStatus?: number; errorCode?: string };
+
+export function toolError({ text, result, errorStatus, errorCode }: ToolMessage): ErrorCopy {
+  const failure = { status: errorStatus, code: errorCode };
+  const error = errorIn(result);
+  if (!error) return errorCopy({ ...failure, message: result || text });
+  return { text: errorCopy({ ...failure, message: error }).text, details: details(result!, failure) };
+}
+
+/** The sentence in a result such as `{"error":"Choose a timestamp."}`. */
+function errorIn(result = ''): string | undefined {
+  try {
+    const value: unknown = JSON.parse(result);
+    return isObject(value) && isText(value['error']) ? value['error'] : undefined;
+  } catch {
+    return undefined;
+  }
+}
