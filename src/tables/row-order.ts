@@ -1,5 +1,6 @@
 // New records in a section, and records moved: never made anew, so what is linked to them stays.
 
+import { hasSection } from './sections.ts';
 import { copyTable, type Row, rowLimit, type Table, type Value } from './table.ts';
 
 /** A new record, not yet in the table, with the defaults of the fields. */
@@ -39,8 +40,4 @@ export function moveTableRows(
   const place = neighbour < 0 ? rest.length : beforeId ? neighbour : neighbour + 1;
   copy.rows = rest.toSpliced(place, 0, ...moved);
   return copy;
-}
-
-function hasSection(table: Table, id: string): boolean {
-  return !!table.sections?.some((section) => section.id === id);
 }

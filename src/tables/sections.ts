@@ -1,4 +1,4 @@
-// Moving a section within the table's tree of sections.
+// The table's tree of sections, and moving one within it.
 
 import type { Table } from './table.ts';
 
@@ -29,4 +29,8 @@ export function moveSection(
   if (mode === 'inside') return;
   sections.splice(sections.indexOf(section), 1);
   sections.splice(sections.indexOf(target) + (mode === 'after' ? 1 : 0), 0, section);
+}
+
+export function hasSection(table: Table, id: string): boolean {
+  return !!table.sections?.some((section) => section.id === id);
 }

@@ -1,0 +1,9 @@
+// What the assistant proposes to do, as one record: a few words about it and a list of actions, which are carried
+// out together or not at all.
+
+import type { Fields } from '../../model/reading.ts';
+
+export type Plan = { readonly summary: string; readonly actions: readonly Action[] };
+
+/** A model wrote this. Whoever carries the action out reads the fields of its kind and trusts none of them. */
+export type Action = Fields & { readonly kind: string };
