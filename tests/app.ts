@@ -114,20 +114,24 @@ export class App {
   }
 }
 
-/** Starts the core alone; `port` is where a test program reaches its windows. */
-export async function startCore({ profile, display, env, stdio = 'inherit' }: AppOptions & { profile: string }) {
+/** Starts the core as a user does: nothing can attach to its windows. */
+export async function startPlain({ profile, display, env, stdio = 'inherit' }: AppOptions & { profile: string }) {
   const build = await builtApp();
   const core = spawn(process.execPath, [join(build, 'core/main.js')], {
     stdio: ['ignore', stdio, stdio, 'ipc'],
     env: {
       ...process.env,
       PELLITON_TEST_PROFILE: profile,
-      QUILLFEN_REHEARSAL: '1',
       ...(display ? { DISPLAY: display } : { QUILLFEN_HEADLESS: '1' }),
       ...env,
     },
   });
-  const ended = new Promise<number | null>((resolve) => core.once('exit', resolve));
+  return { core, ended: new Promise<number | null>((resolve) => core.once('exit', resolve)) };
+}
+
+/** Starts the core alone; `port` is where a test program reaches its windows. */
+export async function startCore(options: AppOptions & { profile: string }) {
+  const { core, ended } = await startPlain({ ...options, env: { QUILLFEN_REHEARSAL: '1', ...options.env } });
   const port = await new Promise<number>((resolve, reject) => {
     core.on('message', ({ rehearsed }: { rehearsed?: Rehearsed }) => rehearsed?.port && resolve(rehearsed.port));
     ended.then((code) => reject(new Error(`The application ended with code ${code} before its window was open.`)));

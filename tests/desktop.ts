@@ -4,9 +4,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { createClient, type Display } from 'x11';
 // @ts-expect-error: plain JavaScript, so that a fresh clone can run it.
 import { startDisplay } from '../scripts/display.mjs';
+import { X11 } from '../src/platform/x11.ts';
 
 type Point = { x: number; y: number };
 type Input = {
+  KeyPress: number;
+  KeyRelease: number;
   ButtonPress: number;
   ButtonRelease: number;
   MotionNotify: number;
@@ -17,10 +20,18 @@ export type Desktop = {
   display: string;
   /** Presses a button of the mouse, 1 is the left one, moves the pointer and lets go. */
   drag(button: number, from: Point, by: Point): Promise<void>;
+  /** Presses keys together, in this order. */
+  press(...names: (keyof typeof keys)[]): Promise<void>;
+  /** How many points of the screen have about this colour, red, green and blue. */
+  pointsOf(colour: readonly number[]): Promise<number>;
 };
 
+/** As every X server of this kind numbers them. */
+const keys = { Control: 37, i: 31 };
+const size = { w: 1920, h: 1200 };
+
 export async function startDesktop(): Promise<Desktop> {
-  const display: string = await startDisplay('1920x1200');
+  const display: string = await startDisplay(`${size.w}x${size.h}`);
   const { client } = await new Promise<Display>((resolve, reject) =>
     createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
   );
@@ -28,6 +39,7 @@ export async function startDesktop(): Promise<Desktop> {
   const input = await new Promise<Input>((resolve, reject) =>
     client.require('xtest', (error, extension) => (error ? reject(error) : resolve(extension as Input))),
   );
+  const screen = (await X11.connect(display))!;
   const moveTo = async ({ x, y }: Point): Promise<void> => {
     input.FakeInput(input.MotionNotify, 0, 0, 0, Math.round(x), Math.round(y));
     await wait(20);
@@ -40,6 +52,17 @@ export async function startDesktop(): Promise<Desktop> {
       for (let step = 1; step <= 10; step++)
         await moveTo({ x: from.x + (by.x * step) / 10, y: from.y + (by.y * step) / 10 });
       input.FakeInput(input.ButtonRelease, button, 0, 0, 0, 0);
+    },
+    async press(...names) {
+      for (const name of names) input.FakeInput(input.KeyPress, keys[name], 0, 0, 0, 0);
+      for (const name of names.reverse()) input.FakeInput(input.KeyRelease, keys[name], 0, 0, 0, 0);
+    },
+    async pointsOf(colour) {
+      const picture = await screen.picture(0, 0, size.w, size.h);
+      let points = 0;
+      for (let at = 0; at < picture.length; at += 3)
+        if (colour.every((value, i) => Math.abs(picture[at + i]! - value) < 12)) points++;
+      return points;
     },
   };
 }

@@ -29,7 +29,7 @@ export class Frames {
     });
   }
 
-  /** Attaches to the frames of a page or frame that run in a process of their own. */
+  /** Attaches to the frames of a page or frame that run in a process of their own, and to its workers, which wait too. */
   async attach(session: string): Promise<void> {
     await this.#devtools.send(
       'Target.setAutoAttach',
@@ -37,7 +37,7 @@ export class Frames {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }, { exclude: true }],
+        filter: [{ type: 'iframe' }, { type: 'worker' }, { exclude: true }],
       },
       session,
     );
@@ -57,6 +57,11 @@ export class Frames {
       this.attach(sessionId),
       ask.send('Runtime.runIfWaitingForDebugger', undefined, sessionId),
     ]).catch(() => {}); // A frame may be gone before it was there.
+  }
+
+  /** A worker needs nothing of ours but the word to begin. */
+  setUpWorker({ sessionId }: Protocol.Target.AttachedToTargetEvent): void {
+    this.#devtools.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
   }
 
   /** The session of the page that a page or frame belongs to. */

@@ -54,6 +54,7 @@ export class Pages {
     devtools.on('Target.attachedToTarget', (attached, parent) => {
       const { type } = attached.targetInfo;
       if (type === 'iframe') void this.#frames.setUp(attached, parent ?? '');
+      else if (type === 'worker') this.#frames.setUpWorker(attached);
       else if (type === 'page' && first) this.#first.resolve(attached);
       else if (type === 'page') this.#admit(attached);
       first &&= type !== 'page';
