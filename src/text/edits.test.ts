@@ -47,3 +47,16 @@ test('a part that moves takes its styles along and leaves the others', () => {
     }),
   );
 });
+
+test('a part that is put right behind a link or a bold word stays as it was', () => {
+  const link = { start: 4, end: 8, key: 'href', value: 'https://a.b/' } as const;
+  const bold = { start: 4, end: 8, key: 'bold', value: true } as const;
+  expect(moveText('new link word', [link, bold], { start: 0, end: 3 }, 8)).toEqual({
+    text: ' linknew word',
+    runs: [
+      { ...link, start: 1, end: 5 },
+      { ...bold, start: 1, end: 5 },
+    ],
+    start: 5,
+  });
+});

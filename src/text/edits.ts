@@ -1,5 +1,6 @@
 // Edits of a styled text that change several places at once, with the runs following each.
 
+import type { TextRun } from '../model/scene.ts';
 import { formatRange, type Runs, spliceRuns } from './runs.ts';
 
 export type Edit = { readonly start: number; readonly end: number; readonly text: string };
@@ -44,10 +45,13 @@ export function moveText(
   const put: Edit = { start: to, end: to, text: part };
   const edited = editText(text, runs, to <= start ? [put, removed] : [removed, put]);
   const shift = (to <= start ? to : to - part.length) - start;
-  let styled = edited.runs;
+  const at = start + shift;
+  // Right behind a link or a bold word it isn't part of that.
+  const joined = (run: TextRun): boolean => run.start < at && run.end === at + part.length;
+  let styled: Runs = edited.runs.map((run) => (joined(run) ? { ...run, end: at } : run));
   for (const run of runs ?? []) {
     const [from, upTo] = [Math.max(run.start, start), Math.min(run.end, end)];
     if (from < upTo) styled = formatRange(styled, from + shift, upTo + shift, run.key, run.value);
   }
-  return { text: edited.text, runs: styled, start: start + shift };
+  return { text: edited.text, runs: styled, start: at };
 }

@@ -138,6 +138,14 @@ describe('typing', () => {
     expect(await now()).toBe('ab| b0-2');
   });
 
+  test('an empty text begins with a word of an input method', async () => {
+    await edit('|');
+    for (const text of ['n', 'に', '日本'])
+      await input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await input.send('Input.insertText', { text: '日本' });
+    await expect.poll(now).toBe('日本|');
+  });
+
   test('dictated lines stay lines', async () => {
     await edit('a|b');
     await input.send('Input.insertText', { text: 'x\ny' });

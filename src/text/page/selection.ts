@@ -45,7 +45,8 @@ export function restoreSelection(node: HTMLElement, start: number, end = start):
   if (started) range.setEnd(node, node.childNodes.length);
   else {
     range.selectNodeContents(node);
-    range.collapse();
+    // An empty text holds only a line break, and behind that an input method would write its word anew each time.
+    range.collapse(!before);
   }
   select(range);
 }
