@@ -24,6 +24,7 @@ import { installGroupBorders } from './gestures/group-border.ts';
 import { begin } from './gestures/order.ts';
 import { installWheel } from './gestures/wheel.ts';
 import { checklist } from './kinds/checklist.ts';
+import { installFirstLetter } from './kinds/first-letter.ts';
 import { installLabels } from './kinds/labels.ts';
 import { installMedia } from './kinds/media.ts';
 import { note } from './kinds/note.ts';
@@ -77,6 +78,7 @@ export function start(): void {
   installRehearsal();
   installMedia();
   kinds.add(note);
+  installFirstLetter();
   kinds.add(checklist);
   kinds.add(paletteCard);
   installWidgets();

@@ -15,13 +15,16 @@ import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { openChecklist } from './checklist.ts';
+import { awaitFirstLetter } from './first-letter.ts';
 import { noteName } from './note.ts';
 
 /** Adds a note on top of everything and selects it, as one step from `before` on. */
 export function createNote(text: string, rect: Rect, before: Shared = beginEdit()): Item {
   const note = { text };
   normalizeLinks(note);
-  return add({ name: noteName(note.text), ...note, ...box(rect) }, before);
+  const added = add({ name: noteName(note.text), ...note, ...box(rect) }, before);
+  if (!text) awaitFirstLetter(added);
+  return added;
 }
 
 /** A note that nobody drew, in the middle of the view. */

@@ -51,6 +51,7 @@ function makeNote(item: Item, element: HTMLElement): Face {
 
   text._edit = (pointer) => {
     if (isEdited() || itemLocked(item) || !canEdit()) return;
+    text.classList.remove('blank');
     if (item.text === oldPlaceholder) amend(item, { text: '' });
     const textBefore = item.text;
     const ended = (how: End, before: Shared): void => {

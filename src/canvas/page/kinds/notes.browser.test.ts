@@ -137,6 +137,56 @@ test('a new note is on the board, selected and one step', async () => {
   expect(await undoSteps()).toBe(1);
 });
 
+describe('a note that was just drawn', () => {
+  const input = page.context().newCDPSession(page);
+  const shown = async () => [(await record())?.text, await page.evaluate(() => tools.tool)];
+
+  beforeEach(async () => {
+    await board.show({});
+    await page.evaluate(() => tools.setTool('note'));
+    await board.drag({ x: 300, y: 300 }, 200, 150);
+  });
+
+  test('takes what is typed next, though it is only selected', async () => {
+    expect(await shown()).toEqual(['', 'select']);
+    await keys.type('Keep the shoulder soft');
+    expect(await shown()).toEqual(['Keep the shoulder soft', 'text']);
+    await keys.press('Escape');
+    expect([await shown(), await undoSteps()]).toEqual([['Keep the shoulder soft', 'select'], 2]);
+    await keys.type('b');
+    expect(await shown()).toEqual(['Keep the shoulder soft', 'pen']);
+  });
+
+  test('takes a word of an input method', async () => {
+    for (const text of ['n', 'に', '日本'])
+      await (await input).send('Input.imeSetComposition', {
+        text,
+        selectionStart: text.length,
+        selectionEnd: text.length,
+      });
+    await (await input).send('Input.insertText', { text: '日本' });
+    await expect.poll(shown).toEqual(['日本', 'text']);
+  });
+
+  test('moves, and is still waiting then', async () => {
+    await board.drag({ x: 400, y: 350 }, 100, 0);
+    expect((await record()).x).toBe(400);
+    await keys.type('vb');
+    expect(await shown()).toEqual(['vb', 'text']);
+  });
+
+  test('leaves all other keys to the board', async () => {
+    await keys.press('Enter');
+    await keys.press('Delete');
+    expect(await shown()).toEqual([undefined, 'select']);
+    await keys.press('Control+z');
+    expect(await shown()).toEqual(['', 'select']);
+    await keys.press('Escape');
+    await keys.type('b');
+    expect(await shown()).toEqual(['', 'pen']);
+  });
+});
+
 describe('a checklist', () => {
   const rows = async (): Promise<string[]> => {
     const { checklist } = await record();

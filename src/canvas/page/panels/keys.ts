@@ -14,9 +14,10 @@ import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
 import { reorder } from '../commands/stacking.ts';
 import { finishInteraction, settleInteraction } from '../gestures/gesture.ts';
 import { modes } from '../gestures/order.ts';
+import { isFirstLetter } from '../kinds/first-letter.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { nodes } from '../view/items.ts';
-import { editable } from '../view/targets.ts';
+import { editable, isBlank } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
 import { press } from './buttons.ts';
 import { closeSelectionMenu } from './selection-menu.ts';
@@ -67,7 +68,8 @@ function boardKeydown(event: KeyboardEvent): void {
   for (const mode of modes) if (mode.key?.(event)) return;
   if (findBesideBoard('dialog[open], [popover="auto"]:popover-open') || isForField(event)) return;
   const { target, key } = event;
-  const onBoard = target === document.body || target === viewportElement();
+  const onBoard = target === document.body || target === viewportElement() || isBlank(target);
+  if (onBoard && isFirstLetter(event)) return;
   // With the focus on a control, Space presses it and Tab moves on.
   if (!onBoard && (key === ' ' || key === 'Tab')) return;
 
