@@ -1,0 +1,58 @@
+// A conversation with the assistant as it is kept: what was said, and a receipt of every call of a tool. Times are
+// milliseconds since 1970.
+
+export type Conversation = {
+  /** The board that the conversation is about. */
+  boardKey: string;
+  /** The oldest first. Nothing is ever cut from them. */
+  messages: Message[];
+  /** By their ids, in the order in which they were recorded. */
+  jobs?: Record<string, Job>;
+};
+
+export type Message = {
+  id: string;
+  role: 'user' | 'assistant' | 'tool' | 'error';
+  text: string;
+  boardKey?: string;
+  /** What the user allowed when this was written: a request without that doesn't see the message. */
+  permissions?: { email?: boolean; board?: boolean };
+};
+
+/** The receipt of a call: what was asked of which tool, on which board, and exactly what came back. */
+export type Job = {
+  /** That of the call. */
+  id: string;
+  /** Of the tool. */
+  name: string;
+  status: 'awaiting' | 'running' | 'completed' | 'failed' | 'interrupted';
+  result?: ToolResult;
+  boardKey: string;
+  requestId: string;
+  started?: number;
+  finished?: number;
+  /** Digests of the call, by which a repeated one is recognised. */
+  signature?: string;
+  fingerprint?: string;
+  /** This call repeated that one, which was not carried out again. */
+  replayedFrom?: string;
+  /** The repetition was found in what the model sent back, not when it called. */
+  recovered?: boolean;
+};
+
+export type ToolResult = { content: readonly ResultPart[]; isError?: boolean };
+export type ResultPart =
+  | { readonly type: 'text'; readonly text: string }
+  | { readonly type: 'image'; readonly mimeType: string /** In base64. */; readonly data: string };
+
+/** A user's request while the assistant works on it. */
+export type Run = {
+  id: string;
+  boardKey: string;
+  /** The earlier request that this one continues. */
+  continuationOf?: string;
+  /** Why the board or a table refused a change. */
+  nativeFailure?: { message: string; code?: string; status?: number; callId?: string };
+};
+
+export const jobsOf = (conversation: Conversation): Job[] => Object.values(conversation.jobs ?? {});
