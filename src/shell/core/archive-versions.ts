@@ -158,8 +158,10 @@ export function keepVersion(temporary: string, destination: string, media: Saved
   earlier.archives.push({ path: destination, version: versionOf(statSync(destination)), media });
 }
 
+export const spareFile = (profile: string): string => join(profile, 'spare.pelliton');
+
 function spareFor(destination: string, { profile }: EarlierSaves): string | undefined {
-  return profile && destination.startsWith(profile + sep) ? join(profile, 'spare.pelliton') : undefined;
+  return profile && destination.startsWith(profile + sep) ? spareFile(profile) : undefined;
 }
 
 function attempt(work: () => void): void {

@@ -3,6 +3,7 @@
 
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { spareFile } from './archive-versions.ts';
 import { unfinishedStem } from './unfinished.ts';
 
 /**
@@ -10,7 +11,7 @@ import { unfinishedStem } from './unfinished.ts';
  * first board opens.
  */
 export async function clearLeftovers(profile: string, start: number): Promise<void> {
-  await rm(join(profile, 'spare.pelliton'), { force: true });
+  await rm(spareFile(profile), { force: true });
   for (const folder of [profile, join(profile, 'My boards')])
     for (const name of await readdir(folder).catch(() => []))
       if (name.endsWith('.tmp')) await rm(join(folder, name), { force: true });

@@ -49,7 +49,13 @@ export function boardLibrary(directory: string) {
     return read(basename(file, archiveExtension)).catch(() => undefined);
   }
 
-  return { directory, target, allocate: () => randomUUID() as string, list, read, remember, identify };
+  /** Enters the time of a save, if the file is one of the library's. The board is saved without that, too. */
+  async function refresh(file: string): Promise<LocalBoard | undefined> {
+    const entry = await identify(file);
+    return entry && remember(entry.id, entry.name).catch(() => entry);
+  }
+
+  return { directory, target, allocate: () => randomUUID() as string, list, read, remember, identify, refresh };
 }
 
 const exists = (file: string): Promise<boolean> =>

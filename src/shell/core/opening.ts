@@ -13,7 +13,7 @@ import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import type { ShowDialog } from './message-box.ts';
 import { openBoard, switchBoard } from './open-board.ts';
-import { autosaveFile, recoveryPath } from './recovery-startup.ts';
+import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
 import { queueWrite } from './write-queue.ts';
 
 export type OpeningOptions = {
@@ -81,7 +81,8 @@ export function boardOpener(options: OpeningOptions) {
       // An upload that was interrupted belongs to a team board, which a local save must not touch.
       if (file.toLowerCase().endsWith('.pending'))
         return { ...(await openCopy(file, basename(file), false)), recovery: 'local' };
-      return openFile(file, basename(file));
+      if (await isReplaced(profile, file)) return openCopy(file, 'Recovered scene', true);
+      return openFile(file, (await library.identify(file))?.name ?? basename(file));
     });
   }
 

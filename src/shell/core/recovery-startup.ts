@@ -4,13 +4,14 @@
 
 import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, openSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import type { Scene } from '../../model/scene.ts';
 import { shared } from '../../model/shared.ts';
 import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readEntry } from './archive-entries.ts';
+import { spareFile } from './archive-versions.ts';
 import { metadata, writeMetadata } from './json-file.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
 
@@ -20,6 +21,14 @@ type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
+
+/** Whether the path leads to a file that autosaves replace: no board may have its only place there. */
+export async function isReplaced(profile: string, path: string): Promise<boolean> {
+  const own = [autosaveFile(profile), spareFile(profile)].map((file) => basename(file));
+  if (!own.includes(basename(path).toLowerCase())) return false;
+  const [folder, its] = [dirname(path), profile].map((each) => realpath(each).catch(() => each));
+  return (await folder) === (await its);
+}
 
 /** Answers the path of the copy that holds the autosave, or null when there is nothing to keep. */
 export async function preserveStartup(profile: string): Promise<string | null> {

@@ -27,11 +27,12 @@ let chosen: string | null = null;
 let mayDiscard = true;
 /** The button that the user presses in message boxes. */
 let answer = 0;
+let library: ReturnType<typeof boardLibrary>;
 let saver: ReturnType<typeof boardSaver>;
 let opener: ReturnType<typeof boardOpener>;
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quillfen-'));
-  const library = boardLibrary(join(profile, 'My boards'));
+  library = boardLibrary(join(profile, 'My boards'));
   const dialogs = { open: async () => (chosen ? [chosen] : null), save: async () => chosen };
   const canvas = { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} };
   const showDialog = async () => ({ response: answer });
@@ -64,6 +65,10 @@ async function read(file: string): Promise<string | undefined> {
   const { jobs } = await import('./save-jobs.ts');
   return textOf({ bytes: (await jobs.open(file, profile)).scene });
 }
+const openFile = (file: string) => {
+  chosen = file;
+  return opener.open();
+};
 const recovery = () => read(join(profile, 'recovery.pelliton'));
 const changed = { message: 'Board changed before saving.' };
 
@@ -89,6 +94,16 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
   assert.deepEqual([await recovery(), await read(path)], ['b', 'b']);
   assert.deepEqual(await saver.save(board('c'), false), saved);
   assert.equal(await read(path), 'c');
+  // Opened as a file, it still has its name.
+  assert.equal((await openFile(path))?.name, 'Trip');
+});
+
+test('a first save that the library can not enter leaves the board unnamed, and no file', async () => {
+  library.remember = async () => Promise.reject(Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' }));
+  await assert.rejects(saver.save(board('a'), false, { name: 'Trip', destination: 'local' }), {
+    message: 'Could not save this scene. The disk is full. Free some space and try again.',
+  });
+  assert.deepEqual([openBoard().path, await readdir(library.directory)], [null, []]);
 });
 
 test('save as asks for a place, and a board that is invalid never gets that far', async () => {
@@ -111,6 +126,9 @@ test('save as asks for a place, and a board that is invalid never gets that far'
     assert.equal(Boolean(await saver.save(board('b'), true)), button === 1);
     assert.equal(await read(path), text);
   }
+  // The next autosave would replace it.
+  chosen = join(profile, 'recovery.pelliton');
+  await assert.rejects(saver.save(board('c'), true), /Choose another name/);
   chosen = null;
   assert.equal(await saver.save(board('c'), true), null);
   assert.equal(await read(path), 'b');
@@ -160,6 +178,7 @@ test('whatever takes the place of an untitled board, its last autosave is kept f
     [opener.newScene, null, false],
     [async () => opener.openRecovery((await listRecoveries(profile)).at(-1)?.id), null, true],
     [opener.recover, null, true],
+    [() => openFile(join(profile, 'recovery.pelliton')), null, true],
   ];
   for (const [i, [step, path, dirty]] of steps.entries()) {
     await opener.newScene();
@@ -177,6 +196,7 @@ test('whatever takes the place of an untitled board, its last autosave is kept f
     'untitled 1',
     'untitled 2',
     'untitled 3',
+    'untitled 4',
   ]);
 });
 

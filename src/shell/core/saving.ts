@@ -1,22 +1,24 @@
 // Saves the board that the canvas shows: on the user's command, and by itself after each change. A save belongs to
 // the board that was open when it was asked for, however long it has to wait for its turn.
 
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
-import type { Autosaved, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
+import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
 import { type EarlierSaves, forgetChanged, type SavedArchive, stillSaved } from './archive-versions.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from './assets.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas-window.ts';
+import { fileFailure } from './file-failure.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import type { ShowDialog } from './message-box.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
-import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
+import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
 import { documentsFolder } from './user-folders.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -67,8 +69,11 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     if (!as) return saveFirst(board, checked, choice);
     const path = board.path ?? join(documentsFolder(), portableSceneName());
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
-    const target = chosen && withArchiveExtension(chosen);
-    if (!target || !(target === chosen || (await mayWrite(target)))) return null;
+    if (!chosen) return null;
+    const target = withArchiveExtension(chosen);
+    if (await isReplaced(profile, target))
+      throw new Error('Quillfen keeps its own copies in this file. Choose another name.');
+    if (!(target === chosen || (await mayWrite(target)))) return null;
     // The page may have gone on beside the dialog, and only it can tell.
     board.dirty = true;
     return queueWrite(() => write(board, target, checked));
@@ -94,22 +99,25 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     }
     return queueWrite(async () => {
       const id = library.allocate();
-      const saved = await write(board, library.target(id), scene);
-      await library.remember(id, name);
-      return { ...saved, name, homeSaved: true };
+      return write(board, library.target(id), scene, () => library.remember(id, name));
     });
   }
 
-  async function write(board: OpenBoard, path: string, scene: BoardText): Promise<Saved> {
+  /** `enter` gives a new board its entry in the library. */
+  async function write(
+    board: OpenBoard,
+    path: string,
+    scene: BoardText,
+    enter?: () => Promise<LocalBoard>,
+  ): Promise<Saved> {
     requireStillOpen(board);
     // Another program's version may matter to somebody. It gives way, but isn't lost.
     if ((await fateOf(board)) === 'changed' && board.path === path)
       await inBackground('preserveRecovery', path, recoveryFolder(profile), basename(path, archiveExtension));
     await saveInBackground(path, scene);
+    const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     board.path = path;
     board.version = await fileVersion(path);
-    const entry = await library.identify(path);
-    if (entry) await library.remember(entry.id, entry.name);
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
   }
 
@@ -149,6 +157,12 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     /** Spares the next saves from packing the media of a board that was opened. */
     buildOn: (archive: SavedArchive) => void earlier.archives.push(archive),
   };
+}
+
+/** Without its entry Home would never list it, and the next save would find it named. */
+async function dropNew(path: string, error: unknown): Promise<never> {
+  await rm(path, { force: true });
+  throw fileFailure(error, 'save this scene');
 }
 
 function shownBoard(): OpenBoard {
