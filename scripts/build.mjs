@@ -14,6 +14,7 @@ const core = {
   'core/main': 'src/shell/core/main.ts',
   'core/save-worker': 'src/shell/core/save-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
+  'service/main': 'src/service/main.ts',
 };
 
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */

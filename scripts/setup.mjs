@@ -2,7 +2,7 @@
 // Node.js, and takes a few milliseconds when everything is there.
 
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { delimiter, join, resolve } from 'node:path';
 
@@ -59,6 +59,19 @@ export function setUpBrowser(find) {
 export function setUpPrograms(programs) {
   const packages = missing(programs);
   return !packages.length || (install(packages) && !missing(programs).length);
+}
+
+/** Builds into dist/, unless that is younger than everything it is made of. */
+export async function buildWhatChanged() {
+  const main = join(root, 'dist/core/main.js');
+  if (existsSync(main)) {
+    const { mtimeMs } = statSync(main);
+    const sources = readdirSync(join(root, 'src'), { recursive: true }).map((file) => join('src', file));
+    const files = ['package-lock.json', 'scripts/build.mjs', ...sources];
+    if (files.every((file) => statSync(join(root, file)).mtimeMs < mtimeMs)) return;
+  }
+  const { buildAll } = await import('./build.mjs');
+  await buildAll();
 }
 
 function missing(programs) {

@@ -1,0 +1,81 @@
+// Every route of the online service: where it is, what is sent there and what is answered. A row arrives together
+// with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
+
+import { type Bytes, get, post, put, remove } from './route.ts';
+
+/** Answers that nobody reads. */
+export type Done = Record<string, never>;
+
+export type Identity = {
+  user: {
+    id: string;
+    name: string;
+    display_name: string;
+    email: string;
+    avatar: string;
+    role: 'owner' | 'member';
+    isTest: boolean;
+    isWorkspaceOwner: boolean;
+  };
+  isWorkspaceOwner: boolean;
+  canCreateBoards: boolean;
+  team: { name: string };
+};
+
+export type Profile = {
+  id: string;
+  name: string;
+  /** A data URL; empty without a picture. */
+  avatar: string;
+  email: string;
+  website: string;
+  /** JSON text of names and addresses. */
+  socials: string;
+};
+/** What a member may change of himself; what is left out stays. */
+export type ProfileFields = Partial<Omit<Profile, 'id'>>;
+
+export const accountRoutes = {
+  startPairing: post('/auth/desktop/start')<{ answer: { id: string; displayCode: string; verifier: string } }>(),
+  /** Without `token` until the sign-in has been confirmed in the browser. */
+  pollPairing: post('/auth/desktop/poll')<{ body: { id: string; verifier: string }; answer: { token?: string } }>(),
+  me: get('/api/me')<{ answer: Identity }>(),
+  profile: get('/api/profile')<{ answer: { profile: Profile } }>(),
+  changeProfile: put('/api/profile')<{ body: ProfileFields; answer: Done }>(),
+};
+
+export type Visibility = 'private' | 'team';
+/** What somebody may do on a board. Members who only edit what is assigned to them count as viewers here. */
+export type Access = 'owner' | 'editor' | 'viewer';
+export type ListedBoard = { id: string; name: string; visibility: Visibility; access: Access };
+export type BoardView = 'mine' | 'team' | 'invited';
+
+export const boardRoutes = {
+  /** The one visited last comes first. */
+  boards: get('/api/boards')<{ query: { view?: BoardView; q?: string }; answer: { boards: ListedBoard[] } }>(),
+  createBoard: post('/api/boards')<{
+    body: { name: string; visibility: Visibility };
+    answer: { board: { id: string } };
+  }>(),
+  board: get('/api/boards/:board')<{
+    answer: { board: { id: string; name: string; access: Access; owner_id: string } };
+  }>(),
+  visit: post('/api/boards/:board/visit')<{ answer: Done }>(),
+  /** The archive as it was uploaded, with `X-Scene-Revision`; status 204 while there is none. */
+  scene: get('/api/boards/:board/scene')<{ answer: Bytes }>(),
+  /** One line of JSON for each event; see src/service/streams.ts. */
+  boardEvents: get('/api/boards/:board/chat/events')<{ answer: Bytes }>(),
+};
+
+export const uploadRoutes = {
+  /** Further fields belong to the kind. */
+  startUpload: post('/api/media-uploads')<{
+    body: { kind: string; target: string; size: number } & Record<string, unknown>;
+    answer: { id: string; partSize: number };
+  }>(),
+  /** Parts count from 1; all but the last have the size that was answered. */
+  uploadPart: put('/api/media-uploads/:upload/:part')<{ body: Bytes; answer: Done }>(),
+  /** Answers what the kind says. */
+  completeUpload: post('/api/media-uploads/:upload/complete')<{ answer: Record<string, unknown> }>(),
+  cancelUpload: remove('/api/media-uploads/:upload')<{ answer: Done }>(),
+};

@@ -1,0 +1,118 @@
+// Accounts of the one workspace. Whoever signs up first owns it; everybody else needs an invitation.
+
+import { isText } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import type { Store } from '../../service/store.ts';
+import { on, type Service, type Subject } from '../../service/subject.ts';
+import { accountRoutes, type Profile, type ProfileFields } from '../routes.ts';
+import { anyone, member } from './guards.ts';
+import { pollPairing, startPairing } from './pairing.ts';
+
+const tables = [
+  `CREATE TABLE workspace (id INTEGER PRIMARY KEY CHECK (id = 1), name TEXT NOT NULL);
+   CREATE TABLE accounts (
+     id TEXT PRIMARY KEY, email TEXT NOT NULL UNIQUE COLLATE NOCASE, name TEXT NOT NULL, role TEXT NOT NULL,
+     is_test INTEGER NOT NULL DEFAULT 0, created_at INTEGER NOT NULL, left_at INTEGER,
+     password TEXT, website TEXT NOT NULL DEFAULT '', socials TEXT NOT NULL DEFAULT '{}', avatar TEXT NOT NULL DEFAULT ''
+   );
+   CREATE TABLE sessions (
+     hash TEXT PRIMARY KEY, account TEXT NOT NULL REFERENCES accounts, used INTEGER NOT NULL, ends INTEGER NOT NULL
+   ) WITHOUT ROWID;
+   CREATE INDEX sessions_of ON sessions (account);
+   CREATE TABLE pairings (
+     id TEXT PRIMARY KEY, code TEXT NOT NULL, verifier TEXT NOT NULL, started_at INTEGER NOT NULL,
+     account TEXT, refused INTEGER NOT NULL DEFAULT 0, session TEXT
+   ) WITHOUT ROWID;
+   CREATE TABLE invitations (email TEXT PRIMARY KEY COLLATE NOCASE, invited_at INTEGER NOT NULL) WITHOUT ROWID;`,
+];
+
+export const teamName = (store: Store): string => store.get<{ name: string }>('SELECT name FROM workspace')?.name ?? '';
+
+export const profileOf = (store: Store, account: string): Profile =>
+  store.get<Profile>('SELECT id, name, avatar, email, website, socials FROM accounts WHERE id = ?', account)!;
+
+/** Changes what is named, or nothing at all. The address is how a member signs in, so nobody else may have it. */
+export function changeProfile(
+  store: Store,
+  account: string,
+  fields: { [Name in keyof ProfileFields]?: unknown },
+): void {
+  const profile = readProfile({ ...profileOf(store, account), ...fields });
+  const { id } = store.get<{ id: string }>('SELECT id FROM accounts WHERE email = ?', profile.email) ?? { id: account };
+  if (id !== account) throw new Refusal(409, 'Another member has this email address.');
+  store.run(
+    'UPDATE accounts SET name = ?, avatar = ?, email = ?, website = ?, socials = ? WHERE id = ?',
+    ...[profile.name, profile.avatar, profile.email, profile.website, profile.socials, account],
+  );
+}
+
+/** Answers the id. The first account owns the workspace. */
+export function createAccount(
+  { store, now, newId }: Pick<Service, 'store' | 'now' | 'newId'>,
+  { name, email, password = null }: { name: string; email: string; password?: string | null },
+): string {
+  const id = newId();
+  store.write(() => {
+    const role = store.get('SELECT 1 FROM accounts') ? 'member' : 'owner';
+    store.run(
+      'INSERT INTO accounts (id, email, name, role, created_at, password) VALUES (?, ?, ?, ?, ?, ?)',
+      ...[id, email, name, role, now(), password],
+    );
+  });
+  return id;
+}
+
+const longestAvatar = 2_000_000;
+
+function readProfile({ name, avatar, email, website, socials }: { [Name in keyof Profile]: unknown }) {
+  if (!isText(avatar, longestAvatar) || !/^(data:image\/(png|jpeg|webp|gif);base64,[\w+/=]*)?$/.test(avatar))
+    throw new Refusal(400, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.');
+  if (!isText(website, 500) || !/^(https?:\/\/.+)?$/i.test(website.trim()))
+    throw new Refusal(400, 'A website begins with https://.');
+  if (!isText(socials, 5000)) throw new Refusal(400, 'These links are too long.');
+  return { name: readName(name), email: readEmail(email), avatar, website: website.trim(), socials };
+}
+
+export function readName(value: unknown): string {
+  const name = isText(value) ? value.trim().replace(/\s+/g, ' ') : '';
+  if (!name) throw new Refusal(400, 'Enter a name.');
+  if (name.length > 100) throw new Refusal(400, 'A name has at most 100 characters.');
+  return name;
+}
+
+export function readEmail(value: unknown): string {
+  const email = isText(value) ? value.trim() : '';
+  if (email.length > 254 || !/^[^\s@<>"]+@[^\s@<>"]+$/.test(email)) throw new Refusal(400, 'Enter an email address.');
+  return email;
+}
+
+export const accounts: Subject = {
+  name: 'accounts',
+  tables,
+  handlers: (service) => {
+    const { store } = service;
+    return [
+      on(accountRoutes.startPairing, anyone, () => startPairing(service)),
+      on(accountRoutes.pollPairing, anyone, async ({ body }) => pollPairing(service, await body())),
+
+      on(accountRoutes.me, member, ({ account }) => {
+        const isWorkspaceOwner = account.role === 'owner';
+        const { avatar } = profileOf(store, account.id);
+        return {
+          user: { ...account, display_name: account.name, avatar, isWorkspaceOwner },
+          isWorkspaceOwner,
+          canCreateBoards: !account.isTest,
+          team: { name: teamName(store) },
+        };
+      }),
+
+      on(accountRoutes.profile, member, ({ account }) => ({ profile: profileOf(store, account.id) })),
+
+      on(accountRoutes.changeProfile, member, async ({ account, body }) => {
+        const fields = await body();
+        store.write(() => changeProfile(store, account.id, fields));
+        return {};
+      }),
+    ];
+  },
+};

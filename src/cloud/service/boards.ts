@@ -1,0 +1,162 @@
+// Boards of the workspace: who has which, and the archives of those that aren't live.
+
+import { isOneOf, isText } from '../../model/reading.ts';
+import { isDiskFull, Refusal } from '../../service/refusal.ts';
+import { file, Reply } from '../../service/reply.ts';
+import { risen, type Store } from '../../service/store.ts';
+import { boardPlace } from '../../service/streams.ts';
+import { on, type Subject, type UploadKind } from '../../service/subject.ts';
+import { type BoardView, boardRoutes, type Visibility } from '../routes.ts';
+import { accessOf, type Role, roleOn } from './board-access.ts';
+import { member, viewer } from './guards.ts';
+
+const tables = [
+  `CREATE TABLE boards (
+     id TEXT PRIMARY KEY, name TEXT NOT NULL, visibility TEXT NOT NULL, owner TEXT NOT NULL REFERENCES accounts,
+     created_at INTEGER NOT NULL, edited_at INTEGER NOT NULL, edited_by TEXT NOT NULL,
+     deleted_at INTEGER, deleted_by TEXT, archive TEXT, archive_revision INTEGER NOT NULL DEFAULT 0
+   ) WITHOUT ROWID;
+   CREATE INDEX boards_of ON boards (owner);
+   CREATE TABLE board_members (
+     board TEXT NOT NULL REFERENCES boards, account TEXT NOT NULL REFERENCES accounts, role TEXT NOT NULL,
+     PRIMARY KEY (board, account)
+   ) WITHOUT ROWID;
+   CREATE INDEX boards_shared_with ON board_members (account);
+   CREATE TABLE board_visits (
+     account TEXT NOT NULL, board TEXT NOT NULL, visited_at INTEGER NOT NULL, PRIMARY KEY (account, board)
+   ) WITHOUT ROWID;`,
+];
+
+export function readBoardName(value: unknown): string {
+  const name = isText(value) ? value.trim() : '';
+  if (!name) throw new Refusal(400, 'Give the board a name.');
+  if (name.length > 150) throw new Refusal(400, 'A board’s name has at most 150 characters.');
+  return name;
+}
+
+/** Call it in the transaction of every edit: Home tells who has edited a board last, and when. */
+export const noteEdit = (store: Store, board: string, account: string, now: number): void => {
+  store.run('UPDATE boards SET edited_at = ?, edited_by = ? WHERE id = ?', now, account, board);
+};
+
+export type BoardEntry = {
+  id: string;
+  name: string;
+  visibility: Visibility;
+  role: Role;
+  edited_at: number;
+  editor: string;
+};
+
+/** The boards that a member may open, the one visited last first. `q` is searched in their names. */
+export function boardsOf(store: Store, account: string, view?: BoardView, q = ''): BoardEntry[] {
+  const found = store.all<BoardEntry>(
+    `SELECT b.id, b.name, b.visibility, b.edited_at, e.name AS editor,
+            CASE WHEN owner = @account THEN 'owner' ELSE coalesce(m.role, 'viewer') END AS role
+     FROM boards b
+     LEFT JOIN board_members m ON m.board = b.id AND m.account = @account
+     LEFT JOIN board_visits v ON v.board = b.id AND v.account = @account
+     LEFT JOIN accounts e ON e.id = b.edited_by
+     WHERE deleted_at IS NULL AND (owner = @account OR m.role IS NOT NULL OR visibility = 'team')
+       AND CASE @view WHEN 'mine' THEN owner = @account WHEN 'team' THEN visibility = 'team'
+                   WHEN 'invited' THEN owner <> @account AND m.role IS NOT NULL ELSE 1 END
+     ORDER BY v.visited_at DESC NULLS LAST, edited_at DESC, b.id`,
+    { account, view: view ?? '' },
+  );
+  const words = q.trim().toLocaleLowerCase();
+  return words ? found.filter(({ name }) => name.toLocaleLowerCase().includes(words)) : found;
+}
+
+export function createBoard(
+  { store, now, newId }: { store: Store; now: () => number; newId: () => string },
+  owner: string,
+  name: string,
+  visibility: Visibility,
+): string {
+  const id = newId();
+  store.run(
+    `INSERT INTO boards (id, name, visibility, owner, created_at, edited_at, edited_by) VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    ...[id, name, visibility, owner, now(), now(), owner],
+  );
+  return id;
+}
+
+export const boards: Subject = {
+  name: 'boards',
+  tables,
+
+  handlers: (service) => {
+    const { store, files, streams, now } = service;
+    return [
+      on(boardRoutes.boards, member, ({ account, query }) => {
+        const view = isOneOf(query.view, ['mine', 'team', 'invited'] as const) ? query.view : undefined;
+        return {
+          boards: boardsOf(store, account.id, view, query.q).map(({ id, name, visibility, role }) => ({
+            id,
+            name,
+            visibility,
+            access: accessOf(role),
+          })),
+        };
+      }),
+
+      on(boardRoutes.createBoard, member, async ({ account, body }) => {
+        const { name, visibility } = await body();
+        if (account.isTest) throw new Refusal(403, 'Test users can’t create boards.');
+        try {
+          return {
+            board: {
+              id: createBoard(service, account.id, readBoardName(name), visibility === 'team' ? 'team' : 'private'),
+            },
+          };
+        } catch (error) {
+          // Nothing has been created, and a status below 500 says so: the next save begins afresh.
+          if (isDiskFull(error)) throw new Refusal(409, 'The disk of the online service is full.', { cause: error });
+          throw error;
+        }
+      }),
+
+      on(boardRoutes.board, viewer, ({ board: { id, name, owner }, role }) => ({
+        board: { id, name, access: accessOf(role), owner_id: owner },
+      })),
+
+      on(boardRoutes.visit, viewer, ({ account, board }) => {
+        store.run('INSERT OR REPLACE INTO board_visits VALUES (?, ?, ?)', account.id, board.id, now());
+        return {};
+      }),
+
+      on(boardRoutes.scene, viewer, ({ board }) => {
+        const headers = { 'X-Scene-Revision': board.archive_revision };
+        return board.archive
+          ? file(files.path('archives', board.archive), 'application/octet-stream', undefined, headers)
+          : new Reply(204, headers);
+      }),
+
+      on(boardRoutes.boardEvents, viewer, ({ account, board }) => streams.open(boardPlace(board.id), account.id)),
+    ];
+  },
+
+  uploads: ({ store, now }) => ({ scene: sceneArchive(store, now) }),
+};
+
+/** A whole board as one file, saved over the one that its sender knows. */
+function sceneArchive(store: Store, now: () => number): UploadKind {
+  return {
+    folder: 'archives',
+    check({ account, target, fields }) {
+      const found = roleOn(store, target, account);
+      if (!found) throw new Refusal(404, 'This board is not available to you.');
+      if (!['owner', 'editor'].includes(found.role))
+        throw new Refusal(403, 'You can view this board, but not edit it.');
+      if (Number(fields['revision']) !== found.board.archive_revision)
+        throw new Refusal(409, 'Somebody else has saved this board meanwhile. Open it again to see their changes.');
+    },
+    complete({ id, account, target }) {
+      const { board } = roleOn(store, target, account)!;
+      const revision = risen(board.archive_revision, now());
+      store.run('UPDATE boards SET archive = ?, archive_revision = ? WHERE id = ?', id, revision, target);
+      noteEdit(store, target, account, now());
+      return { answer: { revision }, givenUp: board.archive };
+    },
+  };
+}

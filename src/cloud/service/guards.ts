@@ -1,0 +1,67 @@
+// Who may use a route of the online service. Each route names one of these, and its handler knows of the caller only
+// what the guard answers.
+
+import { Refusal } from '../../service/refusal.ts';
+import type { Incoming } from '../../service/request.ts';
+import type { Guard, Service } from '../../service/subject.ts';
+import { type BoardRow, type Role, roleOn } from './board-access.ts';
+import { type Account, accountOf } from './sessions.ts';
+
+/** Pages of other sites can't act here, whoever is signed in. */
+function refuseOtherSites({ message }: Incoming, { origin }: Service): void {
+  const { origin: sender, 'sec-fetch-site': site = 'none' } = message.headers;
+  const isOurs = sender === undefined ? site === 'none' || site === 'same-origin' : sender === origin;
+  if (message.method !== 'GET' && !isOurs) throw new Refusal(403, 'Another site has sent this request.');
+}
+
+export const anyone: Guard<unknown> = (request, service) => {
+  refuseOtherSites(request, service);
+  return {};
+};
+
+/** Whoever is signed in, by the token that the application sends. Cookies don't count. */
+export const member: Guard<{ account: Account }> = (request, service) => {
+  refuseOtherSites(request, service);
+  const [, token] = /^Bearer (.+)$/.exec(request.message.headers.authorization ?? '') ?? [];
+  const account = token && accountOf(service, token);
+  if (!account) throw new Refusal(401, 'Sign in through Your boards first.');
+  return { account };
+};
+
+/** The owner of the workspace. */
+export const workspaceOwner: Guard<{ account: Account }> = (request, service) => {
+  const who = member(request, service);
+  if (who.account.role !== 'owner') throw new Refusal(403, 'Only the owner of the workspace can do this.');
+  return who;
+};
+
+type OnBoard = { account: Account; board: BoardRow; role: Role };
+
+/** Whoever may open the board; others don't learn that there is one. */
+export const viewer: Guard<OnBoard, 'board'> = (request, service) => {
+  const { account } = member(request, service);
+  const found = roleOn(service.store, request.path.board, account.id);
+  if (!found) throw new Refusal(404, 'This board is not available to you.');
+  return { account, ...found };
+};
+
+/** Whoever may change the board itself. Members who edit only what is assigned to them may not. */
+export const editor: Guard<OnBoard, 'board'> = (request, service) => {
+  const who = viewer(request, service);
+  if (who.role !== 'owner' && who.role !== 'editor')
+    throw new Refusal(403, 'You can view this board, but not edit it.');
+  return who;
+};
+
+/** Everybody on the board but those who only look at it. */
+export const assigned: Guard<OnBoard, 'board'> = (request, service) => {
+  const who = viewer(request, service);
+  if (who.role === 'viewer') throw new Refusal(403, 'You can view this board, but not edit it.');
+  return who;
+};
+
+export const boardOwner: Guard<OnBoard, 'board'> = (request, service) => {
+  const who = viewer(request, service);
+  if (who.role !== 'owner') throw new Refusal(403, 'Only the owner of the board can do this.');
+  return who;
+};

@@ -1,0 +1,52 @@
+// Signed-in devices. A token is known to its device alone; the service keeps only its hash. A session ends 90 days
+// after it was last used.
+
+import { createHash, randomBytes } from 'node:crypto';
+import type { Service } from '../../service/subject.ts';
+
+export type Account = { id: string; name: string; email: string; role: 'owner' | 'member'; isTest: boolean };
+
+const day = 24 * 60 * 60 * 1000;
+const lifetime = 90 * day;
+/** How exactly the last use is known. Writing it down at every request would make each of them slow. */
+const step = day / 24;
+
+export const hash = (token: string): string => createHash('sha256').update(token).digest('base64url');
+
+type Keeping = Pick<Service, 'store' | 'now'>;
+
+/** Answers the token of a new session. */
+export function openSession(
+  { store, now }: Keeping,
+  account: string,
+  token = randomBytes(32).toString('base64url'),
+  lasts = lifetime,
+): string {
+  store.run('INSERT INTO sessions VALUES (?, ?, ?, ?)', hash(token), account, 0, now() + lasts);
+  return token;
+}
+
+export function closeSession({ store }: Keeping, token: string): void {
+  store.run('DELETE FROM sessions WHERE hash = ?', hash(token));
+}
+
+type Row = Omit<Account, 'isTest'> & { is_test: number; used: number; ends: number };
+
+/** Undefined for a token that isn't good any more. */
+export function accountOf({ store, now }: Keeping, token: string): Account | undefined {
+  const key = hash(token);
+  const row = store.get<Row>(
+    `SELECT id, name, email, role, is_test, used, ends FROM sessions JOIN accounts ON id = account
+     WHERE hash = ? AND left_at IS NULL`,
+    key,
+  );
+  if (!row || row.ends < now()) return undefined;
+  const { is_test, used, ends, ...account } = row;
+  if (now() - used > step)
+    store.write(() => {
+      if (!used) store.run('DELETE FROM pairings WHERE session = ?', key);
+      // A look through a test user's eyes ends when it was meant to.
+      store.run('UPDATE sessions SET used = ?, ends = ? WHERE hash = ?', now(), is_test ? ends : now() + lifetime, key);
+    });
+  return { ...account, isTest: is_test === 1 };
+}

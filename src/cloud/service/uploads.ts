@@ -1,0 +1,121 @@
+// Large files, sent in numbered parts. Each part goes to its place in one file as soon as it has arrived whole, so
+// that finishing an upload takes no time. What then becomes of the file is said by its kind.
+
+import { existsSync, mkdirSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isText, isWithin } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import type { Migrations } from '../../service/store.ts';
+import { type Handler, on, type Service, type Upload, type UploadKind } from '../../service/subject.ts';
+import { uploadRoutes } from '../routes.ts';
+import { member } from './guards.ts';
+
+const partSize = 8 * 1024 * 1024;
+const largest = 2 * 1024 ** 3;
+
+export const uploadTables: Migrations = [
+  `CREATE TABLE uploads (
+     id TEXT PRIMARY KEY, account TEXT NOT NULL, kind TEXT NOT NULL, target TEXT NOT NULL, size INTEGER NOT NULL,
+     fields TEXT NOT NULL, started_at INTEGER NOT NULL, answer TEXT
+   ) WITHOUT ROWID;
+   CREATE TABLE upload_parts (upload TEXT NOT NULL, part INTEGER NOT NULL, PRIMARY KEY (upload, part)) WITHOUT ROWID;`,
+];
+
+type Row = Omit<Upload, 'fields'> & { kind: string; fields: string; answer: string | null };
+
+export function answerUploads(service: Service, kinds: Readonly<Record<string, UploadKind>>): Handler[] {
+  const { store, files, now, newId } = service;
+  /** Uploads that are being finished: the application asks again when an answer is late. */
+  const finishing = new Map<string, Promise<Record<string, unknown>>>();
+
+  function find(id: string, account: string): Row {
+    const row = store.get<Row>('SELECT * FROM uploads WHERE id = ? AND account = ?', id, account);
+    if (!row) throw new Refusal(404, 'This upload has ended. Start it again.');
+    return row;
+  }
+
+  async function finish(row: Row): Promise<Record<string, unknown>> {
+    const { n } = store.get<{ n: number }>('SELECT count(*) AS n FROM upload_parts WHERE upload = ?', row.id)!;
+    if (n !== Math.ceil(row.size / partSize))
+      throw new Refusal(409, 'Parts of this file are missing. Upload it again.');
+    const kind = kinds[row.kind]!;
+    const upload = { ...row, fields: JSON.parse(row.fields) };
+    kind.check(upload);
+    const arrived = files.path('uploads', row.id);
+    // It is gone from there when the service was stopped right after this step.
+    if (existsSync(arrived)) await files.keep(arrived, kind.folder, row.id);
+    const { answer, givenUp } = store.write(() => {
+      kind.check(upload);
+      const done = kind.complete(upload);
+      store.run('UPDATE uploads SET answer = ? WHERE id = ?', JSON.stringify(done.answer), row.id);
+      store.run('DELETE FROM upload_parts WHERE upload = ?', row.id);
+      return done;
+    });
+    // On Windows a file stays while somebody reads it.
+    if (givenUp) await files.drop(kind.folder, givenUp).catch(() => {});
+    return answer;
+  }
+
+  return [
+    on(uploadRoutes.startUpload, member, async ({ account, body }) => {
+      const fields = await body();
+      const { kind, target, size } = fields;
+      if (!isText(kind) || !Object.hasOwn(kinds, kind) || !isText(target, 100) || !isWithin(size, 0, largest))
+        throw new Refusal(400, 'The online service can’t take this file.');
+      const upload = { id: newId(), account: account.id, target, size, fields };
+      kinds[kind]!.check(upload);
+      const path = files.path('uploads', upload.id);
+      mkdirSync(dirname(path), { recursive: true });
+      await (await open(path, 'w')).close();
+      store.run(
+        'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, NULL)',
+        ...[upload.id, account.id, kind, target, size, JSON.stringify(fields), now()],
+      );
+      return { id: upload.id, partSize };
+    }),
+
+    on(uploadRoutes.uploadPart, member, async ({ account, path, bytes }) => {
+      const { id, size, answer } = find(path.upload, account.id);
+      const part = Number(path.part);
+      const start = (part - 1) * partSize;
+      if (answer || !Number.isInteger(part) || part < 1 || start >= size)
+        throw new Refusal(400, 'This file has no such part.');
+      const content = await bytes(partSize);
+      if (content.length !== Math.min(partSize, size - start))
+        throw new Refusal(400, 'A part of this file has arrived incomplete.');
+      const file = await open(files.path('uploads', id), 'r+');
+      try {
+        // A part that comes again doesn't count while it is half written.
+        store.run('DELETE FROM upload_parts WHERE upload = ? AND part = ?', id, part);
+        // It stops halfway when the disk is nearly full, and only then says why.
+        for (let sent = 0; sent < content.length; )
+          sent += (await file.write(content, sent, content.length - sent, start + sent)).bytesWritten;
+        await file.datasync();
+      } finally {
+        await file.close();
+      }
+      store.run('INSERT OR REPLACE INTO upload_parts VALUES (?, ?)', id, part);
+      return {};
+    }),
+
+    on(uploadRoutes.completeUpload, member, async ({ account, path }) => {
+      const row = find(path.upload, account.id);
+      if (row.answer) return JSON.parse(row.answer);
+      const running = finishing.get(row.id) ?? finish(row).finally(() => finishing.delete(row.id));
+      finishing.set(row.id, running);
+      return running;
+    }),
+
+    on(uploadRoutes.cancelUpload, member, async ({ account, path }) => {
+      const { id, answer } = find(path.upload, account.id);
+      if (answer || finishing.has(id)) return {};
+      store.write(() => {
+        store.run('DELETE FROM uploads WHERE id = ?', id);
+        store.run('DELETE FROM upload_parts WHERE upload = ?', id);
+      });
+      await rm(files.path('uploads', id), { force: true });
+      return {};
+    }),
+  ];
+}

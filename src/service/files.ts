@@ -1,0 +1,46 @@
+// The files of the data folder: archives, media and whatever else is too large for the database. A name in the
+// database stands for a whole file: write aside, sync, rename, and only then commit the name.
+
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+
+export class Files {
+  readonly folder: string;
+
+  constructor(folder: string) {
+    this.folder = folder;
+  }
+
+  /** Ids are spread over subfolders, so that none grows too long. */
+  path(kind: string, id: string): string {
+    return join(this.folder, kind, id.slice(0, 2), id);
+  }
+
+  /** Makes a finished file the one of that id. Nothing is lost when the computer stops in between. */
+  async keep(finished: string, kind: string, id: string): Promise<void> {
+    const place = this.path(kind, id);
+    mkdirSync(dirname(place), { recursive: true });
+    const file = await open(finished, 'r+');
+    await file.sync().finally(() => file.close());
+    await rename(finished, place);
+    await syncFolder(dirname(place));
+  }
+
+  async drop(kind: string, id: string): Promise<void> {
+    await rm(this.path(kind, id), { force: true });
+  }
+
+  /** The ids of every file of a kind. */
+  ids(kind: string): string[] {
+    const folder = join(this.folder, kind);
+    return existsSync(folder) ? readdirSync(folder).flatMap((part) => readdirSync(join(folder, part))) : [];
+  }
+}
+
+/** Renaming is only certain once the folder is on the disk as well. Windows has no such thing. */
+async function syncFolder(folder: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  const handle = await open(folder, 'r');
+  await handle.sync().finally(() => handle.close());
+}

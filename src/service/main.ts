@@ -1,0 +1,44 @@
+// npm run service. The application starts it in the same way when no other address is set.
+
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { startService } from './start.ts';
+
+const usage = `npm run service -- [options]
+
+  --folder <path>      where the service keeps everything (~/Quillfen Service)
+  --port <number>      43190 unless another one was kept there
+  --address <origin>   where others reach it, such as https://boards.example.com
+  --rest-after <min>   ends by itself after so many minutes in which nobody has used it
+`;
+
+try {
+  const { values } = parseArgs({
+    options: {
+      folder: { type: 'string' },
+      port: { type: 'string' },
+      address: { type: 'string' },
+      'rest-after': { type: 'string' },
+      help: { type: 'boolean' },
+    },
+  });
+  if (values.help) console.log(usage);
+  else await run(values);
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}
+
+async function run(values: { folder?: string; port?: string; address?: string; 'rest-after'?: string }): Promise<void> {
+  const folder = resolve(values.folder ?? join(homedir(), 'Quillfen Service'));
+  const running = await startService({
+    folder,
+    port: values.port === undefined ? undefined : Number(values.port),
+    address: values.address,
+    diagnostics: process.env['QUILLFEN_SERVICE_DIAGNOSTICS'],
+    restAfter: values['rest-after'] ? Number(values['rest-after']) * 60_000 : undefined,
+  });
+  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void running.stop());
+  console.log(`The online service is at ${running.origin} and keeps its data in ${folder}.`);
+}

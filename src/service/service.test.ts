@@ -1,0 +1,108 @@
+import { createHmac } from 'node:crypto';
+import { request } from 'node:http';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
+import { ask, askBytes } from '../cloud/core/ask.ts';
+import { accountRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+
+let service: TestService;
+let mara: TestMember;
+let ilse: TestMember;
+beforeAll(async () => {
+  service = await startTestService();
+  mara = service.member('Mara');
+  ilse = service.member('Ilse');
+});
+afterAll(() => service.stop());
+
+const newBoard = async (owner: TestMember, visibility: 'private' | 'team' = 'private'): Promise<string> =>
+  (await ask(owner, boardRoutes.createBoard, { body: { name: 'Chairs', visibility } })).board.id;
+
+test('knows who is asking', async () => {
+  const identity = await ask(mara, accountRoutes.me, {});
+  expect(identity).toMatchObject({ user: { id: mara.id, name: 'Mara' }, isWorkspaceOwner: true });
+  const refused = await fetch(`${service.origin}/api/me`, { headers: { Authorization: 'Bearer nobody' } });
+  expect([refused.status, await refused.json()]).toEqual([401, { error: 'Sign in through Your boards first.' }]);
+});
+
+test('shows private boards to their members alone', async () => {
+  const board = await newBoard(mara);
+  await expect(ask(ilse, boardRoutes.board, { board })).rejects.toMatchObject({ status: 404 });
+  const team = await newBoard(mara, 'team');
+  expect(await ask(ilse, boardRoutes.boards, { query: {} })).toEqual({
+    boards: [{ id: team, name: 'Chairs', visibility: 'team', access: 'viewer' }],
+  });
+});
+
+test('keeps an archive as it was uploaded', async () => {
+  const board = await newBoard(mara);
+  const empty = await askBytes(mara, boardRoutes.scene, { board });
+  expect([empty.status, empty.headers.get('x-scene-revision')]).toEqual([204, '0']);
+
+  const archive = Buffer.alloc(8 * 1024 * 1024 + 5, 'board');
+  const start = (revision: number) =>
+    ask(mara, uploadRoutes.startUpload, { body: { kind: 'scene', target: board, size: archive.length, revision } });
+  const { id: upload, partSize } = await start(0);
+  // In any order; one that is too short doesn't count, and one that comes again does.
+  const send = (part: number, body: Uint8Array) => ask(mara, uploadRoutes.uploadPart, { upload, part, body });
+  await send(2, archive.subarray(partSize));
+  await send(1, Buffer.alloc(partSize));
+  await expect(send(1, archive.subarray(0, 100))).rejects.toMatchObject({ status: 400 });
+  await send(1, archive.subarray(0, partSize));
+  const saved = await ask(mara, uploadRoutes.completeUpload, { upload });
+  expect(await ask(mara, uploadRoutes.completeUpload, { upload })).toEqual(saved);
+
+  const loaded = await askBytes(mara, boardRoutes.scene, { board });
+  expect(loaded.headers.get('x-scene-revision')).toBe(String(saved['revision']));
+  expect(archive.equals(Buffer.from(await loaded.arrayBuffer()))).toBe(true);
+  await expect(start(0)).rejects.toMatchObject({ status: 409 });
+});
+
+test('tells everybody on a board what happens there', async () => {
+  const board = await newBoard(mara);
+  const stream = await askBytes(mara, boardRoutes.boardEvents, { board });
+  service.service.streams.tell(`board:${board}`, { type: 'canvas', revision: 7 });
+  const lines: string[] = [];
+  for await (const chunk of stream.body!.pipeThrough(new TextDecoderStream())) {
+    lines.push(...chunk.split('\n').filter(Boolean));
+    if (lines.length > 1) break;
+  }
+  expect(lines).toEqual(['{"type":"connected"}', '{"type":"canvas","revision":7}']);
+});
+
+test('refuses other sites and wrong hosts', async () => {
+  const status = (headers: Record<string, string>, path = '/api/boards', method = 'POST') =>
+    new Promise((resolve, reject) =>
+      request(service.origin + path, { method, headers: { Authorization: `Bearer ${mara.token}`, ...headers } })
+        .on('response', (response) => resolve(response.resume().statusCode))
+        .on('error', reject)
+        .end(method === 'POST' ? '{"name":"Forged"}' : undefined),
+    );
+  expect(await status({ Origin: 'https://elsewhere.example' })).toBe(403);
+  expect(await status({ 'Sec-Fetch-Site': 'cross-site' })).toBe(403);
+  expect(await status({ Host: 'elsewhere.example' }, '/api/me', 'GET')).toBe(421);
+  expect(await status({})).toBe(200);
+});
+
+test('proves that it serves its folder', async () => {
+  const { port } = new URL(service.origin);
+  const { proof } = (await (await fetch(`${service.origin}/api/service?challenge=abc`)).json()) as { proof: string };
+  expect(proof).toBe(createHmac('sha256', service.service.key).update(`proof ${port} abc`).digest('base64url'));
+});
+
+test('fails on demand', async () => {
+  const me = () => ask(mara, accountRoutes.me, {});
+  await service.diagnose('rules', { method: 'GET', path: '/api/me', effect: { status: 503, error: 'Resting.' } });
+  await expect(me()).rejects.toMatchObject({ status: 503, message: 'Resting.' });
+  await service.diagnose('rules', { method: 'GET', path: '/api/me', effect: { length: 'short' } });
+  await expect(me()).rejects.toThrow();
+
+  // The board is there, though its maker never heard of it.
+  await service.diagnose('rules', { method: 'POST', path: '/api/boards', effect: { hangUp: 'after' } });
+  await expect(
+    ask(mara, boardRoutes.createBoard, { body: { name: 'Unheard', visibility: 'private' } }),
+  ).rejects.toThrow();
+  expect((await ask(mara, boardRoutes.boards, { query: { q: 'unheard' } })).boards).toHaveLength(1);
+  const { method, body, headers } = (await service.requests()).findLast(({ path }) => path === '/api/boards')!;
+  expect([method, body, headers['authorization']]).toEqual(['POST', '{"name":"Unheard","visibility":"private"}', '…']);
+});

@@ -1,0 +1,41 @@
+// What a data folder keeps about the service itself. Links contain the port, so it stays the same for good; and whoever
+// can read the folder can ask the program behind that port to prove that it serves this very folder.
+
+import { createHmac, randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export type Settings = { port: number; key: string };
+
+const usualPort = 43190;
+const settingsFile = (folder: string): string => join(folder, 'service.json');
+
+/** Undefined while no service has worked on the folder. */
+export function readSettings(folder: string): Settings | undefined {
+  try {
+    return JSON.parse(readFileSync(settingsFile(folder), 'utf8'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+export function writeSettings(folder: string, settings: Settings): void {
+  const file = settingsFile(folder);
+  writeFileSync(`${file}.new`, JSON.stringify(settings), { mode: 0o600, flush: true });
+  renameSync(`${file}.new`, file);
+}
+
+export function makeSettings(folder: string): Settings {
+  // Nobody else on this computer may look into it.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const known = readSettings(folder);
+  if (known) return known;
+  const settings = { port: usualPort, key: randomBytes(32).toString('base64url') };
+  writeSettings(folder, settings);
+  return settings;
+}
+
+/** The answer to a challenge. The port is part of it, so that no other program can pass the question on. */
+export const proof = ({ key }: Pick<Settings, 'key'>, port: number, challenge: string): string =>
+  createHmac('sha256', Buffer.from(key, 'base64url')).update(`proof ${port} ${challenge}`).digest('base64url');

@@ -1,0 +1,171 @@
+// Starts the online service: opens its data folder, finds its port, and answers requests until it is stopped.
+
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { answerUploads, uploadTables } from '../cloud/service/uploads.ts';
+import { afflict, Diagnostics, type Effect } from './diagnostics.ts';
+import { Files } from './files.ts';
+import { Refusal, refusalOf } from './refusal.ts';
+import { json, Reply } from './reply.ts';
+import { incoming } from './request.ts';
+import { router } from './router.ts';
+import { makeSettings, proof, writeSettings } from './settings.ts';
+import { Store } from './store.ts';
+import { Streams } from './streams.ts';
+import type { Service } from './subject.ts';
+import { subjects } from './subjects.ts';
+
+export type ServiceOptions = {
+  /** Everything that the service keeps. */
+  folder: string;
+  /** The kept one unless named; 0 is any free one, for this time. */
+  port?: number | undefined;
+  /** Where others reach the service, when HTTPS stands in front of it. */
+  address?: string | undefined;
+  /** Switches the diagnostics on. */
+  diagnostics?: string | undefined;
+  /** Ends the service after so many milliseconds in which nobody has used it. */
+  restAfter?: number | undefined;
+  now?: () => number;
+};
+
+export type Running = {
+  readonly service: Service;
+  readonly origin: string;
+  /** Resolves when the service has ended. */
+  readonly ended: Promise<void>;
+  stop(): Promise<void>;
+};
+
+export async function startService({
+  folder,
+  port,
+  address,
+  diagnostics: secret,
+  restAfter,
+  now = Date.now,
+}: ServiceOptions): Promise<Running> {
+  const settings = makeSettings(folder);
+  const store = new Store(join(folder, 'service.sqlite'));
+  const server = createServer();
+  // Longer than applications keep a connection for later, or they would meet closed ones.
+  server.keepAliveTimeout = 90_000;
+  let own: number;
+  try {
+    store.migrate([...subjects, { name: 'uploads', tables: uploadTables }]);
+    own = await listen(port ?? settings.port, port === undefined);
+  } catch (error) {
+    store.close();
+    throw error;
+  }
+  if (own !== settings.port) writeSettings(folder, { ...settings, port: own });
+
+  const here = `http://127.0.0.1:${own}`;
+  const origin = address ? new URL(address).origin : here;
+  const hosts = new Set([origin, here].map((each) => new URL(each).host));
+  const service: Service = {
+    origin,
+    store,
+    files: new Files(folder),
+    streams: new Streams(),
+    key: Buffer.from(settings.key, 'base64url'),
+    now,
+    newId: randomUUID,
+  };
+  const kinds = Object.assign({}, ...subjects.map(({ uploads }) => uploads?.(service)));
+  const find = router([...subjects.flatMap(({ handlers }) => handlers(service)), ...answerUploads(service, kinds)]);
+  const diagnostics = secret ? new Diagnostics(secret, service.streams) : undefined;
+  let used = Date.now();
+  let busy = 0;
+
+  server.on('request', async (message, response) => {
+    busy++;
+    response.once('close', () => {
+      busy--;
+      used = Date.now();
+    });
+    try {
+      await answer(message, response);
+    } catch (error) {
+      // The caller has gone, or the file has; nobody is left to tell.
+      if (!response.destroyed) console.error(error);
+      response.destroy();
+    }
+  });
+
+  async function answer(message: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams } = new URL(message.url ?? '/', here);
+    const method = message.method ?? 'GET';
+    const isApi = /^\/(api|auth\/desktop|diagnostics)\//.test(pathname);
+    const reply = async (): Promise<Reply> => {
+      try {
+        if (!hosts.has(message.headers.host ?? '')) throw new Refusal(421, 'This address is not the online service.');
+        if (pathname === '/api/service')
+          return json({ proof: proof(settings, own, searchParams.get('challenge') ?? '') });
+        if (diagnostics && pathname.startsWith('/diagnostics/')) return await diagnostics.answer(message, pathname);
+        const found = find(method, pathname);
+        if (!found) throw new Refusal(found === null ? 405 : 404, 'There is nothing at this address.');
+        const value = await found.handler.handle(incoming(message, found.path, searchParams), service);
+        return value instanceof Reply ? value : json(value);
+      } catch (error) {
+        const refusal = refusalOf(error);
+        if (refusal.status >= 500) console.error(refusal.cause ?? refusal);
+        return isApi
+          ? json({ error: refusal.message }, refusal.status)
+          : new Reply(refusal.status, {}, refusal.message);
+      }
+    };
+    let effect: Effect | undefined;
+    if (diagnostics && isApi && !pathname.startsWith('/diagnostics/')) {
+      diagnostics.note(message);
+      effect = diagnostics.effect(method, pathname);
+    }
+    const made = effect ? await afflict(effect, response, reply) : await reply();
+    if (!made || response.destroyed) return;
+    response.writeHead(made.status, {
+      'Cache-Control': 'no-store',
+      'X-Content-Type-Options': 'nosniff',
+      ...made.headers,
+    });
+    await made.write(response);
+  }
+
+  /** Another program may hold the port that was kept; then the service moves once and stays there. */
+  async function listen(wanted: number, mayMove: boolean): Promise<number> {
+    server.listen(wanted, '127.0.0.1');
+    try {
+      await once(server, 'listening');
+    } catch (error) {
+      if (!mayMove || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+      return listen(wanted + 1, wanted + 1 < settings.port + 20);
+    }
+    return (server.address() as AddressInfo).port;
+  }
+
+  let end: () => void;
+  const ended = new Promise<void>((resolve) => (end = resolve));
+  const rest =
+    restAfter &&
+    setInterval(
+      () => {
+        const isNeeded = busy || subjects.some((subject) => subject.isNeeded?.(service));
+        if (!isNeeded && Date.now() - used > restAfter) void stop();
+      },
+      Math.min(restAfter, 10_000),
+    );
+
+  function stop(): Promise<void> {
+    if (rest) clearInterval(rest);
+    server.close(() => {
+      store.close();
+      end();
+    });
+    server.closeAllConnections();
+    return ended;
+  }
+
+  return { service, origin, ended, stop };
+}

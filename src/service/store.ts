@@ -1,0 +1,80 @@
+// The service's database: one file, one process. What a transaction has written is on the disk before anybody is told.
+
+import Database, { type RunResult, type Statement } from 'better-sqlite3';
+
+type Value = string | number | bigint | Uint8Array | null;
+/** One after another for each "?", or a record for names such as "@board". */
+type Values = Value[] | [Readonly<Record<string, Value>>];
+
+/** A subject's tables, oldest first. Each step runs once; add new ones at the end and never change old ones. */
+export type Migrations = readonly string[];
+
+export class Store {
+  readonly #database: Database.Database;
+  readonly #statements = new Map<string, Statement<unknown[]>>();
+
+  /** Fails when another service works on the same file. */
+  constructor(file: string) {
+    this.#database = new Database(file, { timeout: 2000 });
+    try {
+      // Held until the process ends, however that comes about.
+      this.#database.pragma('locking_mode = EXCLUSIVE');
+      this.#database.pragma('journal_mode = WAL');
+      this.#database.pragma('synchronous = FULL');
+      this.#database.pragma('foreign_keys = ON');
+      this.#database.exec('BEGIN IMMEDIATE; COMMIT');
+    } catch (cause) {
+      this.#database.close();
+      if (!String((cause as NodeJS.ErrnoException).code).startsWith('SQLITE_BUSY')) throw cause;
+      throw Object.assign(new Error('Another online service already works on this folder.', { cause }), {
+        code: 'IN_USE',
+      });
+    }
+  }
+
+  get<Row>(sql: string, ...values: Values): Row | undefined {
+    return this.#statement(sql).get(...values) as Row | undefined;
+  }
+
+  all<Row>(sql: string, ...values: Values): Row[] {
+    return this.#statement(sql).all(...values) as Row[];
+  }
+
+  run(sql: string, ...values: Values): RunResult {
+    return this.#statement(sql).run(...values);
+  }
+
+  /** All of it or nothing. What is read within can't change before it ends, so nothing in it may wait. */
+  write<T>(work: () => T): T {
+    if (this.#database.inTransaction) return work();
+    return this.#database.transaction(work).immediate();
+  }
+
+  /** Brings each subject's tables up to date; a step that fails leaves the file as it was. */
+  migrate(subjects: readonly { name: string; tables: Migrations }[]): void {
+    this.write(() => {
+      this.#database.exec('CREATE TABLE IF NOT EXISTS versions (subject TEXT PRIMARY KEY, version INTEGER NOT NULL)');
+      for (const { name, tables } of subjects) {
+        const version =
+          this.get<{ version: number }>('SELECT version FROM versions WHERE subject = ?', name)?.version ?? 0;
+        if (version > tables.length)
+          throw new Error('This folder was written by a newer version of Quillfen. Install that version here as well.');
+        for (const step of tables.slice(version)) this.#database.exec(step);
+        this.run('INSERT OR REPLACE INTO versions VALUES (?, ?)', name, tables.length);
+      }
+    });
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  #statement(sql: string): Statement<unknown[]> {
+    let statement = this.#statements.get(sql);
+    if (!statement) this.#statements.set(sql, (statement = this.#database.prepare<unknown[]>(sql)));
+    return statement;
+  }
+}
+
+/** The next number of something that counts its changes. It doesn't fall when an older copy of the folder is restored. */
+export const risen = (revision: number, now: number): number => Math.max(revision + 1, now);

@@ -1,0 +1,66 @@
+// Event streams: one JSON object on a line for whatever happens on a board or in a conversation. The application reads
+// them through calls that may last 120 seconds, so each is ended before and opened again at once.
+
+import type { ServerResponse } from 'node:http';
+import { Reply } from './reply.ts';
+
+const lifetime = 100_000;
+const pause = 20_000;
+/** A longer line breaks the stream of everybody who hears it. */
+const longestLine = 65_000;
+/** Who has fallen this far behind reads everything anew. */
+const longestQueue = 4 * 1024 * 1024;
+
+type Listener = { account: string; response: ServerResponse };
+
+export class Streams {
+  readonly #places = new Map<string, Set<Listener>>();
+
+  /** The stream of one place, such as `board:<id>`, for one member. */
+  open(place: string, account: string): Reply {
+    return new Reply(200, { 'Content-Type': 'application/x-ndjson; charset=utf-8' }, (response) => {
+      const listener = { account, response };
+      const listeners = this.#places.get(place) ?? new Set();
+      this.#places.set(place, listeners.add(listener));
+      response.write('{"type":"connected"}\n');
+      const beat = setInterval(() => response.write('\n'), pause);
+      const end = setTimeout(() => response.end(), lifetime);
+      response.once('close', () => {
+        clearInterval(beat);
+        clearTimeout(end);
+        listeners.delete(listener);
+        if (!listeners.size && this.#places.get(place) === listeners) this.#places.delete(place);
+      });
+    });
+  }
+
+  /** Tells everybody there, or one member alone. */
+  tell(place: string, news: { type: string; [field: string]: unknown }, only?: string): void {
+    const listeners = this.#places.get(place);
+    if (!listeners) return;
+    const line = `${JSON.stringify(news)}\n`;
+    if (line.length > longestLine) throw new Error(`An event of type ${news.type} is too long.`);
+    for (const { account, response } of listeners) {
+      if (only !== undefined && account !== only) continue;
+      if (response.writableLength > longestQueue) response.destroy();
+      else response.write(line);
+    }
+  }
+
+  /** Ends the streams there, or those of a member who may no longer hear them. */
+  end(place: string, only?: string): void {
+    for (const { account, response } of this.#places.get(place) ?? [])
+      if (only === undefined || account === only) response.end();
+  }
+
+  /** Breaks them off, as a failing network does. */
+  cut(place: string): void {
+    for (const { response } of this.#places.get(place) ?? []) response.destroy();
+  }
+
+  get places(): string[] {
+    return [...this.#places.keys()];
+  }
+}
+
+export const boardPlace = (board: string): string => `board:${board}`;

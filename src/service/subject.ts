@@ -1,0 +1,96 @@
+// What a subject adds to the service: its tables and the handlers of its routes. Only src/service/subjects.ts names it.
+//
+//   export const boards: Subject = {
+//     name: 'boards',
+//     tables: ['CREATE TABLE boards (…)'],
+//     handlers: ({ store, now, newId }) => [
+//       on(boardRoutes.createBoard, member, async ({ account, body }) => {
+//         const name = readName((await body()).name);
+//         …
+//         return { board: { id } };
+//       }),
+//     ],
+//   };
+
+import type { Bytes, Exchange, Method, Named, Route } from '../cloud/route.ts';
+import type { Fields } from '../model/reading.ts';
+import type { Files } from './files.ts';
+import type { Reply } from './reply.ts';
+import type { Incoming } from './request.ts';
+import type { Migrations, Store } from './store.ts';
+import type { Streams } from './streams.ts';
+
+/** What every handler may use. */
+export type Service = {
+  /** Where people and applications reach the service. */
+  readonly origin: string;
+  readonly store: Store;
+  readonly files: Files;
+  readonly streams: Streams;
+  /** Kept in the data folder: what is signed with it is known to come from this service. */
+  readonly key: Buffer;
+  now(): number;
+  newId(): string;
+};
+
+export type Subject = {
+  readonly name: string;
+  readonly tables: Migrations;
+  readonly handlers: (service: Service) => readonly Handler[];
+  /** Uploads that end with this subject, by the kind that the application names. */
+  readonly uploads?: (service: Service) => Record<string, UploadKind>;
+  /** Keeps a service running that would end because nobody uses it. */
+  readonly isNeeded?: (service: Service) => boolean;
+};
+
+/** An upload under way; `fields` is everything that was sent when it began. */
+export type Upload = { id: string; account: string; target: string; size: number; fields: Fields };
+
+/** What becomes of a finished upload. */
+export type UploadKind = {
+  /** Where its file lies afterwards: `files.path(folder, upload.id)`. */
+  readonly folder: string;
+  /** Throws when the caller may not upload this. Asked at the beginning and again within the last transaction. */
+  readonly check: (upload: Upload) => void;
+  /** Commits what names the file. A file that nothing names any more as of now may be given up. */
+  readonly complete: (upload: Upload) => { answer: Record<string, unknown>; givenUp?: string | null };
+};
+
+/**
+ * Who may use a route: answers what the handler learns about the caller, or throws a Refusal. The guards stand in
+ * src/cloud/service/guards.ts, and every route names one.
+ */
+export type Guard<Who, Needed extends string = never> = (
+  request: Incoming & { path: Readonly<Record<Needed, string>> },
+  service: Service,
+) => Who;
+
+export type Handler = {
+  readonly method: Method;
+  readonly path: string;
+  readonly handle: (request: Incoming, service: Service) => Promise<unknown>;
+};
+
+/** The names are those of the row; the values come from outside and can be anything. */
+type Unread<Body> = { readonly [Field in keyof Body]?: unknown };
+
+type Asked<Path extends string, Traffic extends Exchange> = Omit<Incoming, 'path' | 'query' | 'body'> & {
+  readonly path: Readonly<Record<Named<Path>, string>>;
+  readonly query: Readonly<Partial<Record<keyof Traffic['query'], string>>>;
+  body(largest?: number): Promise<Unread<Traffic['body']>>;
+};
+
+type Answered<Traffic extends Exchange> = Traffic['answer'] extends Bytes ? Reply : Traffic['answer'];
+
+export function on<Path extends string, Traffic extends Exchange, Who, Needed extends Named<Path> = never>(
+  route: Route<Path, Traffic>,
+  who: Guard<Who, Needed>,
+  handler: (request: Asked<Path, Traffic> & Who) => Answered<Traffic> | Promise<Answered<Traffic>>,
+): Handler {
+  return {
+    method: route.method,
+    path: route.path,
+    handle: async (request, service) =>
+      handler({ ...request, ...who(request as never, service) } as unknown as Asked<Path, Traffic> & Who),
+  };
+}

@@ -1,0 +1,7 @@
+// Every subject of the online service. A new one is one more line here.
+
+import { accounts } from '../cloud/service/accounts.ts';
+import { boards } from '../cloud/service/boards.ts';
+import type { Subject } from './subject.ts';
+
+export const subjects: readonly Subject[] = [accounts, boards];

@@ -1,0 +1,73 @@
+// The online service on a free port, with a folder of its own and members who are signed in already.
+//
+//   const service = await startTestService();
+//   const mara = service.member('Mara');            the first one owns the workspace
+//   const { board } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } });
+//   await service.diagnose('rules', { method: 'GET', path: '/api/me', effect: { status: 503 } });
+//   await service.stop();
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Api } from '../src/cloud/core/api.ts';
+import { createAccount } from '../src/cloud/service/accounts.ts';
+import { openSession } from '../src/cloud/service/sessions.ts';
+import type { Logged, Rule } from '../src/service/diagnostics.ts';
+import { type Running, type ServiceOptions, startService } from '../src/service/start.ts';
+
+const secret = 'for tests';
+
+/** Calls the service in this member's name. */
+export type TestMember = Api & { id: string; token: string };
+
+export type TestService = Running & {
+  folder: string;
+  /** An account of this name, signed in. */
+  member(name: string): TestMember;
+  /** See src/service/diagnostics.ts. */
+  diagnose(what: 'rules', rule: Rule): Promise<void>;
+  diagnose(what: 'streams', news: { place: string; line?: { type: string; [field: string]: unknown } }): Promise<void>;
+  requests(): Promise<Logged[]>;
+};
+
+/** With a folder, that one is kept afterwards. */
+export async function startTestService(options: Partial<ServiceOptions> = {}): Promise<TestService> {
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'quillfen-service-'));
+  const running = await startService({ port: 0, diagnostics: secret, ...options, folder });
+  const { service, origin } = running;
+
+  const call = async (route: string, { headers, ...rest }: RequestInit, token: string) => {
+    const response = await fetch(origin + route, {
+      redirect: 'error',
+      ...rest,
+      ...(rest.body instanceof ReadableStream && { duplex: 'half' }),
+      headers: { ...headers, Authorization: `Bearer ${token}` },
+    });
+    if (response.ok) return response;
+    const { error } = (await response.json()) as { error: string };
+    throw Object.assign(new Error(error), { status: response.status });
+  };
+  const diagnose = async (what: string, body: unknown) => {
+    await call(`/diagnostics/${what}`, { method: 'POST', body: JSON.stringify(body) }, secret);
+  };
+
+  return {
+    ...running,
+    folder,
+    member(name) {
+      const id = createAccount(service, {
+        name,
+        email: `${name.toLowerCase().replace(/\W+/g, '.')}@northlight.example`,
+      });
+      const token = openSession(service, id);
+      return Object.assign((route: string, request: RequestInit = {}) => call(route, request, token), { id, token });
+    },
+    diagnose,
+    requests: async () =>
+      ((await (await call('/diagnostics/log', {}, secret)).json()) as { requests: Logged[] }).requests,
+    async stop() {
+      await running.stop();
+      if (!options.folder) rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
