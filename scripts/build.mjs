@@ -12,7 +12,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 /** Scripts that run in Node, by their place in dist/. */
 const core = {
   'core/main': 'src/shell/core/main.ts',
-  'core/save-worker': 'src/shell/core/save-worker.ts',
+  'core/save-worker': 'src/boards/core/save-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
   'service/main': 'src/service/main.ts',
 };

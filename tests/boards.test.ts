@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import type { ImportResult } from '../src/shell/board-files.ts';
+import type { ImportResult } from '../src/boards/board-files.ts';
 import type { Result } from '../src/shell/bridge.ts';
 import { type App, startApp } from './app.ts';
 

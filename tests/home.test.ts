@@ -5,9 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { boardLibrary } from '../src/boards/core/local-boards.ts';
+import { saveArchive } from '../src/boards/core/save-archive.ts';
 import { board, item } from '../src/model/small-scene.ts';
-import { boardLibrary } from '../src/shell/core/local-boards.ts';
-import { saveArchive } from '../src/shell/core/save-archive.ts';
 import { type App, startApp } from './app.ts';
 
 let app: App;

@@ -5,8 +5,8 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } 
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
+import { openArchive } from '../src/boards/core/open-archive.ts';
 import type { Scene } from '../src/model/scene.ts';
-import { openArchive } from '../src/shell/core/open-archive.ts';
 import { startPlain } from './app.ts';
 import { startDesktop } from './desktop.ts';
 

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
-import { openArchive } from '../src/shell/core/open-archive.ts';
+import { openArchive } from '../src/boards/core/open-archive.ts';
 import { type App, startApp, until } from './app.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));

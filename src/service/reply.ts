@@ -4,7 +4,7 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { byteRange } from '../shell/byte-range.ts';
+import { byteRange } from '../media/byte-range.ts';
 
 export class Reply {
   readonly status: number;

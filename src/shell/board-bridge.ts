@@ -1,8 +1,5 @@
 // The bridge object `board` of the canvas page. A row arrives together with the handler that answers it.
 
-import type { Appearance } from '../chrome/color-modes.ts';
-import type { WidgetAction } from '../media/widget-requests.ts';
-import type { Scene } from '../model/scene.ts';
 import type {
   Autosaved,
   BoardLoad,
@@ -15,7 +12,10 @@ import type {
   SaveChoice,
   Saved,
   SaveOptions,
-} from './board-files.ts';
+} from '../boards/board-files.ts';
+import type { Appearance } from '../chrome/color-modes.ts';
+import type { Scene } from '../model/scene.ts';
+import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
 type WindowCommand = 'minimize' | 'maximize' | 'close';

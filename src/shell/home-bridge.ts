@@ -1,6 +1,6 @@
 // The bridge object `welcome` of the Home window's own pages.
 
-import type { LocalBoard } from './board-files.ts';
+import type { LocalBoard } from '../boards/board-files.ts';
 import { type BridgeObject, event, request } from './bridge.ts';
 
 export type HomeAction = 'signin' | 'new' | 'open' | 'retry' | 'dismiss' | 'quit';

@@ -12,10 +12,10 @@ import { startDesktop } from '../../../tests/desktop.ts';
 import { openFloor, type Plain } from '../../../tests/floor-page.ts';
 import { drag, type Frames, framesDuring, panAround, zoomThere } from '../../../tests/frames.ts';
 import { middle, report } from '../../../tests/measure.ts';
+import { saveArchive } from '../../boards/core/save-archive.ts';
 import { boardL } from '../../model/board-l.ts';
 import { strokePath } from '../../model/outlines.ts';
 import type { Scene } from '../../model/scene.ts';
-import { saveArchive } from '../../shell/core/save-archive.ts';
 import { isHidden } from '../visibility.ts';
 
 type Size = { name: string; part: number; zoom: number };

@@ -2,27 +2,27 @@
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { BoardText } from '../../boards/core/board-text.ts';
+import { inBackground } from '../../boards/core/in-background.ts';
+import { boardLibrary } from '../../boards/core/local-boards.ts';
+import { heardDirty } from '../../boards/core/open-board.ts';
+import { boardOpener } from '../../boards/core/opening.ts';
+import { recentBoards } from '../../boards/core/recent-boards.ts';
+import { listRecoveries } from '../../boards/core/recovery-startup.ts';
+import { type BoardSaver, boardSaver } from '../../boards/core/saving.ts';
 import { api } from '../../cloud/core/api.ts';
+import { exportAsset } from '../../media/core/assets-export.ts';
+import { importFiles } from '../../media/core/import-files.ts';
+import { pelmedia } from '../../media/core/media.ts';
+import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from '../../media/core/paste.ts';
 import { stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
-import { exportAsset } from './assets-export.ts';
-import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas-window.ts';
 import { setUpHome } from './home.ts';
-import { importFiles } from './import-files.ts';
-import { inBackground } from './in-background.ts';
 import { linkToOpen } from './links.ts';
-import { boardLibrary } from './local-boards.ts';
-import { pelmedia } from './media.ts';
 import type { ShowDialog } from './message-box.ts';
-import { heardDirty } from './open-board.ts';
-import { boardOpener } from './opening.ts';
-import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from './paste.ts';
-import { recentBoards } from './recent-boards.ts';
-import { listRecoveries } from './recovery-startup.ts';
-import { type BoardSaver, boardSaver } from './saving.ts';
 import { setupSnipping } from './snip.ts';
 
 export function answerBoardRequests(host: Host, profile: string, canvas: Canvas, showDialog: ShowDialog): void {

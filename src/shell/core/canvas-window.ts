@@ -1,14 +1,14 @@
 // The one window of the board. Whatever would take the board off it, the close button included, asks here first.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Command } from '../../boards/board-files.ts';
+import { openBoard, switchBoard } from '../../boards/core/open-board.ts';
+import { writesDone } from '../../boards/core/write-queue.ts';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
-import type { Command } from '../board-files.ts';
 import { answer } from './answers.ts';
 import type { ShowDialog } from './message-box.ts';
-import { openBoard, switchBoard } from './open-board.ts';
 import { setupWindowDrag } from './window-drag.ts';
-import { writesDone } from './write-queue.ts';
 
 export type Canvas = {
   /** Fails before the window is there: services keep this function, and use it when they are asked for something. */

@@ -1,12 +1,12 @@
 // The Home window, where the user picks what to work on. Without an account that is a new board, a file, or one of
 // the boards on this device.
 
+import type { BoardLoad } from '../../boards/board-files.ts';
+import type { BoardLibrary } from '../../boards/core/local-boards.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import type { BoardLoad } from '../board-files.ts';
 import { homeBridge } from '../home-bridge.ts';
 import { answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
-import type { BoardLibrary } from './local-boards.ts';
 
 type HomeOptions = {
   host: Pick<Host, 'open'>;

@@ -2,10 +2,10 @@
 // ends with it.
 
 import { join } from 'node:path';
+import { writesDone } from '../../boards/core/write-queue.ts';
 import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
 import { launch } from '../../platform/launch.ts';
 import { makeProfile, profileFolder } from './profile.ts';
-import { writesDone } from './write-queue.ts';
 
 const env = process.env;
 const profile = profileFolder();

@@ -4,19 +4,19 @@
 import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { inBackground } from '../../boards/core/in-background.ts';
+import { queueWrite } from '../../boards/core/write-queue.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
-import { mayLoadWidget, setup as setUpWidgets } from '../../media/core/widgets.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import type { Launched } from '../../platform/launch.ts';
+import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
 import { canvasWindow } from './canvas-window.ts';
-import { inBackground } from './in-background.ts';
 import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
-import { queueWrite } from './write-queue.ts';
 
 /** `isSingle` tells that no other application works on this profile. */
 export async function startServices(

@@ -5,13 +5,13 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
+import type { ImportResult } from '../../boards/board-files.ts';
+import { registerAsset } from '../../media/core/assets.ts';
 import type { Rect, Size } from '../../model/scene.ts';
 import type { Display, Host, HostWindow } from '../../platform/host.ts';
-import type { ImportResult } from '../board-files.ts';
 import { snipBridge } from '../snip-bridge.ts';
 import { pixelCrop } from '../snip-geometry.ts';
 import { answerWindow } from './answers.ts';
-import { registerAsset } from './assets.ts';
 
 type Capture = { display: Display; picture: Uint8Array; size: Size };
 type Selection = { capture: Capture; area: Rect };

@@ -1,9 +1,9 @@
 // The welcome page of the Home window.
 
+import type { LocalBoard } from '../../boards/board-files.ts';
 import { byId, make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
-import type { LocalBoard } from '../board-files.ts';
 import type { HomeAction } from '../home-bridge.ts';
 
 const status = byId('status');

@@ -1,7 +1,7 @@
 // Who may edit, and when. A live team board that is offline stays editable: its changes are kept and sent later.
 
+import type { Access } from '../../../boards/board-files.ts';
 import { announcement, answers } from '../../../page/announcement.ts';
-import type { Access } from '../../../shell/board-files.ts';
 
 /** The role on an open team board; none on a local board. */
 export let sceneAccess: Access | undefined;

@@ -1,8 +1,8 @@
 // Other boards on this page: opened or begun by the user, or handed over by the core.
 
+import type { BoardLoad, Command } from '../../../boards/board-files.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import type { BoardLoad, Command } from '../../../shell/board-files.ts';
 import { setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
 import { emptyScene } from '../board/scene.ts';

@@ -1,5 +1,6 @@
 // Media that come onto the board: files that were chosen, dropped or pasted, and snips.
 
+import type { ImportResult } from '../../../boards/board-files.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
 import { answers } from '../../../page/announcement.ts';
@@ -7,7 +8,6 @@ import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import type { ImportResult } from '../../../shell/board-files.ts';
 import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
 import { requireEdit } from '../board/access.ts';
 import { centerPoint } from '../board/camera.ts';

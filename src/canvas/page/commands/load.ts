@@ -1,8 +1,8 @@
 // Puts a board that the core has read in the place of the one that shows.
 
+import type { BoardLoad } from '../../../boards/board-files.ts';
 import type { Camera, Scene } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
-import type { BoardLoad } from '../../../shell/board-files.ts';
 import { setAccess, setOpening } from '../board/access.ts';
 import { applyCamera } from '../board/camera.ts';
 import { assets, replaceScene } from '../board/scene.ts';

@@ -1,9 +1,9 @@
 // The list of recovery copies: boards that gave way to another one, or that were open when the application stopped.
 
+import type { Recovery } from '../../../boards/board-files.ts';
 import { addMenuEntry } from '../../../chrome/page/menus.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
-import type { Recovery } from '../../../shell/board-files.ts';
 import { showBoardDialog } from '../view/board-dialog.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';

@@ -1,7 +1,7 @@
 // Asks for the name and the place of a board that is saved for the first time.
 
+import type { SaveChoice, SaveOptions } from '../../../boards/board-files.ts';
 import { byId, make } from '../../../page/elements.ts';
-import type { SaveChoice, SaveOptions } from '../../../shell/board-files.ts';
 import { boardLeaves } from '../board/scene.ts';
 
 type Places = Extract<SaveOptions, { needsName: true }>;

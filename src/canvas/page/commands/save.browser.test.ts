@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import type { SaveChoice } from '../../../shell/board-files.ts';
+import type { SaveChoice } from '../../../boards/board-files.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
 declare const notation: typeof import('../../../model/notation.ts');

@@ -1,11 +1,11 @@
 // Saving on the user's command: to the board's own file, to another one, or for the first time.
 
+import type { SaveChoice } from '../../../boards/board-files.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import type { SaveChoice } from '../../../shell/board-files.ts';
 import { opening } from '../board/access.ts';
 import { markSaved, markUnsaved, revision } from '../board/edits.ts';
 import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';

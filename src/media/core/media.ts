@@ -2,11 +2,11 @@
 
 import { open, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import type { Stills } from '../../media/core/stills.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
+import type { Stills } from './stills.ts';
 
 /** In bytes. The first part is short, so that a seek soon has something to show. */
 const firstPart = 32 * 1024;

@@ -5,9 +5,9 @@ import { make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { groupsOf, moved } from '../library-order.ts';
+import type { LibraryWidget } from '../requests.ts';
 import { nameLimit, validate } from '../widget.ts';
-import type { LibraryWidget } from '../widget-requests.ts';
-import { askWidgets } from './ask-widgets.ts';
+import { askWidgets } from './ask.ts';
 
 const dragType = 'application/x-quillfen-library';
 const ungrouped = 'Ungrouped';

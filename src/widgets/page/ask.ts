@@ -2,7 +2,7 @@
 
 import { call } from '../../page/results.ts';
 import type { Result } from '../../shell/bridge.ts';
-import type { WidgetAction, WidgetRequests } from '../widget-requests.ts';
+import type { WidgetAction, WidgetRequests } from '../requests.ts';
 
 export const askWidgets = <Action extends WidgetAction>(
   action: Action,

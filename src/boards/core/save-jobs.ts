@@ -1,10 +1,10 @@
 // The work on large files: boards are read, checked, packed and written in a thread of their own, so that the
 // core's stays free for the pages.
 
+import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/assets.ts';
 import type { Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
-import { type AssetRecord, assetRecords, registerAsset } from './assets.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';

@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { PasteResult, RichText } from '../../boards/board-files.ts';
 import type { Clipboard } from '../../platform/host.ts';
-import type { PasteResult, RichText } from '../board-files.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
 import { pngOf } from './png.ts';

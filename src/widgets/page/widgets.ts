@@ -8,9 +8,9 @@ import { addWidget } from '../../canvas/page/kinds/widget.ts';
 import { ownMenus } from '../../canvas/page/panels/right-click.ts';
 import { unsettled } from '../../canvas/page/text/typing.ts';
 import { kinds, nodes } from '../../canvas/page/view/items.ts';
-import { mountWidget, type WidgetElement } from './widget-element.ts';
-import { openLibrary } from './widget-library.ts';
-import { installPreviews } from './widget-previews.ts';
+import { mountWidget, type WidgetElement } from './element.ts';
+import { openLibrary } from './library.ts';
+import { installPreviews } from './previews.ts';
 
 export function installWidgets(): void {
   installPreviews();

@@ -2,8 +2,8 @@
 
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
+import type { ImportResult } from '../../boards/board-files.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import type { ImportResult } from '../board-files.ts';
 import { mediaExtensions } from '../media-types.ts';
 import { registerAsset } from './assets.ts';
 

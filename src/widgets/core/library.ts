@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { writeMetadata } from '../../shell/core/json-file.ts';
+import type { LibraryWidget } from '../requests.ts';
 import { nameLimit, validate } from '../widget.ts';
-import type { LibraryWidget } from '../widget-requests.ts';
 
 const most = 100;
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openPage } from '../../../tests/page.ts';
 
-declare const library: typeof import('./widget-library.ts');
+declare const library: typeof import('./library.ts');
 declare const dialogs: typeof import('../../chrome/page/dialogs.ts');
 /** What the core was asked for, and what it holds. */
 declare const core: { asked: [action: string, data: unknown][]; widgets: object[]; failure: string };
@@ -9,7 +9,7 @@ declare const used: string[];
 
 const page = await openPage(
   import.meta.url,
-  { library: './widget-library.ts', dialogs: '../../chrome/page/dialogs.ts' },
+  { library: './library.ts', dialogs: '../../chrome/page/dialogs.ts' },
   {
     markup: '<div id="toast" hidden></div>',
     style: '../../canvas/page/board.css',

@@ -3,8 +3,8 @@
 
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { unfinishedStem } from '../../shell/core/unfinished.ts';
 import { spareFile } from './archive-versions.ts';
-import { unfinishedStem } from './unfinished.ts';
 
 /**
  * Clears what is older than `start`, in milliseconds. Only for the run that has the profile to itself, and before its

@@ -8,7 +8,7 @@ import { item } from '../../model/small-scene.ts';
 import { privateAddress } from '../../platform/frames.ts';
 import type { Host, HostWindow, SchemeRequest } from '../../platform/host.ts';
 import { setup } from '../core/widgets.ts';
-import type { WidgetAction } from '../widget-requests.ts';
+import type { WidgetAction } from '../requests.ts';
 
 declare const steps: typeof import('../../canvas/page/board/steps.ts');
 declare const undoing: typeof import('../../canvas/page/board/history.ts');

@@ -4,22 +4,22 @@
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
+import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
+import type { Canvas } from '../../shell/core/canvas-window.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
+import type { ShowDialog } from '../../shell/core/message-box.ts';
+import { documentsFolder } from '../../shell/core/user-folders.ts';
 import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
 import { type EarlierSaves, forgetChanged, type SavedArchive, stillSaved } from './archive-versions.ts';
-import { type AssetRecord, adoptAsset, assetRecords, findAsset } from './assets.ts';
 import type { BoardText } from './board-text.ts';
-import type { Canvas } from './canvas-window.ts';
-import { fileFailure } from './file-failure.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
-import type { ShowDialog } from './message-box.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
-import { documentsFolder } from './user-folders.ts';
 import { queueWrite } from './write-queue.ts';
 
 export type SavingOptions = {

@@ -2,16 +2,16 @@
 // the library. What would be lost by that is saved or kept first.
 
 import { basename } from 'node:path';
+import { adoptAsset, publicAssets } from '../../media/core/assets.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { jsonText } from '../../platform/json-text.ts';
+import type { Canvas } from '../../shell/core/canvas-window.ts';
+import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { BoardLoad } from '../board-files.ts';
 import type { SavedArchive } from './archive-versions.ts';
-import { adoptAsset, publicAssets } from './assets.ts';
-import type { Canvas } from './canvas-window.ts';
 import { fileVersion } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
-import type { ShowDialog } from './message-box.ts';
 import { openBoard, switchBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
 import { queueWrite } from './write-queue.ts';

@@ -6,7 +6,7 @@ import { make } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
 import { toast } from '../../page/toast.ts';
 import type { FrameMessage } from '../widget.ts';
-import { askWidgets } from './ask-widgets.ts';
+import { askWidgets } from './ask.ts';
 
 export type Preview = {
   readonly id: string;

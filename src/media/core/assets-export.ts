@@ -4,11 +4,11 @@ import { constants } from 'node:fs';
 import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { Dialogs } from '../../platform/host.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
+import { unfinishedName } from '../../shell/core/unfinished.ts';
+import { downloadsFolder } from '../../shell/core/user-folders.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
-import { fileFailure } from './file-failure.ts';
 import { pngOf } from './png.ts';
-import { unfinishedName } from './unfinished.ts';
-import { downloadsFolder } from './user-folders.ts';
 
 /** `still` is a PNG data address. Answers false when the user cancels. */
 export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown): Promise<boolean> {

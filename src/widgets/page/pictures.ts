@@ -2,8 +2,8 @@
 
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
-import { askWidgets } from './ask-widgets.ts';
-import { type Preview, seen } from './widget-previews.ts';
+import { askWidgets } from './ask.ts';
+import { type Preview, seen } from './previews.ts';
 
 export type Pictures = {
   /** The address of the picture to show, if there is one. */

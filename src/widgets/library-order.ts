@@ -1,6 +1,6 @@
 // The order of the user's own widgets: one list, shown in groups.
 
-import type { LibraryWidget } from './widget-requests.ts';
+import type { LibraryWidget } from './requests.ts';
 
 type Place = Pick<LibraryWidget, 'id' | 'group'>;
 

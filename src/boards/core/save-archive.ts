@@ -1,8 +1,11 @@
 // Writes a board as a portable scene file. Under its name a file only ever appears whole.
 
 import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
+import type { AssetRecord } from '../../media/core/assets.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
+import { unfinishedName } from '../../shell/core/unfinished.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName, type PackedScene, packScene } from './archive-file.ts';
 import {
@@ -13,10 +16,7 @@ import {
   stillSaved,
   writeVersion,
 } from './archive-versions.ts';
-import type { AssetRecord } from './assets.ts';
-import { fileFailure } from './file-failure.ts';
 import { fileStatus, versionOf } from './file-version.ts';
-import { unfinishedName } from './unfinished.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
 

@@ -7,11 +7,11 @@ import { basename, join } from 'node:path';
 import { repairDrawingScene } from '../../model/drawing-repair.ts';
 import type { Asset, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
 import { type ArchiveEntry, listEntries, readEntry } from './archive-entries.ts';
 import { openedArchive, type SavedArchive } from './archive-versions.ts';
 import { writeBytes } from './copy-bytes.ts';
-import { fileFailure } from './file-failure.ts';
 
 /** An item as the archive has it: its medium is named, not registered. */
 type StoredItem = Scene['items'][number] & { media?: unknown };

@@ -5,9 +5,9 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { access, readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { metadata, writeMetadata } from '../../shell/core/json-file.ts';
 import { archiveExtension } from '../archive.ts';
 import type { LocalBoard } from '../board-files.ts';
-import { metadata, writeMetadata } from './json-file.ts';
 
 export type BoardLibrary = ReturnType<typeof boardLibrary>;
 

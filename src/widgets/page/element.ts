@@ -11,12 +11,12 @@ import { icon, iconButton } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { type FrameMessage, nameLimit } from '../widget.ts';
-import { type CodeEditor, codeEditor } from './widget-code.ts';
-import { widgetConsent } from './widget-consent.ts';
-import { openLibrary, saveToLibrary } from './widget-library.ts';
-import { openWidgetMenu } from './widget-menu.ts';
-import { widgetPictures } from './widget-pictures.ts';
-import { type Preview, startPreview } from './widget-previews.ts';
+import { type CodeEditor, codeEditor } from './code.ts';
+import { widgetConsent } from './consent.ts';
+import { openLibrary, saveToLibrary } from './library.ts';
+import { openWidgetMenu } from './menu.ts';
+import { widgetPictures } from './pictures.ts';
+import { type Preview, startPreview } from './previews.ts';
 
 /** What others may ask of a widget's element. */
 export type WidgetElement = HTMLElement & {

@@ -7,10 +7,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import type { Widget } from '../../model/scene.ts';
 import type { FrameNavigation, Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
+import type { FrameRect, WidgetAction, WidgetRequests } from '../requests.ts';
 import { documentFor, policy, validate } from '../widget.ts';
-import type { FrameRect, WidgetAction, WidgetRequests } from '../widget-requests.ts';
-import { widgetLibrary } from './widget-library.ts';
-import { snapshotStore } from './widget-snapshots.ts';
+import { widgetLibrary } from './library.ts';
+import { snapshotStore } from './snapshots.ts';
 
 const mostRunning = 10;
 /** Pictures are no wider than this, in pixels. */
