@@ -67,6 +67,15 @@ export const boardRoutes = {
   boardEvents: get('/api/boards/:board/chat/events')<{ answer: Bytes }>(),
 };
 
+/** A file on a live board; the extension has its dot. */
+export type BoardMedium = { id: string; name: string; extension: string; size: number };
+
+export const boardMediaRoutes = {
+  /** `ready` when the bytes needn't be sent. */
+  declare: post('/api/boards/:board/canvas/assets')<{ body: BoardMedium; answer: { ready: boolean } }>(),
+  medium: get('/api/boards/:board/canvas/assets/:medium')<{ answer: Bytes }>(),
+};
+
 export const uploadRoutes = {
   /** Further fields belong to the kind. */
   startUpload: post('/api/media-uploads')<{

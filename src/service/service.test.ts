@@ -3,7 +3,7 @@ import { request } from 'node:http';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
 import { ask, askBytes } from '../cloud/core/ask.ts';
-import { accountRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { accountRoutes, boardMediaRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
 
 let service: TestService;
 let mara: TestMember;
@@ -56,6 +56,25 @@ test('keeps an archive as it was uploaded', async () => {
   expect(loaded.headers.get('x-scene-revision')).toBe(String(saved['revision']));
   expect(archive.equals(Buffer.from(await loaded.arrayBuffer()))).toBe(true);
   await expect(start(0)).rejects.toMatchObject({ status: 409 });
+});
+
+test('takes the media of a live board once for all boards of its people', async () => {
+  const medium = { id: 'cat', name: 'cat.png', extension: '.png', size: 3 };
+  const declare = (member: TestMember, board: string) => ask(member, boardMediaRoutes.declare, { board, body: medium });
+  const [chairs, lamps, secret] = [await newBoard(mara, 'team'), await newBoard(mara), await newBoard(ilse)];
+  expect([await declare(mara, chairs), await declare(mara, lamps)]).toEqual([{ ready: false }, { ready: false }]);
+
+  const body = { kind: 'canvas', target: 'cat', size: 3 };
+  await expect(ask(ilse, uploadRoutes.startUpload, { body })).rejects.toMatchObject({ status: 409 });
+  const { id: upload } = await ask(mara, uploadRoutes.startUpload, { body });
+  await ask(mara, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.from('cat') });
+  await ask(mara, uploadRoutes.completeUpload, { upload });
+  for (const board of [chairs, lamps]) {
+    const answer = await askBytes(mara, boardMediaRoutes.medium, { board, medium: 'cat' });
+    expect([answer.headers.get('content-type'), await answer.text()]).toEqual(['image/png', 'cat']);
+  }
+  // Ilse may open one of the boards that have it.
+  expect(await declare(ilse, secret)).toEqual({ ready: true });
 });
 
 test('tells everybody on a board what happens there', async () => {

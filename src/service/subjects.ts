@@ -1,7 +1,8 @@
 // Every subject of the online service. A new one is one more line here.
 
 import { accounts } from '../cloud/service/accounts.ts';
+import { boardMedia } from '../cloud/service/board-media.ts';
 import { boards } from '../cloud/service/boards.ts';
 import type { Subject } from './subject.ts';
 
-export const subjects: readonly Subject[] = [accounts, boards];
+export const subjects: readonly Subject[] = [accounts, boards, boardMedia];

@@ -1,0 +1,100 @@
+// The media of live boards. A board first declares a medium and then sends its bytes, unless somebody else's board had
+// them already; several boards may share one file. Media stay when their item goes, because an undo brings it back.
+
+import { assetType, mimeType } from '../../media/media-types.ts';
+import { isText, isWithin } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { file } from '../../service/reply.ts';
+import type { Store } from '../../service/store.ts';
+import { on, type Subject, type Upload } from '../../service/subject.ts';
+import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
+import { roleOn } from './board-access.ts';
+import { editor, viewer } from './guards.ts';
+
+const tables = [
+  `CREATE TABLE board_media (
+     board TEXT NOT NULL REFERENCES boards, id TEXT NOT NULL, name TEXT NOT NULL, extension TEXT NOT NULL,
+     size INTEGER NOT NULL, file TEXT, PRIMARY KEY (board, id)
+   ) WITHOUT ROWID;
+   CREATE INDEX media_by_id ON board_media (id, size);`,
+];
+
+/** The media of a board whose bytes are here. */
+export const heldMedia = (store: Store, board: string): BoardMedium[] =>
+  store.all<BoardMedium>(
+    'SELECT id, name, extension, size FROM board_media WHERE board = ? AND file IS NOT NULL',
+    board,
+  );
+
+function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium]?: unknown }): BoardMedium {
+  const isMedium =
+    isText(id, 100) &&
+    /^[\w-]+$/.test(id) &&
+    isText(name) &&
+    isText(extension) &&
+    extension === extension.toLowerCase() &&
+    assetType(extension) &&
+    Number.isSafeInteger(size) &&
+    isWithin(size, 1, Infinity);
+  if (!isMedium) throw new Refusal(400, 'The online service can’t take this file.');
+  return { id, name: name.slice(0, 255), extension, size };
+}
+
+type Row = BoardMedium & { file: string | null };
+
+export const boardMedia: Subject = {
+  name: 'board media',
+  tables,
+
+  handlers: ({ store, files }) => [
+    on(boardMediaRoutes.declare, editor, async ({ account, board, body }) => {
+      const medium = readMedium(await body());
+      return store.write(() => {
+        const { id, name, extension, size } = medium;
+        const known = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, id);
+        if (known?.file) return { ready: true };
+        // Whoever may open a board has its media already, so nothing becomes known by this.
+        const held = store
+          .all<{ board: string; file: string }>(
+            'SELECT board, file FROM board_media WHERE id = ? AND size = ? AND file IS NOT NULL',
+            ...[id, size],
+          )
+          .find((other) => roleOn(store, other.board, account.id))?.file;
+        store.run(
+          'INSERT OR REPLACE INTO board_media VALUES (?, ?, ?, ?, ?, ?)',
+          ...[board.id, id, name, extension, size, held ?? null],
+        );
+        return { ready: held !== undefined };
+      });
+    }),
+
+    on(boardMediaRoutes.medium, viewer, ({ board, path, message }) => {
+      const medium = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, path.medium);
+      if (!medium?.file) throw new Refusal(404, 'The original is missing from this board.');
+      return file(files.path('media', medium.file), mimeType(medium.extension), { message });
+    }),
+  ],
+
+  uploads: ({ store }) => {
+    /** Where the caller has declared it. */
+    const declared = ({ target, size, account }: Upload) =>
+      store
+        .all<Row & { board: string }>('SELECT * FROM board_media WHERE id = ? AND size = ?', target, size)
+        .filter(({ board }) => ['owner', 'editor'].includes(roleOn(store, board, account)?.role ?? ''));
+    return {
+      canvas: {
+        folder: 'media',
+        check(upload) {
+          if (!declared(upload).length) throw new Refusal(409, 'No board of yours is waiting for this file.');
+        },
+        complete(upload) {
+          const waiting = declared(upload).filter(({ file }) => !file);
+          for (const { board, id } of waiting)
+            store.run('UPDATE board_media SET file = ? WHERE board = ? AND id = ?', upload.id, board, id);
+          // Somebody else has sent the same file meanwhile.
+          return { answer: {}, givenUp: waiting.length ? null : upload.id };
+        },
+      },
+    };
+  },
+};
