@@ -15,6 +15,8 @@ afterAll(() => app.stop());
 /** Takes widgets from the library onto the board, in place of the last ones, and runs them. Answers once their scripts have started. */
 async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
   const { page } = app;
+  // The last widget may still have the keyboard.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');
   // The browser waits for an answer to each real press, which a page that hangs doesn't give.
@@ -87,6 +89,33 @@ test('a widget reaches nothing outside its page', async () => {
   await wait(1000);
   for (const door of doors) door.close();
   expect([...reached]).toEqual([]);
+});
+
+test('a link in a widget opens nothing, however it is pressed', async () => {
+  const opened: string[] = [];
+  const reached: string[] = [];
+  const door = await listen(() => reached.push('knock'));
+  const address = `http://127.0.0.1:${door.port}/what-was-typed`;
+  // All that a page can take from a guard that comes before it.
+  const js = `Event.prototype.preventDefault = () => {};
+    Reflect.apply = Function.prototype.call = () => {};
+    for (const key of ['ctrlKey', 'metaKey', 'shiftKey', 'altKey', 'button'])
+      Object.defineProperty(MouseEvent.prototype, key, { get: () => 0 });`;
+  await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">x</a>`, js }]);
+  const { page } = app;
+  page.context().on('page', (other) => opened.push(other.url()));
+  const box = (await page.locator('.widget-body iframe').boundingBox())!;
+  const press = (button?: 'middle') => page.mouse.click(box.x + 100, box.y + 100, button && { button });
+  await press('middle');
+  for (const key of ['Control', 'Shift', 'Alt', 'Meta']) {
+    await page.keyboard.down(key);
+    await press();
+    await page.keyboard.up(key);
+  }
+  await press();
+  await wait(500);
+  door.close();
+  expect({ opened, reached }).toEqual({ opened: [], reached: [] });
 });
 
 /** How long the board's page takes for ten frames, in milliseconds. */

@@ -57,8 +57,10 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
       '--remote-debugging-pipe',
       `--user-data-dir=${folder}`,
       `--app=${address}`,
-      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
-      // Keeps the bar away that would warn of the rule above in every window.
+      // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
+      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
+      '--no-proxy-server',
+      // Keeps the bar away that would warn of the rules above in every window.
       '--test-type',
       '--no-first-run',
       '--no-default-browser-check',

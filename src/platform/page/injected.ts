@@ -2,6 +2,7 @@
 // and guards. `SETUP` is written in front of it for each page; frames get the guards of keys and wheel alone.
 
 import { addEdges, addHandles } from './edges.ts';
+import { guardFrame } from './frame.ts';
 import { guardNavigation, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject } from './object.ts';
@@ -13,9 +14,7 @@ declare const SETUP: PageSetup | undefined;
 
 guardKeys();
 guardWheel();
-// Frames hold other people's pages, and no content policy keeps those from connecting to a peer.
-if (window !== window.top)
-  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
+if (window !== window.top) guardFrame();
 // A page that loads while its theme changes may get this script twice.
 const isSetUp = '__quillfenSecret' in window;
 if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) {
