@@ -2,19 +2,19 @@
 // places are in the viewport's pixels.
 
 import type { Point, Rect, Size } from '../model/scene.ts';
-import { held } from '../model/within.ts';
+import { clamp } from '../model/within.ts';
 
 /** The buttons "Review" and "Shared" of a picture: in its corner, or beside it if it is small. */
 export function reviewPlaces(item: Readonly<Rect>, view: Readonly<Size>): { review: Point; shared: Point } {
   const isSmall = item.w < 140 || item.h < 60;
   const beside = item.y >= 46 ? item.y - 38 : item.y + item.h + 6;
-  const x = held(isSmall ? item.x : Math.max(item.x + 4, item.x + item.w - 94), 8, view.w - 94);
-  const y = held(isSmall ? beside : item.y + 5, 8, view.h - 40);
+  const x = clamp(isSmall ? item.x : Math.max(item.x + 4, item.x + item.w - 94), 8, view.w - 94);
+  const y = clamp(isSmall ? beside : item.y + 5, 8, view.h - 40);
   return { review: { x, y }, shared: { x: Math.min(x - 82 >= 8 ? x - 82 : x + 94, view.w - 82), y } };
 }
 
 /** Tags at the top left corner of what they belong to; none if that is out of view. */
 export function tagPlace({ x, y, w, h }: Readonly<Rect>, view: Readonly<Size>): Point | undefined {
   if (x + w < 0 || y + h < 0 || x > view.w || y > view.h) return undefined;
-  return { x: held(x, 0, view.w - 160), y: held(y, 0, view.h - 24) };
+  return { x: clamp(x, 0, view.w - 160), y: clamp(y, 0, view.h - 24) };
 }

@@ -3,7 +3,7 @@
 
 import { bounds } from '../model/layout.ts';
 import type { Camera, Point, Rect, Size } from '../model/scene.ts';
-import { held } from '../model/within.ts';
+import { clamp } from '../model/within.ts';
 
 const zoom = { least: 0.04, most: 8, mostFitted: 2, mostFocused: 12 };
 
@@ -16,7 +16,7 @@ export const cameraOver = (board: Readonly<Point>, screen: Readonly<Point>, z: n
 
 /** Zooms by a factor while the board point under `screen` stays there. */
 export function zoomedAbout(camera: Readonly<Camera>, factor: number, screen: Readonly<Point>): Camera {
-  const wanted = held(camera.z * factor, zoom.least, zoom.most);
+  const wanted = clamp(camera.z * factor, zoom.least, zoom.most);
   // A focused asset may be closer than one can zoom: zooming in must not take it further away.
   const z = factor < 1 ? Math.min(camera.z, wanted) : Math.max(camera.z, wanted);
   const board = { x: (screen.x - camera.x) / camera.z, y: (screen.y - camera.y) / camera.z };
@@ -33,7 +33,7 @@ export function fitted(rects: Iterable<Readonly<Rect>>, viewport: Readonly<Size>
   return cameraOver(
     { x: x + w / 2, y: y + h / 2 },
     { x: (viewport.w - tray + 58) / 2, y: viewport.h / 2 },
-    held(z, zoom.least, zoom.mostFitted),
+    clamp(z, zoom.least, zoom.mostFitted),
   );
 }
 
@@ -43,7 +43,7 @@ export function focusedOn(asset: Readonly<Rect>, viewport: Readonly<Size>): Came
   return cameraOver(
     { x: asset.x + asset.w / 2, y: asset.y + asset.h / 2 },
     { x: viewport.w / 2, y: viewport.h / 2 },
-    held(z, zoom.least, zoom.mostFocused),
+    clamp(z, zoom.least, zoom.mostFocused),
   );
 }
 

@@ -15,7 +15,7 @@ import {
 } from './layout.ts';
 import type { Item, Rect, Scene } from './scene.ts';
 import { type Records, sceneIndex, withSceneIndex } from './scene-index.ts';
-import { held, within } from './within.ts';
+import { clamp, within } from './within.ts';
 
 export type Unit = {
   readonly ids: readonly string[];
@@ -83,7 +83,7 @@ export function arrangeGrid(scene: Scene, ids: Ids, columns?: number, gap?: numb
   if (free.length < 2) return { moved: 0, skipped };
   const count = Math.round(columns || 0) || Math.ceil(Math.sqrt(free.length));
   const { x, y } = bounds(free.map((unit) => unit.rect));
-  place(scene, [...grid(free, held(count, 1, free.length), gapOf(gap), x, y).places]);
+  place(scene, [...grid(free, clamp(count, 1, free.length), gapOf(gap), x, y).places]);
   return { moved: free.length, skipped };
 }
 
@@ -112,7 +112,7 @@ export function arrangeMedia(scene: Scene, ids: Ids, columns?: number, gap?: num
   for (const section of sections) {
     const units = free.filter((_, i) => types[i] === section);
     if (!units.length) continue;
-    const laid = grid(units, held(Math.round(columns || 0) || 2, 1, 100), between, x, y);
+    const laid = grid(units, clamp(Math.round(columns || 0) || 2, 1, 100), between, x, y);
     places.push(...laid.places);
     y = laid.end + between;
   }
@@ -120,7 +120,7 @@ export function arrangeMedia(scene: Scene, ids: Ids, columns?: number, gap?: num
   return { moved: free.length, skipped };
 }
 
-const gapOf = (gap: number | undefined) => held(gap || 40, 8, 240);
+const gapOf = (gap: number | undefined) => clamp(gap || 40, 8, 240);
 
 function freeUnits(scene: Scene, ids: Ids, groupIds?: Ids): { free: Unit[]; skipped: number } {
   const units = layoutUnits(scene, ids, groupIds);

@@ -1,7 +1,7 @@
 // A user's own settings of the board: colours, names, grid. They belong to the user and never to a board.
 
 import { isColor } from './colors.ts';
-import { held } from './within.ts';
+import { clamp } from './within.ts';
 
 type Theme = {
   readonly name: string;
@@ -48,7 +48,7 @@ export function preferences(raw: unknown): Preferences {
     customThemes: Array.isArray(customThemes) ? customThemes.filter(validTheme).slice(0, 24) : [],
     names: nameDisplays.find((known) => known === names) ?? defaults.names,
     snap: snap === true,
-    spacing: Number.isFinite(spacing) ? held(Math.round(spacing as number), 8, 120) : defaults.spacing,
+    spacing: Number.isFinite(spacing) ? clamp(Math.round(spacing as number), 8, 120) : defaults.spacing,
     noteColor: isColor(noteColor) ? noteColor : defaults.noteColor,
   };
 }

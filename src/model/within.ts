@@ -1,11 +1,11 @@
-// Values held within what a board can be saved with. Whoever works one out passes it through here.
+// Values clamp within what a board can be saved with. Whoever works one out passes it through here.
 
 import { limits } from './scene.ts';
 
 /** Where there is less room than the least, the least holds. */
-export const held = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
+export const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
 
-const between = (least: number, most: number) => (value: number) => held(value, least, most);
+const between = (least: number, most: number) => (value: number) => clamp(value, least, most);
 
 export const within = {
   position: between(-limits.position, limits.position),

@@ -33,9 +33,9 @@ export function hearAll(all: readonly { hear(listener: () => void): unknown }[],
 }
 
 /** A list that a lower module asks and higher ones add to. Adding answers the way to take it out again. */
-export type Answers<T> = Iterable<T> & { add(entry: T): () => void };
+export type OpenList<T> = Iterable<T> & { add(entry: T): () => void };
 
-export function answers<T>(): Answers<T> {
+export function openList<T>(): OpenList<T> {
   const entries = new Set<T>();
   return {
     add(entry) {

@@ -1,9 +1,9 @@
 // The page's one transient message, in the element `toast`. A new message replaces the one that shows.
 
-import { answers } from './announcement.ts';
+import { openList } from './announcement.ts';
 
 /** Bars at the bottom of the window that a toast must stand clear of. */
-export const bottomBars = answers<() => HTMLElement | null>();
+export const bottomBars = openList<() => HTMLElement | null>();
 
 let timer = 0;
 

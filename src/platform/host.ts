@@ -3,7 +3,7 @@
 // A capability that this computer lacks answers so with one sentence, and never pretends.
 
 import type { Rect, Size } from '../model/scene.ts';
-import type { Table } from '../shell/bridge.ts';
+import type { BridgeTable } from '../shell/bridge.ts';
 
 /** Who sent a request: always a page's main frame, at its own address; all else is refused before. */
 export type Sender = { readonly window: HostWindow; readonly address: string };
@@ -32,7 +32,7 @@ export type WindowOptions = {
   /** Whether a frame inside the page may go to an address; none may, unless this says so. */
   mayShow?: (navigation: FrameNavigation) => boolean;
   /** The bridge object's name in the page, and its members. */
-  bridge?: { name: string; members: Table };
+  bridge?: { name: string; members: BridgeTable };
 };
 
 /** A frame's wish, at its first load, a later navigation and each redirect. Private addresses are as in records. */

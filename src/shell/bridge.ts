@@ -21,27 +21,27 @@ export function sentence(error: unknown): string {
   return (error instanceof Error && error.message) || 'Something went wrong.';
 }
 
-export type Member<Kind extends string, Args extends unknown[], Value> = {
+export type BridgeMember<Kind extends string, Args extends unknown[], Value> = {
   readonly kind: Kind;
   readonly channel: string;
   /** Types only; never there at run time. */
   readonly carries?: { args: Args; value: Value };
 };
-type Request<Args extends unknown[], Value> = Member<'request', Args, Value>;
-type Plain<Args extends unknown[], Value> = Member<'plain', Args, Value>;
-type Send<Args extends unknown[]> = Member<'send', Args, void>;
-type Event<News> = Member<'event', [], News>;
+type Request<Args extends unknown[], Value> = BridgeMember<'request', Args, Value>;
+type Plain<Args extends unknown[], Value> = BridgeMember<'plain', Args, Value>;
+type Send<Args extends unknown[]> = BridgeMember<'send', Args, void>;
+type Event<News> = BridgeMember<'event', [], News>;
 /**
  * A request whose first argument may be tens of megabytes. It leaves the page as JSON text beside the other
  * messages, and the core's handler gets a promise of its bytes, unread, to hand on to a worker. The handler
  * starts in its turn among the messages, before the bytes have arrived.
  */
-type Bulk<Large, Rest extends unknown[], Value> = Member<'bulk', [large: Large, ...rest: Rest], Value>;
+type Bulk<Large, Rest extends unknown[], Value> = BridgeMember<'bulk', [large: Large, ...rest: Rest], Value>;
 /** The local path of a file that the page received by drop, paste or choice; empty for one made in memory. */
-type FilePath = Member<'path', [file: object], string>;
+type FilePath = BridgeMember<'path', [file: object], string>;
 
-export type AnyMember = Member<string, unknown[], unknown>;
-export type Table = Readonly<Record<string, AnyMember>>;
+export type AnyBridgeMember = BridgeMember<string, unknown[], unknown>;
+export type BridgeTable = Readonly<Record<string, AnyBridgeMember>>;
 
 export const request = <Args extends unknown[], Value>(channel: string): Request<Args, Value> => ({
   kind: 'request',
@@ -60,16 +60,16 @@ export const bulk = <Large, Rest extends unknown[], Value>(channel: string): Bul
 export const filePath = (): FilePath => ({ kind: 'path', channel: '' });
 
 /** The object that a page sees. */
-export type BridgeObject<Table> = {
-  readonly [Name in keyof Table]: Table[Name] extends Request<infer Args, infer Value>
+export type BridgeObject<Members> = {
+  readonly [Name in keyof Members]: Members[Name] extends Request<infer Args, infer Value>
     ? (...args: Args) => Promise<Result<Value>>
-    : Table[Name] extends Member<'bulk', infer Args, infer Value>
+    : Members[Name] extends BridgeMember<'bulk', infer Args, infer Value>
       ? (...args: Args) => Promise<Result<Value>>
-      : Table[Name] extends Member<'plain' | 'path', infer Args, infer Value>
+      : Members[Name] extends BridgeMember<'plain' | 'path', infer Args, infer Value>
         ? (...args: Args) => Promise<Value>
-        : Table[Name] extends Send<infer Args>
+        : Members[Name] extends Send<infer Args>
           ? (...args: Args) => void
-          : Table[Name] extends Event<infer News>
+          : Members[Name] extends Event<infer News>
             ? (listener: (news: News) => void) => () => void
             : never;
 };

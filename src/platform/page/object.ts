@@ -1,17 +1,21 @@
 // The bridge object that the page's scripts see, made from the window's table of members.
 
-import type { AnyMember, Table } from '../../shell/bridge.ts';
+import type { AnyBridgeMember, BridgeTable } from '../../shell/bridge.ts';
 import { filesName, hostChannel } from './setup.ts';
 import type { BridgeSocket } from './socket.ts';
 
-export function bridgeObject(members: Table, socket: BridgeSocket): object {
+export function bridgeObject(members: BridgeTable, socket: BridgeSocket): object {
   const filePath = pathFinder(socket);
   return Object.freeze(
     Object.fromEntries(Object.entries(members).map(([name, member]) => [name, call(member, socket, filePath)])),
   );
 }
 
-function call({ kind, channel }: AnyMember, socket: BridgeSocket, filePath: (file: File) => Promise<string>): unknown {
+function call(
+  { kind, channel }: AnyBridgeMember,
+  socket: BridgeSocket,
+  filePath: (file: File) => Promise<string>,
+): unknown {
   switch (kind) {
     case 'send':
       return (...args: unknown[]) => {

@@ -1,6 +1,6 @@
 // What the core tells the script that it puts into each page before the page's own scripts run.
 
-import type { Table } from '../../shell/bridge.ts';
+import type { BridgeTable } from '../../shell/bridge.ts';
 
 export type PageSetup = {
   /** The only address at which the page gets its bridge. */
@@ -11,7 +11,7 @@ export type PageSetup = {
   secret: string;
   /** A window without a frame is resized by its edges. */
   resizable: boolean;
-  bridge?: { name: string; members: Table };
+  bridge?: { name: string; members: BridgeTable };
 };
 export type PageTheme = { css: string; marks: Record<string, string> };
 

@@ -7,7 +7,7 @@ import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { fitAsset } from '../../canvas/page/view/focus.ts';
 import { redraw } from '../../canvas/page/view/items.ts';
 import { frameStill } from '../../media/page/posters.ts';
-import { answers } from '../../page/announcement.ts';
+import { openList } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
@@ -21,7 +21,7 @@ export type Origin = {
   /** The user stays on the board instead. */
   forget(): void;
 };
-export const origins = answers<Origin>();
+export const origins = openList<Origin>();
 
 export function installReviewMenu(): void {
   byId('review-thumbnail').addEventListener('click', run(takeThumbnail));

@@ -1,7 +1,7 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
 import type { Answerer, HostWindow } from '../../platform/host.ts';
-import { type Member, type Result, sentence } from '../bridge.ts';
+import { type BridgeMember, type Result, sentence } from '../bridge.ts';
 
 /** What a handler gets: a large first argument comes as a promise of its JSON bytes. */
 type Received<Kind, Args extends unknown[]> = Kind extends 'bulk'
@@ -19,7 +19,7 @@ const handlers = new Map<string, { kind: string; handler: Handler }>();
  * and what it throws reaches the page as one sentence.
  */
 export function answer<Kind extends Asked, Args extends unknown[], Value>(
-  member: Member<Kind, Args, Value>,
+  member: BridgeMember<Kind, Args, Value>,
   handler: (...args: Received<Kind, Args>) => Value | Promise<Value>,
 ): void {
   answerWindow(member, (_, ...args) => handler(...args));
@@ -27,7 +27,7 @@ export function answer<Kind extends Asked, Args extends unknown[], Value>(
 
 /** The same for the few channels whose answer depends on the window that asks. */
 export function answerWindow<Kind extends Asked, Args extends unknown[], Value>(
-  { kind, channel }: Member<Kind, Args, Value>,
+  { kind, channel }: BridgeMember<Kind, Args, Value>,
   handler: (window: HostWindow, ...args: Received<Kind, Args>) => Value | Promise<Value>,
 ): void {
   handlers.set(channel, { kind, handler: handler as Handler });

@@ -1,7 +1,7 @@
 // Who may edit, and when. A live team board that is offline stays editable: its changes are kept and sent later.
 
 import type { Access } from '../../../boards/board-files.ts';
-import { announcement, answers } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 
 /** The role on an open team board; none on a local board. */
 export let sceneAccess: Access | undefined;
@@ -11,7 +11,7 @@ export let opening = false;
 export const accessChanged = announcement();
 
 /** Whoever holds the board's connection to others adds a reason for which it can't be edited now. */
-export const refusals = answers<() => string | undefined>();
+export const refusals = openList<() => string | undefined>();
 
 export function setAccess(access: Access | undefined): void {
   sceneAccess = access;

@@ -1,9 +1,9 @@
 // Is someone dragging or typing? States of the board that arrive from elsewhere wait until they have finished.
 
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 
 /** Gestures and editors each add their own test. */
-export const busyWith = answers<() => boolean>();
+export const busyWith = openList<() => boolean>();
 
 export function busy(): boolean {
   for (const isBusy of busyWith) if (isBusy()) return true;

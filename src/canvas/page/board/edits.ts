@@ -5,7 +5,7 @@ import { type Change, reversal, type Shared, shared } from '../../../model/chang
 import { idsOf, placesOf, renewRepeatedIds, shareIds } from '../../../model/ids.ts';
 import { isInOrder, normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
-import { announcement, answers } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
 import { requireEdit } from './access.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
@@ -32,7 +32,7 @@ export const saveSoon = announcement();
 /** All there is has been saved. */
 export const boardClean = announcement();
 /** Players and the like write what they hold into their items before the board is compared or saved. */
-export const beforeComparing = answers<() => void>();
+export const beforeComparing = openList<() => void>();
 
 let last: Shared = shared(scene);
 let baseline = last;

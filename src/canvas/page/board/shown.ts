@@ -3,7 +3,7 @@
 
 import type { Annotation, Camera, Group, Item } from '../../../model/scene.ts';
 import { sceneIndex } from '../../../model/scene-index.ts';
-import { announcement, answers } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 import * as rules from '../../visibility.ts';
 import { boardChanged } from './edits.ts';
 import { boardLeaves, scene } from './scene.ts';
@@ -19,7 +19,7 @@ export let reviewId: string | undefined;
 export const shownChanged = announcement();
 
 /** Features that hide items add their reason, such as an archived row of a table. */
-export const hiding = answers<(item: Item) => boolean>();
+export const hiding = openList<(item: Item) => boolean>();
 
 export function setSolo(solo: { layer?: string; group?: string }): void {
   soloLayer = solo.layer;

@@ -1,7 +1,7 @@
 // The tool in hand, and what it draws with.
 
 import type { Shape } from '../../../model/scene.ts';
-import { held } from '../../../model/within.ts';
+import { clamp } from '../../../model/within.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { keep, kept, keptFields } from '../../../page/storage.ts';
 
@@ -9,7 +9,7 @@ export type Tool =
   'select' | 'note' | 'checklist' | 'pen' | 'highlighter' | 'arrow' | 'box' | 'text' | 'eraser' | 'widget';
 
 export let tool: Tool = 'select';
-/** Space is held: the board pans, whatever the tool. */
+/** Space is clamp: the board pans, whatever the tool. */
 export let spaceDown = false;
 export let shapeKind: Shape = 'box';
 export let shapeFill: string | undefined;
@@ -40,7 +40,7 @@ const opacities = new Map(Object.entries(keptFields(opacityKey)));
 export function toolOpacity(of: Tool = tool): number {
   const value = opacities.get(of);
   // Within the slider, whatever was stored: a board with a stronger stroke couldn't be saved.
-  if (Number.isFinite(value)) return held(value as number, 0, 100);
+  if (Number.isFinite(value)) return clamp(value as number, 0, 100);
   return of === 'highlighter' ? 35 : 100;
 }
 

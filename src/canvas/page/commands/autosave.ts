@@ -2,7 +2,7 @@
 // more seldom, until one succeeds; the user hears of it once.
 
 import type { Scene } from '../../../model/scene.ts';
-import { announcement, answers } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
@@ -13,7 +13,7 @@ import { boardLeaves, scene, thisBoard } from '../board/scene.ts';
 import { typing } from '../text/typing.ts';
 
 /** Whoever is in the middle of changing the board (a gesture) has the save wait. */
-export const unfinished = answers<() => boolean>();
+export const unfinished = openList<() => boolean>();
 
 let timer = 0;
 let flight: Promise<void> | undefined;

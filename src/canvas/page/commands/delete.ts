@@ -5,7 +5,7 @@ import { deletionSelection } from '../../../model/group-delete.ts';
 import { ancestors } from '../../../model/layout.ts';
 import type { Annotation, Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { requireEdit } from '../board/access.ts';
 import { edit } from '../board/edits.ts';
 import { scene, thisBoard } from '../board/scene.ts';
@@ -20,7 +20,7 @@ type Ids = ReadonlySet<string>;
  * Answers whether the items and groups may go, having asked the user if need be and forgotten them. A failure
  * keeps them too, and its sentence is shown.
  */
-export const beforeDelete = answers<(items: Ids, groups: Ids) => Promise<boolean>>();
+export const beforeDelete = openList<(items: Ids, groups: Ids) => Promise<boolean>>();
 
 export const deleteSelected = oneAtATime(async () => {
   const plan = withSceneIndex(scene, () =>

@@ -3,7 +3,7 @@
 import type { ImportResult } from '../../../boards/board-files.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
@@ -18,7 +18,7 @@ import { setSelection, updateSelection } from '../board/selection.ts';
 import { fitBoard } from '../view/focus.ts';
 
 /** Kinds of items that have a reader of their own (PDFs) answer how large a file is by itself. */
-export const readers = answers<(asset: Asset) => Promise<Size> | undefined>();
+export const readers = openList<(asset: Asset) => Promise<Size> | undefined>();
 
 /** Puts files onto the board, or those that the user then chooses. */
 export async function importReferences(paths?: string[], at?: Point): Promise<void> {

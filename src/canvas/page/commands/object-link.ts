@@ -1,6 +1,6 @@
 // Links to one object of a team board: copied from the selection, and opened from a chat.
 
-import { announcement, answers } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
@@ -25,7 +25,7 @@ export type TeamBoards = {
   /** Opens another board; false when the user changed their mind. */
   visit(boardId: string): Promise<boolean>;
 };
-export const teamBoards = answers<TeamBoards>();
+export const teamBoards = openList<TeamBoards>();
 
 /** The user is to see an object of the board: panels that cover it close. */
 export const boardWanted = announcement();

@@ -1,12 +1,12 @@
 // Brings everything that is still open onto the board and saves it, for whoever is about to take the board away.
 
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { dirty } from '../board/edits.ts';
 import { finishTyping } from '../text/typing.ts';
 import { autosave, cancelAutosave } from './autosave.ts';
 
 /** Features whose changes are kept or sent apart from the board bring them to an end here, or fail. */
-export const beforeSaving = answers<() => unknown>();
+export const beforeSaving = openList<() => unknown>();
 
 export async function settle(): Promise<void> {
   finishTyping();

@@ -1,6 +1,6 @@
 // A double-click brings an asset close, or edits what is written where it lands.
 
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { worldPoint } from '../board/camera.ts';
 import { reviewId } from '../board/shown.ts';
 import { spaceDown, tool } from '../board/tool.ts';
@@ -9,7 +9,7 @@ import { fitAsset } from '../view/focus.ts';
 import { editable, hitItem, isUi } from '../view/targets.ts';
 
 /** Asked first; answers true when the double-click was its own, such as on a canvas text. */
-export const doubleClicks = answers<(event: MouseEvent) => boolean>();
+export const doubleClicks = openList<(event: MouseEvent) => boolean>();
 
 export function installDoubleClick(viewport: HTMLElement): void {
   viewport.addEventListener('dblclick', (event) => {

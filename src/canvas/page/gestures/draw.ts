@@ -5,7 +5,7 @@ import { attachmentPoint } from '../../../model/drawings.ts';
 import { requireRoom } from '../../../model/room.ts';
 import { type Annotation, type AnnotationType, type Item, limits, type Point } from '../../../model/scene.ts';
 import { within } from '../../../model/within.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
 import { camera, worldPoint } from '../board/camera.ts';
 import { beginEdit, commit } from '../board/edits.ts';
@@ -21,7 +21,7 @@ import { slack } from './move-items.ts';
 
 /** The review says which frame it shows, how long a drawing on it lasts, and how many frames make a second. */
 export type DrawingTime = { readonly playhead: number; readonly seconds: number; readonly fps: number };
-export const drawingTimes = answers<() => DrawingTime>();
+export const drawingTimes = openList<() => DrawingTime>();
 
 const setting = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
 

@@ -1,6 +1,6 @@
 // Who is asked about a press, in which order. The first that answers has it.
 
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { canEdit } from '../board/access.ts';
 import { type Tool, tool } from '../board/tool.ts';
 import { endedTyping } from '../text/typing.ts';
@@ -27,7 +27,7 @@ export type Mode = {
   key?(event: KeyboardEvent): boolean;
   wheel?(event: WheelEvent): boolean;
 };
-export const modes = answers<Mode>();
+export const modes = openList<Mode>();
 
 /** Before anyone may edit. */
 const always: readonly Start[] = [

@@ -2,7 +2,7 @@
 
 import type { Shared } from '../../../model/changes.ts';
 import type { Annotation, Point, Rect } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { checklistRect, drawnRect, leastText, leastWidget, noteRect } from '../../placing.ts';
 import { camera } from '../board/camera.ts';
 import { beginEdit } from '../board/edits.ts';
@@ -74,7 +74,7 @@ const newText = outlined((from, to) => {
 });
 
 /** Whoever makes widgets adds the way to put one in a rectangle. */
-export const widgetMakers = answers<(rect: Rect) => void>();
+export const widgetMakers = openList<(rect: Rect) => void>();
 
 export const drawWidget = outlined((from, to) => {
   for (const make of widgetMakers) make(drawnRect(from, to, leastWidget));

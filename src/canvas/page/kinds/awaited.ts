@@ -2,7 +2,7 @@
 
 import { applyMediaUpdates, mountMediaPlaceholder } from '../../../media/page/placeholders.ts';
 import type { Asset, Item } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { assets, scene } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
 import { touched } from '../board/touched.ts';
@@ -11,7 +11,7 @@ import { budget } from './budget.ts';
 import { releasePdf } from './pdf-documents.ts';
 
 /** Whoever fetches the media of the open board adds the way to try one again. */
-export const downloads = answers<(assetId: string) => Promise<unknown>>();
+export const downloads = openList<(assetId: string) => Promise<unknown>>();
 
 const assetOf = ({ assetId }: Item): Asset | undefined => assets.get(assetId ?? '');
 

@@ -2,7 +2,7 @@
 
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Item, Point, Rect } from '../../../model/scene.ts';
-import { answers, hearAll } from '../../../page/announcement.ts';
+import { hearAll, openList } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { reviewPlaces } from '../../badges.ts';
@@ -20,7 +20,7 @@ export type Reviewer = {
   /** The way to copy the link of a published review, if the item has one. */
   copyLink?(item: Item): (() => unknown) | undefined;
 };
-export const reviewers = answers<Reviewer>();
+export const reviewers = openList<Reviewer>();
 
 const isReviewable = ({ type }: Item): boolean => type === 'image' || type === 'video';
 

@@ -1,7 +1,7 @@
 // The right button, or a key that stands for it, opens a menu: of an item or a group, which it selects, or of the
 // board.
 
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { viewport } from '../board/camera.ts';
 import { groupSelection, selected, selectedItems, setSelection, updateSelection } from '../board/selection.ts';
@@ -13,7 +13,7 @@ import { openCanvasMenu } from './canvas-menu.ts';
 import { openSelectionMenu } from './selection-menu.ts';
 
 /** Asked first; answers true when a menu of its own has opened, such as a widget's. */
-export const ownMenus = answers<(event: MouseEvent) => boolean>();
+export const ownMenus = openList<(event: MouseEvent) => boolean>();
 
 export function installRightClick(board: HTMLElement): void {
   board.addEventListener(

@@ -4,7 +4,7 @@
 import { ancestors, members } from '../../../model/layout.ts';
 import type { Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { answers, hearAll } from '../../../page/announcement.ts';
+import { hearAll, openList } from '../../../page/announcement.ts';
 import { byId, findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
@@ -38,7 +38,7 @@ export type MenuEntry = {
 };
 
 /** Features add the entries for which the selection alone doesn't decide. */
-export const menuEntries = answers<MenuEntry>();
+export const menuEntries = openList<MenuEntry>();
 
 const hasGroup = ({ groups }: Chosen): boolean => groups.length > 0;
 const isMember = ({ items, groups }: Chosen): boolean => !groups.length && items.some(({ groupId }) => groupId);

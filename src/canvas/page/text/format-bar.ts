@@ -2,7 +2,7 @@
 
 import { turnedBounds } from '../../../model/rotation.ts';
 import { fonts, type Rect } from '../../../model/scene.ts';
-import { answers, hearAll } from '../../../page/announcement.ts';
+import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
@@ -41,7 +41,7 @@ export type BarTool = {
   extra?: boolean;
   press(text: BoardText, button: HTMLElement): unknown;
 };
-export const barTools = answers<BarTool>();
+export const barTools = openList<BarTool>();
 
 let targetId: string | undefined;
 let placedByHand = false;

@@ -2,7 +2,7 @@
 // text (undo, saving, commands) calls `finishTyping` first.
 
 import type { Shared } from '../../../model/changes.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { caretBox } from '../../../text/page/selection.ts';
@@ -85,7 +85,7 @@ export function startTyping(
 }
 
 /** Whoever commits changes only after a pause adds the way to do it at once. */
-export const unsettled = answers<() => void>();
+export const unsettled = openList<() => void>();
 
 export function finishTyping(): void {
   typing?.end('kept');
@@ -93,7 +93,7 @@ export function finishTyping(): void {
 }
 
 /** Selectors of bars, pickers and dialogs that serve a text. Whoever goes there is still typing. */
-export const companions = answers<string>();
+export const companions = openList<string>();
 companions.add('dialog');
 
 const texts = '.inline-text-editor, .text-handle, .note, .canvas-text-display';

@@ -3,7 +3,7 @@
 import { groupBounds, hiddenGroup, itemBounds, members } from '../../../model/layout.ts';
 import type { Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { fitBounds } from '../../strokes.ts';
 import { fitted, focusedOn } from '../../zooming.ts';
 import { camera, moveCamera, viewport } from '../board/camera.ts';
@@ -12,11 +12,11 @@ import { scene } from '../board/scene.ts';
 import { assetFocus, isHidden, layerSuppressed, setAssetFocus } from '../board/shown.ts';
 
 /** Whoever shows an item in a way of its own (a video opens in review) answers true here. */
-export const openers = answers<(item: Item) => boolean>();
+export const openers = openList<(item: Item) => boolean>();
 /** Whoever shows one item now ends that, and answers true. */
-export const closers = answers<() => boolean>();
+export const closers = openList<() => boolean>();
 /** Panels on the right that the board has to stay clear of. */
-export const trays = answers<() => number>();
+export const trays = openList<() => number>();
 
 export function fitBoard(): void {
   leaveAssetFocus(false);

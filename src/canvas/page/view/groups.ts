@@ -5,7 +5,7 @@ import { changesAround, idsIn } from '../../../model/changes.ts';
 import { ancestors, children, groupBounds, members } from '../../../model/layout.ts';
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { answers, hearAll } from '../../../page/announcement.ts';
+import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
@@ -19,9 +19,9 @@ import { drawTiles } from './group-cards.ts';
 import { leaveWorld, placeAt } from './places.ts';
 
 /** Whoever reviews the media of a group. Without anyone, no group has a Review button. */
-export const groupReviews = answers<(group: Group) => void>();
+export const groupReviews = openList<(group: Group) => void>();
 /** Is the group part of a published review? */
-export const sharedGroups = answers<(groupId: string) => boolean>();
+export const sharedGroups = openList<(groupId: string) => boolean>();
 
 /** What a drag shows on a frame. */
 export type Mark = {

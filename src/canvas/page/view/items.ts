@@ -3,7 +3,7 @@
 
 import { type Change, idsIn } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
-import { type Answers, announcement, answers } from '../../../page/announcement.ts';
+import { announcement, type OpenList, openList } from '../../../page/announcement.ts';
 import { relevel, spread, topLevel } from '../../levels.ts';
 import { type BoardChange, boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
@@ -24,7 +24,7 @@ export type Face = {
   end?(): void;
 };
 
-export const kinds: Answers<Kind> = answers<Kind>();
+export const kinds: OpenList<Kind> = openList<Kind>();
 
 /** An item has a new element. */
 export const elementMade = announcement<Item>();

@@ -1,7 +1,7 @@
 // What lies under a pointer or holds the focus: the board, something on it, or a control above it.
 
 import type { Item, Point } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { scene } from '../board/scene.ts';
 import { assetFocus, isHidden } from '../board/shown.ts';
 
@@ -44,7 +44,7 @@ export const editable = (target: EventTarget | null): boolean =>
     !!target.closest('input:not([type=range], [type=checkbox], [type=color]), textarea, select'));
 
 /** Tests added here let a point fall through an item, such as a transparent pixel of a locked picture. */
-export const seeThrough = answers<(item: Item, at: Point) => boolean>();
+export const seeThrough = openList<(item: Item, at: Point) => boolean>();
 
 /** The topmost visible item whose box, before it was turned, contains the world point. */
 export function hitItem(at: Point): Item | undefined {

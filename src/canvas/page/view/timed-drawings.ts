@@ -2,14 +2,14 @@
 
 import { drawingOpacity } from '../../../media/time.ts';
 import type { Annotation, Item } from '../../../model/scene.ts';
-import { answers } from '../../../page/announcement.ts';
+import { openList } from '../../../page/announcement.ts';
 import { scene } from '../board/scene.ts';
 import { nodes } from './items.ts';
 
 type Playhead = { readonly time: number; readonly paused: boolean };
 
 /** The review also shows drawings near their time, faintly. The first answer counts. */
-export const strength = answers<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
+export const strength = openList<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
 
 /** The time of the frame that each player shows. `currentTime` runs ahead of it, or behind. */
 export const shownFrames: Pick<WeakMap<HTMLVideoElement, number>, 'get'> = new WeakMap();
