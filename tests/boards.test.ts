@@ -120,6 +120,15 @@ test('what was never named can be recovered, up to the last words typed', async 
   app = await startApp({ profile: home });
   await recover(0);
   expect(await contents()).toEqual(['Closed and still typing']);
+  await app.page.click('.reference .note');
+  await app.page.keyboard.type(', logged out');
+  // As the system does at the end of a session, and Ctrl+C in a terminal.
+  app.core.kill('SIGTERM');
+  expect(await app.ended).toBe(0);
+
+  app = await startApp({ profile: home });
+  await recover(0);
+  expect(await contents()).toEqual(['Closed and still typing, logged out']);
 });
 
 test('a disk that fails is told of once, and closing then asks', async () => {

@@ -83,7 +83,11 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
       ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
       ...(attachable ? ['--remote-debugging-port=0'] : []),
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C in the terminal would end the pages before they are saved.
+      detached: process.platform !== 'win32',
+    },
   );
   const devtools = new Devtools(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
   const ended = new Promise<void>((resolve) => {

@@ -15,6 +15,8 @@ export type Canvas = {
   window(): HostWindow;
   /** Tells the page what to do. */
   sendCommand(command: Command): void;
+  /** Has the page save what it can. True only if everything is safe. */
+  saveAll(): Promise<boolean>;
   /** Answers true when the board on the canvas may go: it is saved, or the user gives its changes up. */
   confirmDiscard(): Promise<boolean>;
   /** Lets the window close without a question, or no longer. */
@@ -36,7 +38,6 @@ export function canvasWindow(
     return current;
   };
 
-  /** The page saves what it can. True only if everything is safe; a page that can't answer has saved nothing. */
   async function saveAll(): Promise<boolean> {
     const script = `typeof prepareCanvasUpdate === 'function' ? prepareCanvasUpdate() : true`;
     const board = openBoard();
@@ -87,6 +88,7 @@ export function canvasWindow(
   return {
     window,
     sendCommand: (command) => current?.tell('command', command),
+    saveAll,
     confirmDiscard,
     allowClose: (allow) => (mayClose = allow),
     create,

@@ -3,6 +3,7 @@
 
 import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
@@ -35,11 +36,15 @@ export async function startServices(
   };
   const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
   const host = hostOn(launched, { app, first: board, answer: answerPage });
-  for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => host.quit());
-
   const showDialog = messageBoxes(host);
   const keepAutosave = () => queueWrite(() => inBackground('preserveStartup', profile)).catch(() => null);
   const canvas = canvasWindow(host, board, showDialog, keepAutosave);
+  // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
+    process.once(signal, async () => {
+      await Promise.race([canvas.saveAll(), wait(5000)]).catch(() => {});
+      await host.quit();
+    });
 
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
