@@ -27,3 +27,12 @@ export const isFlag = (value: unknown): value is boolean => typeof value === 'bo
 
 export const isOneOf = <Known>(value: unknown, known: readonly Known[]): value is Known =>
   known.includes(value as Known);
+
+/** What a JSON text says; `undefined` if it is none. */
+export function readJson(text: unknown): unknown {
+  try {
+    return isText(text) ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -56,3 +56,11 @@ export type Run = {
 };
 
 export const jobsOf = (conversation: Conversation): Job[] => Object.values(conversation.jobs ?? {});
+
+export const jobOf = ({ jobs = {} }: Conversation, id: string): Job | undefined =>
+  Object.hasOwn(jobs, id) ? jobs[id] : undefined;
+
+export type FinishedJob = Job & { result: ToolResult };
+/** Whether the job ended by itself, well or badly, and has something to tell. */
+export const isFinished = (job: Job | undefined): job is FinishedJob =>
+  job?.result !== undefined && (job.status === 'completed' || job.status === 'failed');

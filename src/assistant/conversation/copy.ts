@@ -1,6 +1,6 @@
 // The words of a conversation that are no reply: what the assistant is doing, and what went wrong.
 
-import { isObject, isText } from '../../model/reading.ts';
+import { fields, isText, readJson } from '../../model/reading.ts';
 
 export const progress = {
   compact: 'Making room to continue…',
@@ -64,11 +64,7 @@ export function toolError({ text, result, errorStatus, errorCode }: ToolMessage)
 }
 
 /** The sentence in a result such as `{"error":"Choose a timestamp."}`. */
-function errorIn(result = ''): string | undefined {
-  try {
-    const value: unknown = JSON.parse(result);
-    return isObject(value) && isText(value['error']) ? value['error'] : undefined;
-  } catch {
-    return undefined;
-  }
+function errorIn(result?: string): string | undefined {
+  const error = fields(readJson(result))['error'];
+  return isText(error) ? error : undefined;
 }

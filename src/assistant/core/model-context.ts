@@ -1,7 +1,7 @@
 // What a model sees of the board and of what its tools answered. Both are cut down to what it needs: the whole stays
 // on the board and in the receipts of the jobs.
 
-import { type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
+import { type Fields, fields, isList, isObject, isText, readJson } from '../../model/reading.ts';
 import type { ToolResult } from '../conversation/conversation.ts';
 import { sha256 } from './fingerprint.ts';
 
@@ -62,23 +62,14 @@ export function toolResult(tool: string, args: unknown, result: ToolResult): Too
 /** The result with the texts that hold JSON put differently; `undefined` leaves a text as it is. */
 function withTexts(result: ToolResult, put: (value: unknown) => unknown): ToolResult {
   const content = result.content.map((part) => {
-    const next = part.type === 'text' ? put(parsed(part.text)) : undefined;
+    const next = part.type === 'text' ? put(readJson(part.text)) : undefined;
     return next === undefined ? part : { ...part, text: JSON.stringify(next) };
   });
   return content.every((part, index) => part === result.content[index]) ? result : { ...result, content };
 }
 
-/** `undefined` if the text is no JSON. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 function changesOnlyTables(args: unknown): boolean {
-  const call = fields(isText(args) ? parsed(args) : args);
+  const call = fields(isText(args) ? readJson(args) : args);
   const actions = call['actions'] ?? fields(call['plan'])['actions'];
   return (
     isList(actions) && actions.length > 0 && actions.every((action) => /^table-/.test(String(fields(action)['kind'])))
@@ -109,7 +100,7 @@ function withoutImages(job: unknown): unknown {
     if (depth > deepest)
       return { notice: 'This nested receipt stays in the saved job. Inspect the job that it came from by its id.' };
     if (isText(value)) {
-      const inner = value.length > longText && /^[[{]/.test(value) ? parsed(value) : undefined;
+      const inner = value.length > longText && /^[[{]/.test(value) ? readJson(value) : undefined;
       return inner === undefined ? value : JSON.stringify(clean(inner, depth + 1));
     }
     if (isList(value)) return value.map((entry) => clean(entry, depth + 1));
