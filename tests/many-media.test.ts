@@ -14,20 +14,20 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test('a board of many media shows stills that the core makes, and the one that is selected as it is', async () => {
+test('a board of many media shows a still of each, which the core makes, and the one that is selected as it is', async () => {
   const picture = join(folder, 'wide.png');
   await sharp({ create: { width: 2000, height: 1000, channels: 3, background: 'teal' } }).toFile(picture);
   const media = ['three-pages.pdf', 'red-then-blue.mp4'].map((name) =>
     fileURLToPath(new URL(`media/${name}`, import.meta.url)),
   );
   const { page } = app;
-  app.answerDialog([...Array(30).fill(picture), ...media]);
+  app.answerDialog([...Array(60).fill(picture), ...media]);
   await page.click('#welcome-import');
   const widths = () =>
     page.evaluate(() =>
       [...document.querySelectorAll<HTMLImageElement>('.reference img')].map((image) => image.naturalWidth),
     );
-  await expect.poll(widths).toEqual(Array(30).fill(200));
+  await expect.poll(widths).toEqual(Array(60).fill(100));
   await expect.poll(() => page.textContent('.pdf-controls span')).toBe('1 / 3');
   await page.waitForSelector('video[poster^="data:image/jpeg"]');
 

@@ -81,7 +81,7 @@ function planning(): number {
     { refresh() {}, setActive() {} },
     () => {},
   );
-  for (const item of scene.items) budget.join({ item, holds: 'none', show() {}, rest() {} });
+  for (const item of scene.items) budget.join({ item, holds: 'none', show() {} });
   return median(
     () => budget.refresh(),
     () => camera.x--,

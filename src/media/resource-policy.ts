@@ -1,11 +1,11 @@
 // The media budget's rules: how much of its medium one board item keeps loaded, judged by its place on the
 // screen, the zoom and its priority. The resource manager applies these plans.
 
-import type { Annotation, Camera, Item, Rect } from '../model/scene.ts';
+import type { Annotation, Camera, Item, Rect, Size } from '../model/scene.ts';
 
 export type MediaMode = 'auto' | 'saver' | 'full';
 
-/** The original medium, a light still in its place, or nothing but a resting label. */
+/** The original medium, a light still in its place, or at rest: in view it then keeps a still, too. */
 export type MediaTier = 'full' | 'preview' | 'none';
 
 export type ResourcePlan = {
@@ -18,6 +18,8 @@ export type ResourcePlan = {
   distance: number;
   /** The larger side of the item on the screen, in CSS pixels. */
   pixels: number;
+  /** The still that it may keep while it has nothing better to show, in pixels of the longer side; 0 for none. */
+  still: number;
 };
 
 type Media = { readonly items: readonly Pick<Item, 'type' | 'name'>[] };
@@ -64,7 +66,7 @@ export function resourcePlan(
   const low = !priority && (camera.z < farZoom || pixels < 180);
   const tier = !optimizing ? 'full' : !visible || !active ? 'none' : low ? 'preview' : 'full';
   const distance = Math.hypot(left + w / 2 - width / 2, top + h / 2 - height / 2);
-  return { optimizing, visible, priority, tier, distance, pixels };
+  return { optimizing, visible, priority, tier, distance, pixels, still: 0 };
 }
 
 /** How strongly a drawing shows when nothing else fades it. */
@@ -74,7 +76,7 @@ export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>)
 }
 
 /** Stills come in few sizes, so that one made for another zoom serves again. In pixels of the longer side. */
-const stillSizes = [200, 320, 512, 800, 1280] as const;
+const stillSizes = [100, 200, 320, 512, 800, 1280] as const;
 
 /**
  * The size of the still for a picture that shows `detail` device pixels large. One that is there stays until it would
@@ -85,4 +87,26 @@ export function stillSize(detail: number, current = 0): number {
   const at = needed < 0 ? stillSizes.length - 1 : needed;
   const is = stillSizes.indexOf(current as (typeof stillSizes)[number]);
   return is === at || is === at + 1 ? current : stillSizes[at]!;
+}
+
+/** What all stills on a board may take together, in bytes: as much as 64 of the largest. */
+export const stillMemory = 280_000_000;
+
+/** What the still of a picture takes, in bytes, given its sides in any unit. */
+export const stillBytes = (size: number, { w, h }: Size): number => (size * size * 4 * Math.min(w, h)) / Math.max(w, h);
+
+/**
+ * Makes stills smaller until all fit into `room`. The first ones keep their size for longest, and none goes below the
+ * smallest size: even the largest board has room for that. Answers what is left.
+ */
+export function fitStills(wanted: readonly (readonly [{ still: number }, Size])[], room = stillMemory): number {
+  const least = stillSizes[0];
+  let left = room;
+  for (const [, sides] of wanted) left -= stillBytes(least, sides);
+  for (const [plan, sides] of wanted) {
+    const more = (size: number): number => stillBytes(size, sides) - stillBytes(least, sides);
+    plan.still = stillSizes.findLast((size) => size <= plan.still && more(size) <= left) ?? least;
+    left -= more(plan.still);
+  }
+  return left;
 }

@@ -45,11 +45,11 @@ test('a still fits what was asked for, upright and as clear as the picture, or t
   }
 });
 
-test('a still is made once, also for the same picture in another place', async () => {
+test('a still is made once, also for the same picture in another place, and small ones without a large one', async () => {
   const kept = join(folder, 'once');
   const stills = stillStore(kept);
   const files = [await picture('a.jpg', 2000, 1000), await picture('b.jpg', 2000, 1000)];
-  const made = await Promise.all([...files, ...files].map((file) => stills.of(file, 200)));
+  const made = await Promise.all([...files, ...files].map((file) => stills.of(file, 100)));
   expect(new Set(made).size).toBe(1);
-  expect((await readdir(kept)).map((name) => name.replace(/^.*-/, '')).sort()).toEqual(['1280.jpg', '200.jpg']);
+  expect((await readdir(kept)).map((name) => name.replace(/^.*-/, '')).sort()).toEqual(['100.jpg', '200.jpg']);
 });

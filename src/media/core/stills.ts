@@ -1,5 +1,5 @@
-// Stills of pictures, for boards that show many at once: pages ask for "pelmedia://asset/<id>?fit=512". A large one is
-// made from the file, smaller ones from that. They are kept on this computer, and made anew when they have gone.
+// Stills of pictures, for boards that show many at once: pages ask for "pelmedia://asset/<id>?fit=512". They are kept on
+// this computer, and made anew when they have gone.
 
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
@@ -8,6 +8,8 @@ import sharp from 'sharp';
 
 /** In pixels of the longer side. Pages ask for nothing larger. */
 const largest = 1280;
+/** Of a picture among hundreds. To make it from the file takes a third of the time that a large one does. */
+const small = 200;
 /** At a time: reading and scaling take the threads that also read the videos. */
 const lanes = 3;
 /** Of all stills together. */
@@ -25,10 +27,23 @@ export function stillStore(folder: string): Stills {
   void prune(folder).catch(() => {});
 
   async function still(path: string, key: string, fit: number): Promise<string | undefined> {
+    const known = await kept(key, fit);
+    if (known) return known;
+    const source = await sourceOf(path, key, fit);
+    return (await inLane(() => scale(source ?? path, join(folder, `${key}-${fit}`), fit))) ?? source;
+  }
+
+  async function kept(key: string, fit: number): Promise<string | undefined> {
     const name = join(folder, `${key}-${fit}`);
-    for (const kept of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(kept)) return kept;
-    const large = fit < largest ? await once(path, key, largest) : undefined;
-    return (await inLane(() => scale(large ?? path, name, fit))) ?? large;
+    for (const file of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(file)) return file;
+    return undefined;
+  }
+
+  /** A still is made from a larger one, and the largest from the file. */
+  async function sourceOf(path: string, key: string, fit: number): Promise<string | undefined> {
+    if (fit === largest) return undefined;
+    if (fit === small) return kept(key, largest);
+    return once(path, key, fit < small ? small : largest);
   }
 
   /** Whoever asks while a still is being made gets the same one. */

@@ -22,7 +22,7 @@ const start = (active = true) =>
     image.className = 'media';
     document.getElementById('item')!.replaceChildren(image);
     playback.track(image, 'pelmedia://asset/three-colors.gif');
-    playback.fit(image, 100);
+    playback.fit(image, 200);
   }, active);
 const shown = () =>
   page.evaluate(() => {
@@ -54,7 +54,6 @@ test('a GIF that may not run loads as a still, and one that may not even load sh
   await expect.poll(shown).toEqual(['img', 'media', 'three-colors.gif?fit=200']);
   await page.evaluate(() => {
     playback.fit(image, 0);
-    playback.rest(image);
     playback.refresh();
   });
   expect(await shown()).toEqual(['img', 'media', undefined]);

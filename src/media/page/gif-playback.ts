@@ -3,7 +3,7 @@
 // the core's still of it is.
 
 import { loadable } from '../../page/loadable.ts';
-import { type MediaTier, stillSize } from '../resource-policy.ts';
+import type { MediaTier } from '../resource-policy.ts';
 
 export type GifState = {
   /** The window is in the foreground. */
@@ -17,8 +17,8 @@ type Gif = {
   readonly source: string;
   /** Nothing, a still of that size, or the animation. */
   shows: number;
-  /** How large it is seen, in device pixels. At 0 it may not even load. */
-  detail: number;
+  /** The size of the still that it shows while it may not run. At 0 it may not even load. */
+  still: number;
   /** The frame that showed last, until the image has something else to show. */
   frame?: HTMLCanvasElement | undefined;
 };
@@ -39,7 +39,7 @@ export class GifPlayback {
 
   /** Shows a GIF in an image that is in the page by the end of the current task. */
   track(image: HTMLImageElement, source: string): void {
-    const gif: Gif = { image, source, shows: nothing, detail: 0 };
+    const gif: Gif = { image, source, shows: nothing, still: 0 };
     image.dataset['gif'] = 'true';
     image.addEventListener('load', () => this.#loaded(gif));
     this.#gifs.set(image, gif);
@@ -51,21 +51,21 @@ export class GifPlayback {
     this.refresh();
   }
 
-  /** Says how large a GIF is seen, in device pixels, or 0 to load nothing of it. The next refresh follows. */
-  fit(image: HTMLImageElement, detail: number): void {
+  /** Says how large a still a GIF may show, in pixels of the longer side, or 0 to load nothing of it. */
+  fit(image: HTMLImageElement, still: number): void {
     const gif = this.#gifs.get(image);
-    if (gif) gif.detail = detail;
+    if (gif) gif.still = still;
   }
 
   refresh(): void {
     let paused = 0;
     for (const gif of this.#gifs.values()) {
-      const { image, detail } = gif;
+      const { image, still } = gif;
       const visible = gif.frame ?? image;
       if (!visible.isConnected) this.#forget(gif);
-      else if (detail && this.active && this.shouldAnimate(image, visible)) this.#show(gif, animation);
-      else if (gif.shows === animation) this.#freeze(gif);
-      else if (detail) this.#show(gif, stillSize(detail, gif.shows));
+      else if (still && this.active && this.shouldAnimate(image, visible)) this.#show(gif, animation);
+      else if (still && gif.shows === animation) this.#freeze(gif);
+      else this.#show(gif, still);
       if (gif.shows !== nothing && gif.shows !== animation) paused++;
     }
     this.#onChange({ active: this.active, paused, total: this.#gifs.size });
@@ -75,12 +75,6 @@ export class GifPlayback {
   holds(image: HTMLImageElement): MediaTier {
     const shows = this.#gifs.get(image)?.shows ?? nothing;
     return shows === animation ? 'full' : shows ? 'preview' : 'none';
-  }
-
-  /** Lets go of the still, too. */
-  rest(image: HTMLImageElement): void {
-    const gif = this.#gifs.get(image);
-    if (gif) this.#show(gif, nothing);
   }
 
   #show(gif: Gif, next: number): void {
@@ -110,11 +104,10 @@ export class GifPlayback {
   }
 
   #freeze(gif: Gif): void {
-    const { image, detail } = gif;
+    const { image, still } = gif;
     // While it loads there is no frame; it is asked again then.
     if (!image.complete || !image.naturalWidth) return;
-    const size = stillSize(detail);
-    const scale = Math.min(1, Math.max(size, detail) / Math.max(image.naturalWidth, image.naturalHeight));
+    const scale = Math.min(1, still / Math.max(image.naturalWidth, image.naturalHeight));
     const frame = document.createElement('canvas');
     frame.width = Math.max(1, Math.round(image.naturalWidth * scale));
     frame.height = Math.max(1, Math.round(image.naturalHeight * scale));
@@ -128,6 +121,6 @@ export class GifPlayback {
     image.replaceWith(frame);
     image.removeAttribute('src');
     gif.frame = frame;
-    gif.shows = size;
+    gif.shows = still;
   }
 }

@@ -62,6 +62,27 @@ async function decode(address: string): Promise<string | undefined> {
   }
 }
 
+/** The same still with a longer side of at most `size` pixels, so that hundreds of videos can show theirs. */
+export async function smallerStill(still: string, size: number): Promise<string> {
+  const picture = new Image();
+  picture.src = still;
+  try {
+    await picture.decode();
+  } catch {
+    return still;
+  }
+  const { naturalWidth, naturalHeight } = picture;
+  const scale = size / Math.max(naturalWidth, naturalHeight);
+  if (scale >= 1) return still;
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.max(1, Math.round(naturalWidth * scale));
+  canvas.height = Math.max(1, Math.round(naturalHeight * scale));
+  const context = canvas.getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL('image/jpeg', 0.85);
+}
+
 let worker: Worker | undefined;
 
 /**

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Item } from '../../model/scene.ts';
 import { board, item } from '../../model/small-scene.ts';
-import type { MediaTier } from '../resource-policy.ts';
+import { type MediaTier, type ResourcePlan, stillBytes, stillMemory } from '../resource-policy.ts';
 import { type BudgetView, type Medium, ResourceManager } from './resource-manager.ts';
 
 beforeEach(() => {
@@ -33,22 +33,23 @@ function row(count: number, fields: Partial<Item> = {}) {
     const medium = {
       item: record,
       holds: 'none' as MediaTier,
-      show(tier: MediaTier) {
-        if (tier === 'none') return;
-        medium.holds = tier;
-        order.push(record.id);
+      plan: undefined as ResourcePlan | undefined,
+      show(plan: ResourcePlan) {
+        medium.plan = plan;
+        medium.holds = plan.tier === 'none' && plan.still ? 'preview' : plan.tier;
+        if (medium.holds !== 'none') order.push(record.id);
       },
-      rest: () => void (medium.holds = 'none'),
       player,
     };
     budget.join(medium satisfies Medium);
     return medium;
   });
+  /** Of each medium: in full, as a preview, resting with a still, or with nothing. */
   const look = (to: Partial<typeof view>): string => {
     Object.assign(view, to);
     budget.schedule();
     vi.advanceTimersByTime(80);
-    return media.map(({ holds }) => holds[0]).join('');
+    return media.map(({ plan }) => (plan?.tier === 'none' && plan.still ? 's' : (plan?.tier[0] ?? 'n'))).join('');
   };
   return { budget, media, look, stats, order };
 }
@@ -58,12 +59,12 @@ test('a small board loads everything, a large one what is near the view', () => 
   expect(row(30).look({})).toBe(`${'f'.repeat(6)}${'n'.repeat(24)}`);
 });
 
-test('of all that is in view, the 48 nearest to its middle are loaded, and first of all what is selected', () => {
+test('of all that is in view, the 48 nearest to its middle are loaded, and the others keep a still', () => {
   const { look, stats } = row(60);
   const all = { camera: { x: 0, y: 390, z: 1 / 12 } };
-  expect(look(all)).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(6)}`);
-  expect(look({ selected: new Set(['59']) })).toBe(`${'n'.repeat(6)}${'p'.repeat(48)}${'n'.repeat(5)}f`);
-  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 48, dropped: 0 });
+  expect(look(all)).toBe(`${'s'.repeat(6)}${'p'.repeat(48)}${'s'.repeat(6)}`);
+  expect(look({ selected: new Set(['59']) })).toBe(`${'s'.repeat(7)}${'p'.repeat(47)}${'s'.repeat(5)}f`);
+  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 59, dropped: 0 });
 });
 
 test('what is selected loads first, then what is nearest to the middle', () => {
@@ -72,12 +73,18 @@ test('what is selected loads first, then what is nearest to the middle', () => {
   expect(order.join(' ')).toBe('4 2 1 3 0 5');
 });
 
-test('no more than 64 stills stay behind: those that were last in view', () => {
-  const { look } = row(120);
-  const pan = (x: number) => look({ camera: { x: -x / 12, y: 390, z: 1 / 12 }, width: 400 });
-  pan(0);
-  pan(8000);
-  expect(pan(16_000)).toMatch(/^n+p{64}n*$/);
+test('all stills stay within their memory: what is in view has one, and what has left it while there is room', () => {
+  const { look, media } = row(1000);
+  const bytes = () => media.reduce((sum, { plan }) => sum + stillBytes(plan!.still, { w: 1, h: 1 }), 0);
+  // Seen 800 pixels large each, as in a pile.
+  const near = (from: number, count: number) =>
+    look({ camera: { x: -from * 800, y: 0, z: 4 }, width: count * 800 - 300 });
+  expect(near(0, 500)).toBe(`${'s'.repeat(226)}${'f'.repeat(48)}${'s'.repeat(226)}${'n'.repeat(500)}`);
+  expect(media[250]!.plan!.still).toBe(800);
+  expect(bytes()).toBeLessThan(stillMemory);
+  expect(near(500, 50)).toMatch(/^n+s+f{48}sn+$/);
+  expect(bytes()).toBeLessThan(stillMemory);
+  expect(bytes()).toBeGreaterThan(stillMemory * 0.9);
 });
 
 test('two videos play at a time, one with Memory Saver on; the one just started goes first, then the focused one', () => {
@@ -93,9 +100,9 @@ test('two videos play at a time, one with Memory Saver on; the one just started 
   expect(play(3)).toEqual([3]);
 });
 
-test('in the background a large board loads nothing more, and a small one stays as it is', () => {
+test('in the background a large board shows stills alone, and a small one stays as it is', () => {
   for (const [count, expected] of [
-    [30, 'n'.repeat(30)],
+    [30, `${'s'.repeat(6)}${'n'.repeat(24)}`],
     [5, 'f'.repeat(5)],
   ] as const) {
     const { budget, look } = row(count);

@@ -1,10 +1,20 @@
-// The media budget at work: after every change of the view it decides which media are loaded, which show a still and
-// which rest, and tells those for which that differs. The rules stand in ../resource-policy.ts. Originals are never
+// The media budget at work: after every change of the view it decides which media are loaded and how large a still all
+// others keep, and tells those for which that differs. The rules stand in ../resource-policy.ts. Originals are never
 // deleted: what rests only leaves the page's memory.
 
 import type { Camera, Item, Scene } from '../../model/scene.ts';
 import { withSceneIndex } from '../../model/scene-index.ts';
-import { type MediaMode, type MediaTier, type ResourcePlan, resourcePlan, saverEnabled } from '../resource-policy.ts';
+import {
+  fitStills,
+  type MediaMode,
+  type MediaTier,
+  type ResourcePlan,
+  resourcePlan,
+  saverEnabled,
+  stillBytes,
+  stillMemory,
+  stillSize,
+} from '../resource-policy.ts';
 import type { GifPlayback } from './gif-playback.ts';
 
 /** One item's medium. The page that shows it keeps these for the budget. */
@@ -12,10 +22,8 @@ export type Medium = {
   readonly item: Item;
   /** What it keeps in memory: the original, a still, or nothing. */
   readonly holds: MediaTier;
-  /** Brings it in line; `detail` is how large it is seen, in device pixels. Called again while both stay the same. */
-  show(tier: MediaTier, detail: number, plan: ResourcePlan): void;
-  /** Lets go of its still. */
-  rest(): void;
+  /** Brings it in line. Called again while the plan stays the same. */
+  show(plan: ResourcePlan): void;
   readonly player?: Pick<HTMLVideoElement, 'paused' | 'pause'>;
 };
 
@@ -43,7 +51,6 @@ export type MediaStats = {
 
 /** On a board that is budgeted. */
 const mostLoaded = 48;
-const mostPreviews = 64;
 const pause = 80;
 
 /** What has priority comes first, then what is nearest to the middle. */
@@ -62,8 +69,8 @@ export class ResourceManager {
   readonly #media = new Map<string, Medium>();
   /** Of the last refresh. */
   readonly #plans = new Map<Medium, ResourcePlan>();
-  /** Media that hold a still; those that were last in view stand last. */
-  readonly #stills = new Set<Medium>();
+  /** The stills that media may keep, in pixels of the longer side; those that were last in view stand last. */
+  readonly #stills = new Map<Medium, number>();
   /** Told that they are out of view. While they keep nothing there is no more to tell them. */
   readonly #away = new Set<Medium>();
   #dropped = 0;
@@ -83,7 +90,7 @@ export class ResourceManager {
   join(medium: Medium): () => void {
     const { id } = medium.item;
     this.#media.set(id, medium);
-    if (this.initialLoad(medium.item)) this.#show(medium, this.plan(medium.item));
+    if (this.initialLoad(medium.item)) medium.show(this.plan(medium.item));
     this.schedule();
     return () => {
       this.#stills.delete(medium);
@@ -93,15 +100,19 @@ export class ResourceManager {
     };
   }
 
-  plan(item: Item, view = this.#view()): ResourcePlan {
+  /** `still` is the size of the one that the item has. */
+  plan(item: Item, view = this.#view(), still?: number): ResourcePlan {
     const { scene, camera, width, height, selected, focus } = view;
     const priority = item.id === focus || (selected.size === 1 && selected.has(item.id));
     const board = { mode: this.mode, scene, camera, width, height, priority, active: this.active, hidden: false };
-    const plan = resourcePlan(item, board);
+    let plan = resourcePlan(item, board);
     // Asked last: only for what lies in view does it matter, and it is the costly question.
-    if (!plan.visible || !view.hidden(item)) return plan;
-    board.hidden = true;
-    return resourcePlan(item, board);
+    if (plan.visible && view.hidden(item)) {
+      board.hidden = true;
+      plan = resourcePlan(item, board);
+    }
+    if (plan.visible || plan.tier !== 'none') plan.still = stillSize(plan.pixels * devicePixelRatio, still);
+    return plan;
   }
 
   /** May a new element load its medium at once? Otherwise the next refresh decides. */
@@ -136,24 +147,53 @@ export class ResourceManager {
 
   #apply(view: BudgetView): void {
     this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
-    for (const medium of this.#media.values()) this.#plans.set(medium, this.plan(medium.item, view));
+    for (const medium of this.#media.values())
+      this.#plans.set(medium, this.plan(medium.item, view, this.#stills.get(medium)));
     if (this.optimizing) this.#limitLoaded();
+    const before = new Map(this.#stills);
+    this.#shareStills();
     const wanted: [Medium, ResourcePlan][] = [];
     for (const [medium, plan] of this.#plans)
-      if (this.optimizing && plan.tier !== 'none') wanted.push([medium, plan]);
+      if (plan.still > (before.get(medium) ?? 0) || (this.optimizing && plan.tier !== 'none'))
+        wanted.push([medium, plan]);
       else if (plan.visible || medium.holds !== 'none' || !this.#away.has(medium)) this.#show(medium, plan);
     // In this order they load.
     wanted.sort(([, a], [, b]) => urgency(a) - urgency(b));
     for (const each of wanted) this.#show(...each);
     this.#gifs.refresh();
-    this.#limitStills();
   }
 
   #show(medium: Medium, plan: ResourcePlan): void {
-    const isAway = plan.tier === 'none' && !plan.visible;
-    medium.show(plan.tier, isAway ? 0 : plan.pixels * devicePixelRatio, plan);
-    if (isAway) this.#away.add(medium);
-    else this.#away.delete(medium);
+    medium.show(plan);
+    if (plan.visible || plan.still) this.#away.delete(medium);
+    else this.#away.add(medium);
+  }
+
+  /** What is in view has a still as large as it is seen. What was in view keeps its own while there is room. */
+  #shareStills(): void {
+    let room = stillMemory;
+    const seen: [ResourcePlan, Item][] = [];
+    for (const [medium, plan] of this.#plans) {
+      if (!plan.still) continue;
+      room -= stillBytes(plan.still, medium.item);
+      seen.push([plan, medium.item]);
+    }
+    if (room < 0) room = fitStills(seen.sort(([a], [b]) => urgency(a) - urgency(b)));
+    for (const [medium, still] of [...this.#stills].reverse()) {
+      const plan = this.#plans.get(medium)!;
+      if (plan.still) continue;
+      room -= stillBytes(still, medium.item);
+      if (room > 0) plan.still = still;
+      else {
+        this.#stills.delete(medium);
+        this.#dropped++;
+      }
+    }
+    for (const [medium, plan] of this.#plans) {
+      if (!plan.visible) continue;
+      this.#stills.delete(medium);
+      this.#stills.set(medium, plan.still);
+    }
   }
 
   #limitLoaded(): void {
@@ -164,24 +204,6 @@ export class ResourceManager {
     // Several may lie as far away as the last.
     let room = mostLoaded - wanted.filter(isNearer).length;
     for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
-  }
-
-  #limitStills(): void {
-    for (const [medium, { tier }] of this.#plans) {
-      const isKept = medium.holds === 'preview';
-      if (isKept && tier === 'none' && this.#stills.has(medium)) continue;
-      this.#stills.delete(medium);
-      if (isKept) this.#stills.add(medium);
-    }
-    for (const medium of this.#stills) {
-      if (this.#stills.size <= mostPreviews) return;
-      const plan = this.#plans.get(medium);
-      if (plan?.tier !== 'none') continue;
-      medium.rest();
-      this.#stills.delete(medium);
-      this.#dropped++;
-      this.#show(medium, plan);
-    }
   }
 
   /** Does a GIF on the board show large enough to run? None does on the card of a folded group. */
@@ -203,10 +225,11 @@ export class ResourceManager {
   }
 
   #tell({ scene }: BudgetView): void {
-    let loaded = 0;
-    for (const { holds } of this.#media.values()) if (holds === 'full') loaded++;
+    const counts = { full: 0, preview: 0, none: 0 };
+    for (const { holds } of this.#media.values()) counts[holds]++;
     let total = 0;
     for (const { type } of scene.items) if (type !== 'note') total++;
-    this.#onStats({ optimizing: this.optimizing, loaded, total, previews: this.#stills.size, dropped: this.#dropped });
+    const { full: loaded, preview: previews } = counts;
+    this.#onStats({ optimizing: this.optimizing, loaded, total, previews, dropped: this.#dropped });
   }
 }

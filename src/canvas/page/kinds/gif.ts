@@ -30,11 +30,10 @@ export const gif: Kind = {
       get holds(): MediaTier {
         return gifs.holds(image);
       },
-      show(tier, detail) {
-        gifs.fit(image, tier === 'none' ? 0 : detail);
-        label(tier === 'none' && gifs.holds(image) === 'none' ? 'Image resting' : undefined, detail);
+      show({ still }) {
+        gifs.fit(image, still);
+        label(still ? undefined : 'Image resting', 0);
       },
-      rest: () => gifs.rest(image),
     });
     return { draw: () => (image.alt = item.name), end: leave };
   },

@@ -2,7 +2,7 @@
 // decoding large photographs is what makes a board stutter.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
-import { type MediaTier, type ResourcePlan, stillSize } from '../../../media/resource-policy.ts';
+import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Asset, Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
@@ -29,8 +29,6 @@ const fail = (element: HTMLElement): void => showMediaError(element, 'This image
 type Shown = number;
 const nothing = 0;
 const original = Number.POSITIVE_INFINITY;
-/** Of a picture that was shown in full and has left the view. */
-const restingSize = 320;
 
 /** There are thousands of these, and most show nothing: then there is no picture in the page either. */
 class BoardImage implements Medium, Face {
@@ -69,21 +67,14 @@ class BoardImage implements Medium, Face {
     if (this.#picture) this.#picture.alt = this.item.name;
   }
 
-  show(tier: MediaTier, detail: number, { optimizing, priority, visible }: ResourcePlan): void {
-    if (tier === 'full' && (priority || !optimizing)) this.#show(original);
-    else if (tier !== 'none') this.#show(stillSize(detail, this.#shown));
-    else if (this.#shown === original) this.#show(visible ? stillSize(detail) : restingSize);
-    if (!this.#picture) this.#label('Image resting', detail);
-    else if (!this.#picture.complete) this.#label('Loading preview…', detail);
-  }
-
-  rest(): void {
-    this.#show(nothing);
+  show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
+    this.#show(tier === 'full' && (priority || !optimizing) ? original : still);
+    if (!this.#picture?.complete) this.#label('Loading preview…', this.#picture ? pixels : 0);
   }
 
   end(): void {
     this.#leave();
-    this.rest();
+    this.#show(nothing);
   }
 
   #show(next: Shown): void {

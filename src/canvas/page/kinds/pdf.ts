@@ -2,7 +2,7 @@
 
 import type { RenderTask } from 'pdfjs-dist';
 import type { Medium } from '../../../media/page/resource-manager.ts';
-import { type MediaTier, type ResourcePlan, stillSize } from '../../../media/resource-policy.ts';
+import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { markChanged } from '../board/edits.ts';
@@ -39,9 +39,13 @@ class BoardPdf implements Medium, Face {
   #surface: HTMLCanvasElement | undefined;
   #pages = 1;
   #drawing: RenderTask | undefined;
+  /** Also while it waits for its turn. */
+  #isDrawing = false;
   #request = 0;
-  /** The width last asked for; 0 while the PDF rests. */
+  /** The width last asked for; 0 while there is nothing to see. */
   #quality = 0;
+  /** The file needn't stay open. */
+  #rests = false;
 
   constructor(item: Item, element: HTMLElement) {
     this.item = item;
@@ -59,32 +63,40 @@ class BoardPdf implements Medium, Face {
     return this.#quality ? 'full' : 'none';
   }
 
-  show(tier: MediaTier, detail: number, { optimizing, priority }: ResourcePlan): void {
-    if (tier === 'none') {
-      this.rest();
-      this.#label('PDF resting', detail);
-      return;
-    }
-    this.#label();
-    const isStill = optimizing && !priority;
-    const quality = isStill ? Math.min(widestStill, stillSize(detail, this.#quality)) : readable;
-    if (quality !== this.#quality) void this.renderPdf(quality);
+  show({ tier, still, optimizing, priority, visible, pixels }: ResourcePlan): void {
+    this.#rests = tier === 'none';
+    const quality = tier === 'full' && (!optimizing || priority) ? readable : Math.min(widestStill, still);
+    if (quality === this.#quality) this.#closeAtRest();
+    // What has left the view isn't drawn anew only to take less room.
+    else if (visible || !this.#rests) void this.renderPdf(quality);
+    else this.#letGo();
+    if (!this.#surface) this.#label('Loading preview…', visible ? pixels : 0);
   }
 
-  rest(): void {
+  #letGo(): void {
     if (!this.#quality) return;
     this.#quality = 0;
     this.#request++;
     this.#drawing?.cancel();
+    this.#isDrawing = false;
     this.#showSurface();
-    reading.delete(this);
+    this.#close();
+  }
+
+  /** The page that shows stays; for another one the file is read again. */
+  #closeAtRest(): void {
+    if (this.#rests && !this.#isDrawing) this.#close();
+  }
+
+  #close(): void {
+    if (!reading.delete(this)) return;
     const { assetId } = this.item;
     if (assetId && ![...reading].some(({ item }) => item.assetId === assetId)) releasePdf(assetId);
   }
 
   end(): void {
     this.#leave();
-    this.rest();
+    this.#letGo();
   }
 
   /** Draws the item's page, unless another request comes before it is done. */
@@ -92,18 +104,23 @@ class BoardPdf implements Medium, Face {
     this.#quality = quality;
     reading.add(this);
     this.#drawing?.cancel();
+    this.#isDrawing = true;
     const request = ++this.#request;
     const turn = lastDrawn.then(async () => {
       if (request === this.#request) await this.#draw(() => request !== this.#request);
     });
     lastDrawn = turn.catch(() => {});
-    try {
-      await turn;
-    } catch (error) {
-      if (request !== this.#request) return;
-      this.#place.textContent = '';
-      showMediaError(this.#element, `Could not display this PDF.\n${(error as Error).message}`);
-    }
+    const failure = await turn.then(
+      () => undefined,
+      (error: Error) => error,
+    );
+    if (request !== this.#request) return;
+    this.#isDrawing = false;
+    this.#closeAtRest();
+    this.#label();
+    if (!failure) return;
+    this.#place.textContent = '';
+    showMediaError(this.#element, `Could not display this PDF.\n${failure.message}`);
   }
 
   async #draw(isLate: () => boolean): Promise<void> {

@@ -1,7 +1,7 @@
 // A video on the board: a player without the browser's own controls, with a poster over it until it is played. The
 // budget may take its file away; the poster then stays, and once the file is back the video stands where it stood.
 
-import { postersMayBeAsked, videoThumbnail } from '../../../media/page/posters.ts';
+import { postersMayBeAsked, smallerStill, videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { videoLength } from '../../../media/page/video-length.ts';
@@ -44,7 +44,9 @@ class BoardVideo implements Medium, Face {
   #timer = 0;
   /** The file is there, and how long it is. */
   #isOpen = false;
+  /** The still that its poster was made from, and how large it may be. */
   #poster = '';
+  #posterSize = 0;
   #postersMissed = 0;
   #posterComes = false;
   /** As soon as its file is there. */
@@ -82,21 +84,17 @@ class BoardVideo implements Medium, Face {
     if (this.holds !== 'none') this.#showPoster();
   }
 
-  show(tier: MediaTier, detail: number, { optimizing, priority }: ResourcePlan): void {
-    if (tier !== 'none') void this.#makePoster();
+  show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
+    this.#posterSize = optimizing ? still : Number.POSITIVE_INFINITY;
+    if (still) void this.#makePoster();
     // Where many videos are in view, one that only shows its poster needs no player.
     if (tier === 'full' && !(optimizing && !priority && this.#isIdle)) this.#load();
     // Until there is a poster, the frame that shows stays.
     else if (tier !== 'full' && !this.#posterComes) this.#unload();
-    if (tier !== 'none') this.#showPoster();
+    this.#showPoster();
     this.#followIfSeen();
     if (this.holds !== 'none') this.#label();
-    else if (tier === 'none') this.#label('Video resting', detail);
-    else this.#label(this.#posterComes ? 'Loading preview…' : 'Select video to load', detail);
-  }
-
-  rest(): void {
-    this.#showPoster('');
+    else this.#label(this.#posterComes ? 'Loading preview…' : 'Select video to load', still ? pixels : 0);
   }
 
   end(): void {
@@ -187,11 +185,19 @@ class BoardVideo implements Medium, Face {
     this.player.pause();
   }
 
-  #showPoster(still = this.item.thumbnail ?? ''): void {
-    if (still === this.#poster) return;
-    this.#poster = still;
-    if (still) this.player.poster = loadable(still);
-    else this.player.removeAttribute('poster');
+  #showPoster(): void {
+    const { player } = this;
+    const size = this.#posterSize;
+    const still = (size && this.item.thumbnail) || '';
+    const shows = still && `${size} ${still}`;
+    if (shows === this.#poster) return;
+    this.#poster = shows;
+    if (!still) player.removeAttribute('poster');
+    else if (size > 800) player.poster = loadable(still);
+    else
+      void smallerStill(still, size).then((smaller) => {
+        if (this.#poster === shows) player.poster = loadable(smaller);
+      });
   }
 
   /** Others who changed the board may have sent word of a poster, but never its picture. */
