@@ -87,6 +87,24 @@ test('images are copied as pictures, and any medium as a file', async () => {
   for (const [copying, message] of refused) await assert.rejects(copying, { message });
 });
 
+test("a drawing from somebody else copies nothing of the user's other files, and no format but the board's is read", async () => {
+  const copyOf = async (name: string, content: string | Buffer): Promise<number[]> => {
+    const path = join(folder, name);
+    await writeFile(path, content);
+    let png: Uint8Array | undefined;
+    const write = async (formats: Map<string, Uint8Array>) => void (png = formats.get('image/png'));
+    await copyImage({ ...clipboard([]), write }, (await registerAsset(path)).id);
+    return [...(await sharp(png).flatten({ background: 'white' }).raw().toBuffer()).subarray(0, 3)];
+  };
+  const red = sharp({ create: { width: 4, height: 4, channels: 3, background: 'red' } });
+  assert.deepEqual(await copyOf('passport.png', await red.png().toBuffer()), [255, 0, 0]);
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="4" height="4"><image href="passport.png"/></svg>';
+  assert.deepEqual(await copyOf('stranger.svg', svg), [255, 255, 255]);
+  await assert.rejects(copyOf('really-tiff.png', await red.tiff().toBuffer()), {
+    message: 'This image could not be copied.',
+  });
+});
+
 test('a photograph is copied upright, whatever way the camera was held', async () => {
   const path = join(folder, 'turned.jpg');
   const wide = sharp({ create: { width: 3, height: 2, channels: 3, background: 'red' } });

@@ -1,0 +1,11 @@
+// The decoder for pictures from anywhere. It knows many more formats than a board takes, and each is a way in for a
+// file that was made to do harm.
+
+import sharp from 'sharp';
+
+const formats = ['Png', 'Jpeg', 'Nsgif', 'Webp', 'Heif', 'Svg'];
+
+sharp.block({ operation: ['VipsForeignLoad'] });
+sharp.unblock({ operation: formats.map((format) => `VipsForeignLoad${format}`) });
+
+export { sharp };
