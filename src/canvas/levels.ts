@@ -2,6 +2,8 @@
 // press may, so items keep theirs as long as the order allows: a raised item takes a free level above, and
 // when an undo puts it back it finds its old one free.
 
+import { rising } from '../model/moves.ts';
+
 /** Items lie on levels 1 to 8999; drawings, folded groups and handles above them. */
 export const topLevel = 8999;
 
@@ -38,25 +40,4 @@ export function spread(order: readonly string[], levels: ReadonlyMap<string, num
   const changed = new Map<string, number>();
   for (const [i, id] of order.entries()) if (levels.get(id) !== (i + 1) * step) changed.set(id, (i + 1) * step);
   return changed;
-}
-
-/** The places of the longest run of levels that already rises; 0 stands for none yet. */
-function rising(levels: readonly number[]): Set<number> {
-  const ends: number[] = [];
-  const previous = new Array<number>(levels.length).fill(-1);
-  for (const [i, level] of levels.entries()) {
-    if (!level) continue;
-    let low = 0;
-    let high = ends.length;
-    while (low < high) {
-      const mid = (low + high) >> 1;
-      if (levels[ends[mid]!]! < level) low = mid + 1;
-      else high = mid;
-    }
-    if (low) previous[i] = ends[low - 1]!;
-    ends[low] = i;
-  }
-  const kept = new Set<number>();
-  for (let at = ends.at(-1) ?? -1; at >= 0; at = previous[at]!) kept.add(at);
-  return kept;
 }

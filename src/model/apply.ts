@@ -3,7 +3,11 @@
 // Lists come from peers and journals too: everything in them is checked before use.
 
 import { idsOf, placesOf } from './ids.ts';
-import { type Collection, collections, type Scene } from './scene.ts';
+import { merge } from './merging.ts';
+import { type Move, moved } from './moves.ts';
+import { isList, isText } from './reading.ts';
+import { checklistName, checklistText } from './rows.ts';
+import { type Collection, collections, type Item, type Scene } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -17,6 +21,13 @@ export type Change = {
   readonly create?: Fields;
   readonly set?: Fields;
   readonly unset?: readonly string[];
+  /** Says a new order in few words; `order` is empty then, which moves nothing for those who don't know this. */
+  readonly moves?: readonly Move[];
+  /**
+   * By field, the list in it that the sender had. What others did to other entries of it stays; a guard of such a
+   * field holds for each entry by itself.
+   */
+  readonly had?: Fields;
 
   /** By field, what an edit expects there. A field that holds something else stays as it is. */
   readonly expected?: Readonly<Record<string, { readonly value: unknown } | { readonly absent: true }>>;
@@ -49,7 +60,8 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
     if (change.expectedObject && !(record && same(change.expectedObject, record))) continue;
 
     if (change.order) {
-      if (list.sort(readOrder(change.order))) dependents.forget();
+      const isNew = change.moves ? list.move(readMoves(change.moves)) : list.sort(readOrder(change.order));
+      if (isNew) dependents.forget();
     } else if (change.remove) {
       if (record && !(change.expectedObject && dependents.stayWithout(id))) list.remove(place);
     } else if (change.create) {
@@ -80,23 +92,40 @@ function readOrder(order: readonly string[]): readonly string[] {
   return order;
 }
 
+function readMoves(moves: readonly Move[]): readonly Move[] {
+  const isId = (id: unknown): boolean => id === undefined || isText(id);
+  const isMove = (move: Move): boolean =>
+    isList(move?.ids) && move.ids.every((id) => isText(id)) && isId(move.after) && isId(move.before);
+  if (!isList(moves) || !moves.every(isMove)) throw new Error('Invalid order.');
+  return moves;
+}
+
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
 
 /** The record with the fields written whose guards hold; the same record if that changes nothing. */
-function edit(record: Fields, { set = {}, unset = [], expected }: Change): Fields {
+function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): Fields {
   if (typeof set !== 'object' || !Array.isArray(unset)) throw new Error('Invalid board change.');
   let edited: Record<string, unknown> | undefined;
-  const mayWrite = (field: string): boolean => {
+  /** Without a value the field goes. */
+  const write = (field: string, value?: unknown): void => {
     const guard = own(expected, field) as { value?: unknown; absent?: true } | undefined;
     const now = edited ?? record;
-    if (guard && !(guard.absent ? !Object.hasOwn(now, field) : same(own(now, field), guard.value))) return false;
+    const before = own(now, field);
+    const base = own(had, field);
+    const isMerged = base !== undefined && before !== undefined;
+    if (guard && !isMerged && !(guard.absent ? !Object.hasOwn(now, field) : same(before, guard.value))) return;
     if (forbidden.has(field)) throw new Error('Invalid field.');
-    return true;
+    const next = isMerged ? merge(base, value ?? [], before, !!guard) : value;
+    if (value === undefined && (!isMerged || same(next, []))) {
+      if (Object.hasOwn(now, field)) delete (edited ??= { ...record })[field];
+    } else if (!same(before, next)) (edited ??= { ...record })[field] = next;
   };
-  for (const [field, value] of Object.entries(set ?? {}))
-    if (mayWrite(field) && !same(own(edited ?? record, field), value)) (edited ??= { ...record })[field] = value;
-  for (const field of unset)
-    if (mayWrite(field) && Object.hasOwn(edited ?? record, field)) delete (edited ??= { ...record })[field];
+  for (const [field, value] of Object.entries(set ?? {})) write(field, value);
+  for (const field of unset) write(field);
+  // The sender made the text and the name after his own rows.
+  const { checklist } = (edited ?? {}) as Partial<Item>;
+  if (checklist && had && !same(checklist, own(set, 'checklist')))
+    Object.assign(edited!, { text: checklistText({ checklist }), name: checklistName(checklist) });
   return edited ?? record;
 }
 
@@ -179,15 +208,29 @@ class ListInWork {
       sorted.push(records[place]!);
       named[place] = 1;
     }
-    this.#records = sorted.concat(records.filter((_, place) => !named[place]));
-    this.#isCopy = true;
-    this.#places = undefined;
+    this.#reorder(sorted.concat(records.filter((_, place) => !named[place])));
+    return true;
+  }
+
+  /** Answers whether any record has another place now. */
+  move(moves: readonly Move[]): boolean {
+    const hadHoles = this.#closeHoles();
+    const records = this.#records as readonly Fields[];
+    const reordered = moved(records, moves);
+    if (reordered.every((record, place) => record === records[place])) return hadHoles;
+    this.#reorder(reordered);
     return true;
   }
 
   result(): readonly Fields[] {
     this.#closeHoles();
     return this.#isCopy ? Object.freeze(this.#records as readonly Fields[]) : this.#before;
+  }
+
+  #reorder(records: readonly Fields[]): void {
+    this.#records = records;
+    this.#isCopy = true;
+    this.#places = undefined;
   }
 
   #closeHoles(): boolean {

@@ -3,6 +3,8 @@
 
 import { type Applied, apply, type Change } from './apply.ts';
 import { idsOf, placesOf } from './ids.ts';
+import { mergedFields } from './merging.ts';
+import { moves } from './moves.ts';
 import { type Collection, collections, type Scene } from './scene.ts';
 import { isShared, own, type Shared, same, sameFields, shared } from './shared.ts';
 
@@ -31,20 +33,70 @@ export function reversal(before: Shared | Scene, after: Shared | Scene): Change[
     const [order, expectedOrder] = [idsOf(was[collection]), idsOf(is[collection])];
     if (!same(order, expectedOrder)) guarded.push({ collection, id: 'order', order, expectedOrder });
   }
-  // Removals go last. A new group can only go once the groups it was made around have left it.
-  return [...guarded.filter((change) => !change.remove), ...guarded.filter((change) => change.remove)];
+  return removalsLast(guarded);
 }
+
+/** A new group can only go once the groups it was made around have left it. */
+const removalsLast = (changes: readonly Change[]): Change[] => [
+  ...changes.filter((change) => !change.remove),
+  ...changes.filter((change) => change.remove),
+];
 
 function guard(change: Change, now: Fields | undefined, board: Shared): Change {
   if (change.order) return { ...change, expectedOrder: idsOf(board[change.collection]) };
   if (change.remove) return { ...change, expectedObject: now! };
   if (change.create) return change;
+  const had = listsIn(now!, change);
   const fields = [...Object.keys(change.set!), ...change.unset!];
   const expected = fields.map((field) => [
     field,
     Object.hasOwn(now!, field) ? { value: now![field] } : { absent: true },
   ]);
-  return { ...change, expected: Object.fromEntries(expected) };
+  return { ...change, expected: Object.fromEntries(expected), ...(had && { had }) };
+}
+
+/** What turns one moment exactly into another, the places of new records too. It says no more than it must. */
+export const exactly = (before: Shared, after: Shared): Change[] => [
+  ...differences(before, after).flatMap(({ change }) => (change.order ? [] : change)),
+  ...places(before, after),
+];
+
+/**
+ * The same for a board that others may have changed meanwhile. What an undo takes back is taken back only where
+ * nobody has touched it since.
+ */
+export function forOthers(before: Shared, after: Shared, isUndo = false): Change[] {
+  const changes = differences(before, after).flatMap(({ change, from }) => {
+    if (change.order) return [];
+    if (isUndo) return guard(change, from, before);
+    const had = from && !change.remove && listsIn(from, change);
+    return had ? { ...change, had } : change;
+  });
+  return removalsLast([...changes, ...places(before, after)]);
+}
+
+/** The lists that an edit changes in a record, as they were. */
+function listsIn(from: Fields, { set = {}, unset = [] }: Change): Fields | undefined {
+  const had = mergedFields.flatMap((field) => {
+    if (!Object.hasOwn(set, field) && !unset.includes(field)) return [];
+    // The first comment makes its list.
+    const was = own(from, field) ?? (Array.isArray(set[field]) ? [] : undefined);
+    return was === undefined ? [] : [[field, was]];
+  });
+  return had.length ? Object.fromEntries(had) : undefined;
+}
+
+/** Who stands elsewhere once the others have come and gone: new records come to stand on top. */
+function places(before: Shared, after: Shared): Change[] {
+  return collections.flatMap((collection) => {
+    const { changed, isMoved, isInserted } = compare(before[collection], after[collection]);
+    if (!isMoved && !isInserted) return [];
+    const is = idsOf(after[collection]);
+    const stays = new Set(is);
+    const added = changed.flatMap(([from, { id }]) => (from ? [] : id));
+    const was = [...idsOf(before[collection]).filter((id) => stays.has(id)), ...added];
+    return { collection, id: 'order', order: [], moves: moves(was, is) };
+  });
 }
 
 /** The board after an undo or redo. What others have changed since stays as it is. */
@@ -74,31 +126,76 @@ export function fitted(current: Shared, changes: readonly Change[]): readonly Ch
 type Difference = { readonly change: Change; readonly from?: Fields };
 
 function differences(before: Shared, after: Shared): Difference[] {
-  return collections.flatMap((collection) =>
-    before[collection] === after[collection] ? [] : listDifferences(collection, before[collection], after[collection]),
-  );
+  return collections.flatMap((collection) => {
+    const { removed, changed, isMoved } = compare(before[collection], after[collection]);
+    return [
+      ...removed.map((from) => ({ change: { collection, id: from.id, remove: true as const }, from })),
+      ...changed.flatMap(([from, record]) => difference(collection, from, record)),
+      ...(isMoved ? [{ change: { collection, id: 'order', order: idsOf(after[collection]) } }] : []),
+    ];
+  });
 }
 
-type Identified = Fields & { readonly id: string };
+export type Identified = Fields & { readonly id: string };
+type Compared = {
+  readonly removed: readonly Identified[];
+  /** In the order of the later list. */
+  readonly changed: readonly Pair[];
+  /** Do those that are in both follow each other differently? */
+  readonly isMoved: boolean;
+  /** Do new ones stand below old ones? */
+  readonly isInserted: boolean;
+};
 
-function listDifferences(
-  collection: Collection,
-  allBefore: readonly Identified[],
-  allAfter: readonly Identified[],
-): Difference[] {
-  const [before, after] = withoutEnds(allBefore, allAfter);
+const nothing: Compared = { removed: [], changed: [], isMoved: false, isInserted: false };
+/** By the later list, what was last found. Several rules look at the same step, and lists never change. */
+const known = new WeakMap<object, { readonly before: object; readonly compared: Compared }>();
+
+/** Which records of a collection have gone, come or changed. */
+export function compare(before: readonly Identified[], after: readonly Identified[]): Compared {
+  if (before === after) return nothing;
+  const last = known.get(after);
+  if (last?.before === before) return last.compared;
+  const compared = compareLists(before, after);
+  if (Object.isFrozen(before) && Object.isFrozen(after)) known.set(after, { before, compared });
+  return compared;
+}
+
+type Pair = readonly [from: Identified | undefined, record: Identified];
+
+function compareLists(allBefore: readonly Identified[], allAfter: readonly Identified[]): Compared {
+  // Most records stand where they stood, counted from one end or the other.
+  const shorter = Math.min(allBefore.length, allAfter.length);
+  const changed: Pair[] = [];
+  let start = 0;
+  for (; start < shorter; start++) {
+    if (allBefore[start] === allAfter[start]) continue;
+    if (allBefore[start]!.id !== allAfter[start]!.id) break;
+    changed.push([allBefore[start], allAfter[start]!]);
+  }
+  const last: Pair[] = [];
+  let [endBefore, endAfter] = [allBefore.length, allAfter.length];
+  for (; endBefore > start && endAfter > start; endBefore--, endAfter--) {
+    if (allBefore[endBefore - 1] === allAfter[endAfter - 1]) continue;
+    if (allBefore[endBefore - 1]!.id !== allAfter[endAfter - 1]!.id) break;
+    last.push([allBefore[endBefore - 1], allAfter[endAfter - 1]!]);
+  }
+  const before = allBefore.slice(start, endBefore);
+  const after = allAfter.slice(start, endAfter);
   const places = placesOf(idsOf(after), idsOf(before));
   const kept = places.filter((place) => place >= 0);
-  const removed = kept.length < before.length ? missing(before, kept) : [];
-  const moved = kept.some((place, at) => at && place < kept[at - 1]!);
-  return [
-    ...removed.map((from) => ({ change: { collection, id: from.id, remove: true as const }, from })),
-    ...after.flatMap((record, at) => {
-      const from = before[places[at]!];
-      return from === record ? [] : difference(collection, from, record);
-    }),
-    ...(moved ? [{ change: { collection, id: 'order', order: idsOf(allAfter) } }] : []),
-  ];
+  for (let at = 0; at < after.length; at++) {
+    const from = before[places[at]!];
+    if (from !== after[at]) changed.push([from, after[at]!]);
+  }
+  const firstNew = places.indexOf(-1);
+  return {
+    removed: kept.length < before.length ? missing(before, kept) : [],
+    changed: changed.concat(last.reverse()),
+    isMoved: kept.some((place, at) => at && place < kept[at - 1]!),
+    isInserted:
+      firstNew >= 0 && (endAfter < allAfter.length || places.some((place, at) => at > firstNew && place >= 0)),
+  };
 }
 
 function missing(records: readonly Identified[], kept: Int32Array): readonly Identified[] {
@@ -106,15 +203,9 @@ function missing(records: readonly Identified[], kept: Int32Array): readonly Ide
   return records.filter((_, place) => !stays.has(place));
 }
 
-/** Both lists without the records that are the same at their beginnings and at their ends. */
-function withoutEnds<R>(before: readonly R[], after: readonly R[]): readonly [readonly R[], readonly R[]] {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start++;
-  let end = 0;
-  while (end < shorter - start && before[before.length - 1 - end] === after[after.length - 1 - end]) end++;
-  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
-}
+/** What makes one record of another, or makes a new one. */
+export const edits = (collection: Collection, from: Fields | undefined, record: Identified): Change[] =>
+  difference(collection, from, record).map(({ change }) => change);
 
 function difference(collection: Collection, from: Fields | undefined, record: Identified): Difference[] {
   const { id } = record;

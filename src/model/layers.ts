@@ -4,8 +4,10 @@
 import { type Item, type Layer, limits, type Scene } from './scene.ts';
 import { chain, listsBy, type Records, sceneIndex } from './scene-index.ts';
 
+type Layered = Pick<Scene, 'items' | 'layers'>;
+
 /** Puts layers and items in order. It runs around every edit, and mostly finds that they are. */
-export function normalizeLayers(scene: Scene): Scene {
+export function normalizeLayers<S extends Layered>(scene: S): S {
   scene.layers ??= [];
   if (isInOrder(scene)) return scene;
   const byId = new Map(scene.layers.map((layer) => [layer.id, layer]));
@@ -34,7 +36,7 @@ export function normalizeLayers(scene: Scene): Scene {
 }
 
 /** Would `normalizeLayers` change nothing? It may answer no all the same: this is only one walk along both lists. */
-export function isInOrder({ items, layers }: Scene): boolean {
+export function isInOrder({ items, layers }: Pick<Records, 'items' | 'layers'>): boolean {
   const around: Layer[] = [];
   let next = 0;
   for (const layer of layers) {
@@ -50,8 +52,8 @@ export function isInOrder({ items, layers }: Scene): boolean {
   return next === items.length;
 }
 
-/** Names of files can be longer than those of layers may be. */
-const layerName = (name: string): string => (name || 'Reference').slice(0, limits.name);
+/** Names of files can be longer than those of layers may be, and boards from elsewhere have names of every kind. */
+const layerName = (name: unknown): string => String(name || 'Reference').slice(0, limits.name);
 
 function automaticLayer(item: Item, taken: ReadonlyMap<string, Layer>): Layer {
   const longest = 100;

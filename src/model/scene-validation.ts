@@ -5,7 +5,7 @@
 import { validateLocalTables } from '../tables/local-tables.ts';
 import { isColor } from './colors.ts';
 import { type Fields, fields, isFlag, isList, isOneOf, isText, isWithin } from './reading.ts';
-import { annotationTypes, fonts, itemTypes, limits, type Scene, shapes } from './scene.ts';
+import { annotationTypes, type Collection, fonts, itemTypes, limits, type Scene, shapes } from './scene.ts';
 
 type Ids = ReadonlySet<unknown>;
 
@@ -32,11 +32,9 @@ function validateLayers(layers: unknown): Ids {
   demand(isList(layers, limits.layers), 'Invalid layers.');
   const byId = new Map<unknown, Fields>();
   for (const layer of layers) {
-    const { id, name, visible } = fields(layer);
-    demand(
-      isText(id, limits.id) && !byId.has(id) && isText(name, limits.name) && (visible === undefined || isFlag(visible)),
-      'Invalid layer.',
-    );
+    validateLayer(layer);
+    const { id } = fields(layer);
+    demand(!byId.has(id), 'Invalid layer.');
     byId.set(id, fields(layer));
   }
   for (const layer of byId.values()) {
@@ -44,6 +42,14 @@ function validateLayers(layers: unknown): Ids {
     demand(levels(layer, byId) <= limits.levels, 'Invalid layer hierarchy.');
   }
   return new Set(byId.keys());
+}
+
+function validateLayer(layer: unknown): void {
+  const { id, name, visible } = fields(layer);
+  demand(
+    isText(id, limits.id) && isText(name, limits.name) && (visible === undefined || isFlag(visible)),
+    'Invalid layer.',
+  );
 }
 
 /** How many records the way up meets; endless when it runs in a circle. It stops at one too many. */
@@ -143,23 +149,9 @@ function validateGroups(groups: unknown, items: readonly unknown[]): void {
   const byId = new Map<unknown, Fields>();
   for (const value of groups) {
     const group = fields(value);
-    const { id, manualFrame, visible } = group;
-    demand(
-      isText(id) &&
-        !byId.has(id) &&
-        isText(group.name, limits.name) &&
-        isFlag(group.collapsed) &&
-        Number.isFinite(group.x) &&
-        Number.isFinite(group.y),
-      'Invalid group in scene.',
-    );
-    const hasFrame = [group.w, group.h].every((side) => isWithin(side, limits.frame, Infinity));
-    demand(
-      manualFrame === undefined || manualFrame === false || (manualFrame === true && hasFrame),
-      'Invalid group border.',
-    );
-    demand(visible === undefined || isFlag(visible), 'Invalid group visibility.');
-    byId.set(id, group);
+    demand(!byId.has(group.id), 'Invalid group in scene.');
+    validateGroup(group);
+    byId.set(group.id, group);
   }
   for (const item of items) {
     const { groupId } = fields(item);
@@ -171,6 +163,20 @@ function validateGroups(groups: unknown, items: readonly unknown[]): void {
     demand(above < Infinity, 'Groups cannot contain a cycle.');
     demand(above <= limits.levels, `Group nesting exceeds ${limits.levels} levels.`);
   }
+}
+
+function validateGroup(group: Fields): void {
+  const { id, name, collapsed, x, y, w, h, manualFrame, visible } = group;
+  demand(
+    isText(id) && isText(name, limits.name) && isFlag(collapsed) && Number.isFinite(x) && Number.isFinite(y),
+    'Invalid group in scene.',
+  );
+  const hasFrame = [w, h].every((side) => isWithin(side, limits.frame, Infinity));
+  demand(
+    manualFrame === undefined || manualFrame === false || (manualFrame === true && hasFrame),
+    'Invalid group border.',
+  );
+  demand(visible === undefined || isFlag(visible), 'Invalid group visibility.');
 }
 
 function validateTextStyle(record: unknown): void {
@@ -246,6 +252,35 @@ const isPoint = (point: unknown): boolean => {
   const { x, y } = fields(point);
   return Number.isFinite(x) && Number.isFinite(y);
 };
+
+const records: Readonly<Record<Collection, (record: unknown) => void>> = {
+  items(item) {
+    validateItem(item, new Set(), new Set([fields(item).layerId]));
+    validateText(item);
+  },
+  groups: (group) => validateGroup(fields(group)),
+  annotations(drawing) {
+    validateText(drawing);
+    validateDrawing(drawing);
+  },
+  layers: validateLayer,
+};
+
+function validateText(record: unknown): void {
+  validateTextStyle(record);
+  validateTextFace(fields(record));
+  validateTextRuns(fields(record));
+}
+
+/** Could there be a board with this record in it? The others that it names aren't asked for. */
+export function isSound(collection: Collection, record: unknown): boolean {
+  try {
+    records[collection](record);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 function demand(holds: boolean, sentence: string): asserts holds {
   if (!holds) throw new Error(sentence);

@@ -1,6 +1,7 @@
 // What edits of large boards cost. Run on a busy machine the shares still hold: both sides suffer alike.
 
 import { median, report } from '../../tests/measure.ts';
+import { accepted } from './accepted.ts';
 import { boardL } from './board-l.ts';
 import { apply, type Change, diff, restore, reversal, shared } from './changes.ts';
 import { normalizeLayers } from './layers.ts';
@@ -60,6 +61,21 @@ report(
 );
 
 const drawings = shared(board({ annotations: Array.from({ length: 50_000 }, (_, at) => drawing(`s${at}`)) }));
+let served = shared({ ...scene, annotations: [...drawings.annotations] });
+const copying = median(() => Object.freeze([...served.annotations]));
+const serve = (what: string, change: (at: number) => Change): void =>
+  report(
+    `${what} on a live board / copying its list of 50,000 drawings`,
+    median(
+      () => (served = accepted(served, [change(at)]).board),
+      () => (at = (at + 997) % 5000),
+    ) / copying,
+    10,
+  );
+serve('One moved item', (at) => ({ collection: 'items', id: served.items[at]!.id, set: { x: at } }));
+serve('One changed drawing', (at) => ({ collection: 'annotations', id: `s${at * 9}`, set: { width: at / 10 + 1 } }));
+serve('One removed drawing', (at) => ({ collection: 'annotations', id: `s${at * 9}`, remove: true }));
+
 const edits = (count: number): Change[] =>
   Array.from({ length: count }, (_, at) => {
     const id = `s${(at * 7919) % 50_000}`;

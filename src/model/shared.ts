@@ -27,21 +27,37 @@ const staysOnPage: Leaves = (collection, field, value) =>
   (field === 'thumbnail' && collection === 'items' && typeof value === 'string' && value.startsWith('data:'));
 
 /** The board as it stands now. Give it the last answer: then it copies only the records that changed since. */
-export const shared = (scene: Shared | Scene, last?: Shared): Shared => project(scene, last, staysOnPage);
+export const shared = (scene: Shared | Scene, last?: Shared): Shared =>
+  isShared(scene) ? scene : project(scene, last, staysOnPage);
 
-export const sharedWithStills = (scene: Shared | Scene): Shared => project(scene, undefined, staysHere);
+export const sharedWithStills = (scene: Shared | Scene): Shared =>
+  made.get(scene) === staysHere ? (scene as Shared) : project(scene, undefined, staysHere);
 
 /** What was made here, and what it leaves out: it needs no second look. */
 const made = new WeakMap<object, Leaves>();
 
 export const isShared = (scene: Shared | Scene): scene is Shared => made.get(scene) === staysOnPage;
 
+/** Changes made to such a part give another one, as long as they bring nothing that stays on a computer. */
+export function sharedAfter(applied: Omit<Shared, 'version'>): Shared {
+  made.set(applied, staysOnPage);
+  return applied as Shared;
+}
+
+/** The same board as `next`, made of the records of `last` wherever they are alike. */
+export const withRecordsOf = (last: Shared, next: Shared): Shared => project(next, last, staysOnPage);
+
+/** Fields as others may see them. */
+export const seenByOthers = (collection: Collection, record: Fields): Fields => strip(collection, record, staysOnPage);
+
 function project(scene: Shared | Scene, last: Shared | undefined, leaves: Leaves): Shared {
-  if (made.get(scene) === leaves) return scene as Shared;
+  const isMade = made.get(scene) === leaves;
+  const copy = (collection: Collection, record: Fields): Fields =>
+    isMade ? record : strip(collection, record, leaves);
   const lists = collections.map((collection) => {
     const before: readonly Fields[] | undefined = last?.[collection];
     const now: readonly Fields[] = scene[collection] ?? [];
-    return [collection, before === now ? now : projectList(collection, now, before, leaves)] as const;
+    return [collection, before === now ? now : projectList(collection, now, before, leaves, copy)] as const;
   });
   if (last && lists.every(([collection, list]) => list === last[collection])) return last;
   const projected = { version: 1, ...Object.fromEntries(lists) } as unknown as Shared;
@@ -54,6 +70,7 @@ function projectList(
   records: readonly Fields[],
   last: readonly Fields[] = [],
   leaves: Leaves,
+  copy: (collection: Collection, record: Fields) => Fields,
 ): readonly Fields[] {
   let places: Int32Array | undefined;
   let projected: Fields[] | undefined;
@@ -62,7 +79,7 @@ function projectList(
     // Most records stand where they stood.
     let before = last[place];
     if (before?.['id'] !== record['id']) before = last[(places ??= placesOf(idsOf(records), idsOf(last)))[place]!];
-    const now = before && isUnchanged(collection, record, before, leaves) ? before : strip(collection, record, leaves);
+    const now = before && isUnchanged(collection, record, before, leaves) ? before : copy(collection, record);
     if (now !== last[place]) projected ??= last.slice(0, place);
     projected?.push(now);
   }

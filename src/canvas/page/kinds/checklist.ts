@@ -2,10 +2,10 @@
 // list is first seen. Typing commits whenever it rests, a tick at once.
 
 import type { Shared } from '../../../model/changes.ts';
+import { changeRow, checklistName, checklistText, removeRow, splitRow } from '../../../model/rows.ts';
 import { type Checklist, type ChecklistRow, type Item, limits } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { fontStack } from '../../../text/fonts.ts';
-import { changeRow, checklistName, checklistText, removeRow, splitRow } from '../../rows.ts';
 import { fontSize, noteColor, noteInk } from '../../text-style.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
 import { busyWith } from '../board/busy.ts';

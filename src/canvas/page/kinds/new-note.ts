@@ -3,11 +3,11 @@
 import type { Shared } from '../../../model/changes.ts';
 import { readableInk } from '../../../model/colors.ts';
 import { requireRoom } from '../../../model/room.ts';
+import { checklistData } from '../../../model/rows.ts';
 import type { Item, Rect } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { noteAbout } from '../../placing.ts';
-import { checklistData } from '../../rows.ts';
 import { noteInk } from '../../text-style.ts';
 import { centerPoint } from '../board/camera.ts';
 import { beginEdit, commit } from '../board/edits.ts';

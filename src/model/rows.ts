@@ -1,6 +1,6 @@
 // The rows of a checklist, and the plain text and name that stand for them everywhere else.
 
-import { type Checklist, type ChecklistRow, type Item, limits } from '../model/scene.ts';
+import { type Checklist, type ChecklistRow, type Item, limits } from './scene.ts';
 
 export const checklistData = (id: string = crypto.randomUUID()): Checklist => ({
   version: 1,

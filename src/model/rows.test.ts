@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Checklist } from '../model/scene.ts';
 import { checklistData, checklistName, checklistText, removeRow, splitRow } from './rows.ts';
+import type { Checklist } from './scene.ts';
 
 // 'milk, x eggs': two rows, the second ticked.
 const list = (text: string): Checklist => ({

@@ -1,0 +1,287 @@
+// Members who edit one board at once, over a network that delays, loses and repeats what it carries.
+
+import assert from 'node:assert/strict';
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { accepted } from '../model/accepted.ts';
+import { type Change, reversal, type Shared, shared } from '../model/changes.ts';
+import { normalizeLayers } from '../model/layers.ts';
+import { makeEdits, randomEdits, randomScene } from '../model/random-scene.ts';
+import { checklistName, checklistText } from '../model/rows.ts';
+import { type ChecklistRow, collections, type Item, type ReviewComment, type Scene } from '../model/scene.ts';
+import { validateScene } from '../model/scene-validation.ts';
+import { board, drawing, item } from '../model/small-scene.ts';
+import { heard, type Live, merged, type News, opened, unsent } from './live.ts';
+
+const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
+
+class Service {
+  board: Shared;
+  revision = 1;
+  readonly done: string[] = [];
+  readonly #lists: (readonly Change[])[] = [];
+
+  constructor(scene: Scene) {
+    this.board = shared(normalizeLayers(copy(scene)));
+  }
+
+  take({ id, changes }: { id: string; changes: readonly Change[] }): void {
+    if (this.done.includes(id)) return;
+    const { board, changes: effect } = accepted(this.board, copy(changes));
+    this.board = board;
+    this.done.push(id);
+    this.#lists.push(effect);
+    this.revision++;
+  }
+
+  answer(since?: number): News {
+    const { revision } = this;
+    if (since === undefined) return copy({ revision, scene: { ...this.board } });
+    return copy({ revision, since, changes: this.#lists.slice(since - 1).flat() });
+  }
+}
+
+/** A page and the core behind it, which sends one list after the other until each is acknowledged. */
+class Member {
+  readonly name: string;
+  readonly #service: Service;
+  live: Live;
+  now: Shared;
+  readonly #acked: string[] = [];
+  readonly #arriving: News[] = [];
+  #past: Change[][] = [];
+  #future: Change[][] = [];
+  #count = 0;
+
+  constructor(name: string, service: Service) {
+    this.name = name;
+    this.#service = service;
+    this.live = opened(copy({ ...service.board }), service.revision);
+    this.now = this.live.board;
+  }
+
+  edit(change: (scene: Scene, by: string) => void): void {
+    const scene = copy({ ...this.now }) as unknown as Scene;
+    change(scene, `${this.name}${this.#count}-`);
+    const next = shared(normalizeLayers(scene), this.now);
+    const step = reversal(this.now, next);
+    if (!step.length) return;
+    this.#past.push(step);
+    this.#future = [];
+    this.#tell(next);
+  }
+
+  travel(direction: 'undo' | 'redo'): void {
+    const [from, to] = direction === 'undo' ? [this.#past, this.#future] : [this.#future, this.#past];
+    const step = from.pop();
+    if (!step) return;
+    const next = accepted(this.now, step).board;
+    const back = reversal(this.now, next);
+    if (back.length) to.push(back);
+    this.#tell(next, true);
+  }
+
+  #tell(next: Shared, isUndo?: boolean): void {
+    this.now = next;
+    this.live = unsent(this.live, next, `${this.name}${this.#count++}`, isUndo);
+  }
+
+  /** The first list that isn't acknowledged goes to the service, or is lost on the way, or its answer is. */
+  send(lost?: 'request' | 'answer'): void {
+    const first = this.live.pending.find(({ id }) => !this.#acked.includes(id));
+    if (lost === 'request') return;
+    if (first) this.#service.take(first);
+    if (lost === 'answer') return;
+    if (first) this.#acked.push(first.id);
+    this.ask(false);
+  }
+
+  ask(whole: boolean): void {
+    this.#arriving.push({ ...this.#service.answer(whole ? undefined : this.live.revision), ackIds: [...this.#acked] });
+  }
+
+  /** Of what is on its way any can arrive first, and again later. */
+  hear(which = 0, again = false): void {
+    const at = which % (this.#arriving.length || 1);
+    const news = this.#arriving[at];
+    if (!news) return;
+    if (!again) this.#arriving.splice(at, 1);
+    const next = heard(this.live, news);
+    if (next) this.live = next;
+    else this.ask(true);
+  }
+
+  merge(): void {
+    const { live, board } = merged(this.live, this.now);
+    assert.doesNotThrow(() => validateScene(copy(board)));
+    this.live = live;
+    this.now = board;
+    this.live = unsent(this.live, this.now, `${this.name}${this.#count++}`);
+  }
+
+  settle(): void {
+    do {
+      this.send();
+      while (this.#arriving.length) this.hear();
+      this.merge();
+    } while (this.live.pending.length);
+  }
+}
+
+const plain = (scene: Shared): unknown => copy({ ...scene });
+
+/** Comes to rest, and answers the board that all have then. */
+function settled(service: Service, members: readonly Member[]): Shared {
+  for (let round = 0; round < 3; round++) for (const member of members) member.settle();
+  for (const member of members) assert.deepEqual(plain(member.now), plain(service.board), member.name);
+  assert.equal(new Set(service.done).size, service.done.length);
+  return service.board;
+}
+
+const steps = fc.array(
+  fc.record({
+    who: fc.nat(2),
+    what: fc.oneof(
+      fc.record({ edits: randomEdits }),
+      fc.constantFrom('undo', 'redo', 'send', 'send', 'ask', 'merge', 'merge'),
+    ),
+    lost: fc.constantFrom(undefined, undefined, 'request', 'answer'),
+    which: fc.nat(3),
+    flag: fc.boolean(),
+  }),
+  { maxLength: 40 },
+);
+
+test('members who edit at once always end with the same valid board, whatever gets lost or arrives twice', () => {
+  fc.assert(
+    fc.property(randomScene, steps, (scene, list) => {
+      const service = new Service(scene);
+      const members = ['a', 'b', 'c'].map((name) => new Member(name, service));
+      for (const { who, what, lost, which, flag } of list) {
+        const member = members[who]!;
+        if (typeof what === 'object') member.edit((board, by) => makeEdits(board, what.edits, by));
+        else if (what === 'undo' || what === 'redo') member.travel(what);
+        else if (what === 'send') member.send(lost);
+        else if (what === 'ask') member.ask(flag);
+        else {
+          member.hear(which, flag);
+          member.merge();
+        }
+      }
+      const end = settled(service, members);
+      validateScene(copy(end));
+      const items = new Set(end.items.map(({ id }) => id));
+      for (const { parent } of end.annotations)
+        assert.ok(!parent || items.has(parent), 'a drawing without its picture');
+      for (const collection of collections)
+        assert.equal(new Set(end[collection].map(({ id }) => id)).size, end[collection].length);
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+const comment = (id: string): ReviewComment => ({
+  ...{ id, author: 'Ann', text: id },
+  start: 0,
+  created: 0,
+  resolved: false,
+});
+const row = (id: string): ChecklistRow => ({ id, text: id, checked: false });
+const film = board({
+  items: [
+    item('film', { type: 'video', videoComments: [comment('first')] }),
+    item('list', { type: 'note', text: '☐ milk', name: 'milk', checklist: { version: 1, items: [row('milk')] } }),
+  ],
+});
+const at = ({ items }: Pick<Shared, 'items'>, id: string): Item => items.find((one) => one.id === id)!;
+const ids = (list: readonly { readonly id: string }[] = []): string[] => list.map(({ id }) => id);
+
+/** Each writes in a field of his own, and everybody in the same lists. */
+const work: Record<string, (scene: Scene, id: string, value: number) => void> = {
+  place(scene, id, value) {
+    at(scene, 'film')[id.startsWith('a') ? 'x' : 'y'] = value;
+  },
+  comment(scene, id, value) {
+    const film = at(scene, 'film');
+    film.videoComments = film.videoComments!.toSpliced(value, 0, comment(id));
+  },
+  reply(scene, id) {
+    const film = at(scene, 'film');
+    const reply = { ...comment(id) };
+    film.videoComments = film.videoComments!.map((one) =>
+      one.id === 'first' ? { ...one, replies: [...(one.replies ?? []), reply] } : one,
+    );
+  },
+  row(scene, id, value) {
+    const list = at(scene, 'list');
+    list.checklist = { version: 1, items: list.checklist!.items.toSpliced(value, 0, row(id)) };
+    Object.assign(list, { text: checklistText(list), name: checklistName(list.checklist) });
+  },
+};
+
+test('each works as if alone: places, comments, replies and rows of all are there, once, and undo takes only its own', () => {
+  const step = fc.record({
+    who: fc.nat(1),
+    what: fc.constantFrom(...Object.keys(work), 'undo', 'redo', 'send', 'merge', 'merge'),
+    value: fc.nat(3),
+    lost: fc.constantFrom(undefined, 'request' as const, 'answer' as const),
+  });
+  fc.assert(
+    fc.property(fc.array(step, { maxLength: 30 }), (list) => {
+      const service = new Service(film);
+      const members = ['a', 'b'].map((name) => new Member(name, service));
+      const alone = ['a', 'b'].map((name) => new Member(name, new Service(film)));
+      for (const [nth, { who, what, value, lost }] of list.entries()) {
+        const member = members[who]!;
+        if (what === 'send') member.send(lost);
+        else if (what === 'merge') {
+          member.hear(value);
+          member.merge();
+        } else
+          for (const one of [member, alone[who]!]) {
+            if (what === 'undo' || what === 'redo') one.travel(what);
+            else one.edit((scene) => work[what]!(scene, `${one.name}${nth}`, value));
+          }
+      }
+      const end = settled(service, members);
+      const [a, b] = alone.map(({ now }) => now) as [Shared, Shared];
+      expect([at(end, 'film').x, at(end, 'film').y]).toEqual([at(a, 'film').x, at(b, 'film').y]);
+      const lists: ((scene: Shared) => readonly { readonly id: string }[] | undefined)[] = [
+        (scene) => at(scene, 'film').videoComments,
+        (scene) => at(scene, 'film').videoComments!.find(({ id }) => id === 'first')!.replies,
+        (scene) => at(scene, 'list').checklist!.items,
+      ];
+      for (const read of lists)
+        expect(ids(read(end)).toSorted()).toEqual([...new Set([...ids(read(a)), ...ids(read(b))])].toSorted());
+      expect(at(end, 'list').text).toBe(checklistText(at(end, 'list')));
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+test('an undo never brings back a drawing whose picture is gone', () => {
+  const service = new Service(board({ items: [item('cat')], annotations: [drawing('whiskers', { parent: 'cat' })] }));
+  const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+  ann.edit((scene) => (scene.annotations = []));
+  bob.edit((scene) => Object.assign(scene, { items: [], annotations: [] }));
+  settled(service, [ann, bob]);
+  ann.travel('undo');
+  expect(settled(service, [ann, bob])).toMatchObject({ items: [], annotations: [] });
+});
+
+test('an undo takes back nothing that somebody else has changed, heard of or not', () => {
+  const service = new Service(board({ items: [item('cat')] }));
+  const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+  ann.edit((scene) => Object.assign(at(scene, 'cat'), { x: 5, y: 5 }));
+  settled(service, [ann, bob]);
+  bob.edit((scene) => (at(scene, 'cat').x = 9));
+  bob.send();
+  ann.travel('undo');
+  expect(settled(service, [ann, bob]).items).toMatchObject([{ x: 9, y: 0 }]);
+});
+
+test('news that begin after what is known are asked for again', () => {
+  const live = opened(film, 4);
+  expect(heard(live, { revision: 7, since: 5, changes: [] })).toBeUndefined();
+  expect(heard(live, { revision: 3, scene: board() })?.board).toBe(live.board);
+});

@@ -1,0 +1,67 @@
+// A live board as one page knows it: the service's board, this page's lists of changes that are still on their way, and
+// how much of the page's own board they tell. Any number of people edit at once, each as if alone; whatever arrives late,
+// twice or never, all come to the same board in the end. Nothing here waits or sends: each function answers what is next.
+
+import { accepted } from '../model/accepted.ts';
+import { apply, type Change, forOthers, type Shared, shared } from '../model/changes.ts';
+import type { Scene } from '../model/scene.ts';
+import { sharedAfter, withRecordsOf } from '../model/shared.ts';
+
+export type Live = {
+  readonly revision: number;
+  /** The service's board at that revision. */
+  readonly board: Shared;
+  /** Lists that the service may not have yet, oldest first. */
+  readonly pending: readonly Sent[];
+  /** This page's board as far as those lists tell of it. */
+  readonly told: Shared;
+};
+
+export type Sent = { readonly id: string; readonly changes: readonly Change[] };
+
+/** What the service says of its board: all of it, or what is new since a revision. */
+export type News = {
+  readonly revision: number;
+  /** Lists that it has carried out. */
+  readonly ackIds?: readonly string[];
+} & ({ readonly scene: Shared | Scene } | { readonly since: number; readonly changes: readonly Change[] });
+
+export function opened(scene: Shared | Scene, revision: number): Live {
+  const board = shared(scene);
+  return { revision, board, pending: [], told: board };
+}
+
+/**
+ * Adds what was done here since the last list as one more, which is then the last of `pending`; the same answer comes
+ * back if there is nothing to tell. An undo takes back nothing that others have changed meanwhile.
+ */
+export function unsent(live: Live, now: Shared, id: string, isUndo = false): Live {
+  const changes = forOthers(live.told, now, isUndo);
+  return changes.length ? { ...live, told: now, pending: [...live.pending, { id, changes }] } : live;
+}
+
+/**
+ * Takes note of the service's news, also while somebody is busy on the page. Nothing when something is missing between
+ * what is known and what is new: then ask again from `live.revision`.
+ */
+export function heard(live: Live, news: News): Live | undefined {
+  const isLate = news.revision < live.revision;
+  if (!isLate && 'since' in news && news.since !== live.revision) return undefined;
+  const done = new Set(news.ackIds);
+  const pending = live.pending.filter(({ id }) => !done.has(id));
+  if (isLate) return { ...live, pending };
+  const board =
+    'since' in news ? sharedAfter(apply(live.board, news.changes)) : withRecordsOf(live.board, shared(news.scene));
+  return { ...live, revision: news.revision, board, pending };
+}
+
+/** The board that the page should show, made of the service's, the lists on their way and what is still unsent. */
+export function merged(live: Live, now: Shared): { readonly live: Live; readonly board: Shared } {
+  const mine = forOthers(live.told, now);
+  let next = live.board;
+  for (const { changes } of live.pending) next = accepted(next, changes).board;
+  const told = withRecordsOf(now, next);
+  // From now on both share their records, and comparing them costs next to nothing.
+  const board = live.pending.length ? live.board : told;
+  return { live: { ...live, board, told }, board: accepted(told, mine).board };
+}

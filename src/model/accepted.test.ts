@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import fc from 'fast-check';
+import { test } from 'vitest';
+import { accepted } from './accepted.ts';
+import { apply, type Change, forOthers, type Shared, shared } from './changes.ts';
+import { normalizeLayers } from './layers.ts';
+import { scene as read, text } from './notation.ts';
+import { makeEdits, randomEdits, randomScene } from './random-scene.ts';
+import { collections, limits, type Scene } from './scene.ts';
+import { validateScene } from './scene-validation.ts';
+import { board, drawing, group, item } from './small-scene.ts';
+
+const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
+/** Without the order of fields, which means nothing. */
+const plain = (scene: Shared): unknown => copy({ ...scene });
+
+const anything = fc.oneof(
+  fc.constantFrom<unknown>(null, 0, -1, 1e9, 'i0', 'g1', '', true, '#b7ee85', 'note', [], {}, [null], [{ id: 'x' }]),
+  fc.jsonValue({ maxDepth: 1 }),
+);
+const field = fc.constantFrom(
+  ...['x', 'w', 'type', 'name', 'groupId', 'layerId', 'parentId', 'parent', 'points', 'manualFrame', 'videoStart'],
+  ...['checklist', 'videoComments', 'textRuns', 'auto', 'owner', 'collapsed', 'noteColor', 'thumbnail', 'color'],
+);
+const fields = fc.dictionary(field, anything, { maxKeys: 4 });
+const id = fc.constantFrom('i0', 'i1', 'i2', 'g0', 'g1', 'g2', 'a0', 'a1', 'l0', 'l1', 'new', 'newer');
+/** What a broken or hostile member might send, as far as it is a list of changes at all. */
+const strangeChange = fc
+  .tuple(fc.constantFrom(...collections), id, fields, fc.array(field), fc.nat(4), fc.array(id))
+  .map(([collection, id, set, unset, kind, ids]): Change => {
+    if (kind === 0) return { collection, id, remove: true };
+    if (kind === 1) return { collection, id, create: { ...blank[collection], ...set, id } };
+    if (kind === 2) return { collection, id: 'order', order: ids };
+    if (kind === 3) return { collection, id: 'order', order: [], moves: [{ ids, after: id }] };
+    return { collection, id, set, unset };
+  });
+const blank = { items: item(''), groups: group(''), annotations: drawing(''), layers: { id: '', name: 'Layer' } };
+
+const inOrder = (scene: Scene): Shared => shared(normalizeLayers(scene));
+
+test('a board stays valid whatever it is sent, and the changes that took effect say exactly what became of it', () => {
+  fc.assert(
+    fc.property(randomScene, fc.array(strangeChange, { maxLength: 8 }), (scene, changes) => {
+      const before = inOrder(scene);
+      const untouched = copy(before);
+      const { board, changes: effect } = accepted(before, copy(changes));
+      assert.doesNotThrow(() => validateScene(copy(board)));
+      assert.deepEqual(plain(apply(before, copy(effect)) as unknown as Shared), plain(board));
+      assert.deepEqual(copy(before), untouched);
+    }),
+    { numRuns: 3000 },
+  );
+});
+
+test('what one member did alone comes out exactly as it was done', () => {
+  fc.assert(
+    fc.property(randomScene, randomEdits, (scene, edits) => {
+      const before = inOrder(scene);
+      makeEdits(scene, edits, 'mine');
+      const after = inOrder(scene);
+      const next = accepted(before, copy(forOthers(before, after))).board;
+      assert.deepEqual(plain(next), plain(after));
+    }),
+    { numRuns: 1000 },
+  );
+});
+
+test('what no longer fits is mended, and all else counts', () => {
+  const into = (id: string, parentId: string): Change => ({ collection: 'groups', id, set: { parentId } });
+  const cases: [name: string, before: string, changes: Change[], after: string][] = [
+    ['an item leaves a group that is gone', 'a0@g #g', [{ collection: 'groups', id: 'g', remove: true }], 'a0'],
+    ['the second of two who nest two groups into each other fails', '#g #h@g', [into('g', 'h')], '#g #h@g'],
+    ['both in one list: the first counts', '#g #h', [into('g', 'h'), into('h', 'g')], '#g@h #h'],
+    [
+      'a record that can not be stays as it was',
+      'a0 b0',
+      ['a', 'b'].map((id) => ({ collection: 'items', id, set: { x: 7, w: id === 'a' ? 0 : 50 } })),
+      'a0 b7',
+    ],
+  ];
+  for (const [name, before, changes, after] of cases)
+    assert.equal(text(accepted(inOrder(read(before)), changes).board), after, name);
+});
+
+test('a full board takes no more items, but all else that comes with them', () => {
+  const items = Array.from({ length: limits.items - 1 }, (_, at) => item(`i${at}`));
+  const full = inOrder(board({ items }));
+  const added = ['m', 'n'].flatMap((id): Change[] => [
+    { collection: 'items', id, create: item(id, { layerId: `l${id}` }) },
+    { collection: 'layers', id: `l${id}`, create: { id: `l${id}`, name: id, auto: true, owner: id } },
+    { collection: 'annotations', id: `on ${id}`, create: drawing(`on ${id}`, { parent: id }) },
+  ]);
+  const next = accepted(full, [...added, { collection: 'items', id: 'i0', set: { x: 5 } }]).board;
+  assert.deepEqual(
+    [next.items.length, next.items.at(-1)!.id, next.layers.length, next.items[0]!.x],
+    [limits.items, 'm', limits.layers, 5],
+  );
+  assert.deepEqual(
+    next.annotations.map(({ id }) => id),
+    ['on m'],
+  );
+});
