@@ -8,7 +8,11 @@ export type Conversation = {
   messages: Message[];
   /** By their ids, in the order in which they were recorded. */
   jobs?: Record<string, Job>;
+  taskState?: TaskState;
 };
+
+/** What the user has asked for so far, by the ids of the messages. */
+export type TaskState = { version: 1; requestIds: string[]; latestRequestId?: string; boardKey: string };
 
 export type Message = {
   id: string;
@@ -48,7 +52,14 @@ export type ResultPart =
 /** A user's request while the assistant works on it. */
 export type Run = {
   id: string;
+  started: number;
+  /** What the user allows it to look at. */
+  board?: boolean;
+  email?: boolean;
   boardKey: string;
+  boardName?: string;
+  /** Another board is open than the conversation's, and the user hasn't yet said that it may be used. */
+  boardChangePending?: boolean;
   /** The earlier request that this one continues. */
   continuationOf?: string;
   /** Why the board or a table refused a change. */

@@ -73,7 +73,13 @@ test('the main model learns which jobs of its request are done', () => {
       job('last', { requestId: 'second' }),
     ]),
   };
-  const run = { id: 'second', boardKey: 'b', continuationOf: 'first', nativeFailure: { message: 'No.', status: 400 } };
+  const run = {
+    id: 'second',
+    started: 0,
+    boardKey: 'b',
+    continuationOf: 'first',
+    nativeFailure: { message: 'No.', status: 400 },
+  };
   const { reason, completedJobs } = fallbackCheckpoint(conversation, run);
   expect(reason).toMatchObject({ message: 'No.', status: 400 });
   expect(completedJobs.map(({ id }) => id)).toEqual([
