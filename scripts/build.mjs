@@ -73,6 +73,22 @@ const copyRenderer = (out) =>
     ),
   );
 
+/** What the pages of the online service are made of. The style sheet carries its fonts: Home puts it into each page. */
+export async function buildServicePages(out) {
+  await build({
+    ...shared,
+    entryPoints: { 'home-assets': 'src/cloud/page/home-assets.css', pages: 'src/cloud/page/pages.ts' },
+    outdir: out,
+    platform: 'browser',
+    target: 'chrome120',
+    format: 'iife',
+    minify: true,
+    sourcemap: false,
+    loader: { '.woff2': 'dataurl' },
+  });
+  await cp(join(root, 'src/page/icons.svg'), join(out, 'icons.svg'));
+}
+
 /** What stands in a page's body, joined. */
 export const pageMarkup = async (name) =>
   (await markup(join(root, `${pages[name]}.html`))).replace(/^.*<body[^>]*>/s, '').replace(/<\/body>.*$/s, '');
@@ -105,6 +121,7 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       sourcemap: false,
     }),
     copyRenderer(out),
+    buildServicePages(join(out, 'reskin')),
     ...Object.entries(shown).map(([name, stem]) => buildPage(name, stem, out)),
   ]);
 }

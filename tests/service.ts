@@ -9,6 +9,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+// @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
+import { buildServicePages } from '../scripts/build.mjs';
 import type { Api } from '../src/cloud/core/api.ts';
 import { createAccount } from '../src/cloud/service/accounts.ts';
 import { openSession } from '../src/cloud/service/sessions.ts';
@@ -16,6 +18,14 @@ import type { Logged, Rule } from '../src/service/diagnostics.ts';
 import { type Running, type ServiceOptions, startService } from '../src/service/start.ts';
 
 const secret = 'for tests';
+let assets: Promise<string> | undefined;
+
+async function builtAssets(): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-pages-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  await buildServicePages(folder);
+  return folder;
+}
 
 /** Calls the service in this member's name. */
 export type TestMember = Api & { id: string; token: string };
@@ -33,7 +43,8 @@ export type TestService = Running & {
 /** With a folder, that one is kept afterwards. */
 export async function startTestService(options: Partial<ServiceOptions> = {}): Promise<TestService> {
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'quillfen-service-'));
-  const running = await startService({ port: 0, diagnostics: secret, ...options, folder });
+  assets ??= builtAssets();
+  const running = await startService({ assets: await assets, port: 0, diagnostics: secret, ...options, folder });
   const { service, origin } = running;
 
   const call = async (route: string, { headers, ...rest }: RequestInit, token: string) => {

@@ -34,6 +34,7 @@ async function run(values: { folder?: string; port?: string; address?: string; '
   const folder = resolve(values.folder ?? join(homedir(), 'Quillfen Service'));
   const running = await startService({
     folder,
+    assets: join(import.meta.dirname, '../reskin'),
     port: values.port === undefined ? undefined : Number(values.port),
     address: values.address,
     diagnostics: process.env['QUILLFEN_SERVICE_DIAGNOSTICS'],

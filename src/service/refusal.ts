@@ -3,10 +3,13 @@
 
 export class Refusal extends Error {
   readonly status: number;
+  /** The field of a form that it is about. */
+  readonly about: string | undefined;
 
-  constructor(status: number, sentence: string, options?: ErrorOptions) {
+  constructor(status: number, sentence: string, { about, ...options }: ErrorOptions & { about?: string } = {}) {
     super(sentence, options);
     this.status = status;
+    this.about = about;
   }
 }
 

@@ -5,6 +5,8 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { readAssets } from '../cloud/service/pages/assets.ts';
+import { refusalPage } from '../cloud/service/pages/pages.ts';
 import { answerUploads, uploadTables } from '../cloud/service/uploads.ts';
 import { afflict, Diagnostics, type Effect } from './diagnostics.ts';
 import { Files } from './files.ts';
@@ -21,6 +23,8 @@ import { subjects } from './subjects.ts';
 export type ServiceOptions = {
   /** Everything that the service keeps. */
   folder: string;
+  /** The built style sheet, script and icons of the pages. */
+  assets: string;
   /** The kept one unless named; 0 is any free one, for this time. */
   port?: number | undefined;
   /** Where others reach the service, when HTTPS stands in front of it. */
@@ -42,6 +46,7 @@ export type Running = {
 
 export async function startService({
   folder,
+  assets,
   port,
   address,
   diagnostics: secret,
@@ -72,6 +77,7 @@ export async function startService({
     files: new Files(folder),
     streams: new Streams(),
     key: Buffer.from(settings.key, 'base64url'),
+    assets: readAssets(assets),
     now,
     newId: randomUUID,
   };
@@ -115,7 +121,7 @@ export async function startService({
         if (refusal.status >= 500) console.error(refusal.cause ?? refusal);
         return isApi
           ? json({ error: refusal.message }, refusal.status)
-          : new Reply(refusal.status, {}, refusal.message);
+          : refusalPage(service, refusal, message.url ?? '/');
       }
     };
     let effect: Effect | undefined;

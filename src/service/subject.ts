@@ -13,6 +13,7 @@
 //   };
 
 import type { Bytes, Exchange, Method, Named, Route } from '../cloud/route.ts';
+import type { Assets } from '../cloud/service/pages/assets.ts';
 import type { Fields } from '../model/reading.ts';
 import type { Files } from './files.ts';
 import type { Reply } from './reply.ts';
@@ -29,6 +30,8 @@ export type Service = {
   readonly streams: Streams;
   /** Kept in the data folder: what is signed with it is known to come from this service. */
   readonly key: Buffer;
+  /** What the pages are made of. */
+  readonly assets: Assets;
   now(): number;
   newId(): string;
 };

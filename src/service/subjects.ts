@@ -3,6 +3,7 @@
 import { accounts } from '../cloud/service/accounts.ts';
 import { boardMedia } from '../cloud/service/board-media.ts';
 import { boards } from '../cloud/service/boards.ts';
+import { pages } from '../cloud/service/pages/pages.ts';
 import type { Subject } from './subject.ts';
 
-export const subjects: readonly Subject[] = [accounts, boards, boardMedia];
+export const subjects: readonly Subject[] = [accounts, boards, boardMedia, pages];

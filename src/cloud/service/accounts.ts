@@ -39,21 +39,27 @@ export function changeProfile(
 ): void {
   const profile = readProfile({ ...profileOf(store, account), ...fields });
   const { id } = store.get<{ id: string }>('SELECT id FROM accounts WHERE email = ?', profile.email) ?? { id: account };
-  if (id !== account) throw new Refusal(409, 'Another member has this email address.');
+  if (id !== account) throw new Refusal(409, 'Another member has this email address.', { about: 'email' });
   store.run(
     'UPDATE accounts SET name = ?, avatar = ?, email = ?, website = ?, socials = ? WHERE id = ?',
     ...[profile.name, profile.avatar, profile.email, profile.website, profile.socials, account],
   );
 }
 
-/** Answers the id. The first account owns the workspace. */
+/** Answers the id. The first account owns the workspace, and names it. */
 export function createAccount(
   { store, now, newId }: Pick<Service, 'store' | 'now' | 'newId'>,
-  { name, email, password = null }: { name: string; email: string; password?: string | null },
+  {
+    name,
+    email,
+    password = null,
+    workspace = name,
+  }: { name: string; email: string; password?: string | null; workspace?: string },
 ): string {
   const id = newId();
   store.write(() => {
     const role = store.get('SELECT 1 FROM accounts') ? 'member' : 'owner';
+    if (role === 'owner') store.run('INSERT INTO workspace VALUES (1, ?)', workspace);
     store.run(
       'INSERT INTO accounts (id, email, name, role, created_at, password) VALUES (?, ?, ?, ?, ?, ?)',
       ...[id, email, name, role, now(), password],
@@ -66,23 +72,24 @@ const longestAvatar = 2_000_000;
 
 function readProfile({ name, avatar, email, website, socials }: { [Name in keyof Profile]: unknown }) {
   if (!isText(avatar, longestAvatar) || !/^(data:image\/(png|jpeg|webp|gif);base64,[\w+/=]*)?$/.test(avatar))
-    throw new Refusal(400, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.');
+    throw new Refusal(400, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.', { about: 'avatar' });
   if (!isText(website, 500) || !/^(https?:\/\/.+)?$/i.test(website.trim()))
-    throw new Refusal(400, 'A website begins with https://.');
+    throw new Refusal(400, 'A website begins with https://.', { about: 'website' });
   if (!isText(socials, 5000)) throw new Refusal(400, 'These links are too long.');
   return { name: readName(name), email: readEmail(email), avatar, website: website.trim(), socials };
 }
 
 export function readName(value: unknown): string {
   const name = isText(value) ? value.trim().replace(/\s+/g, ' ') : '';
-  if (!name) throw new Refusal(400, 'Enter a name.');
-  if (name.length > 100) throw new Refusal(400, 'A name has at most 100 characters.');
+  if (!name) throw new Refusal(400, 'Enter a name.', { about: 'name' });
+  if (name.length > 100) throw new Refusal(400, 'A name has at most 100 characters.', { about: 'name' });
   return name;
 }
 
 export function readEmail(value: unknown): string {
   const email = isText(value) ? value.trim() : '';
-  if (email.length > 254 || !/^[^\s@<>"]+@[^\s@<>"]+$/.test(email)) throw new Refusal(400, 'Enter an email address.');
+  if (email.length > 254 || !/^[^\s@<>"]+@[^\s@<>"]+$/.test(email))
+    throw new Refusal(400, 'Enter an email address.', { about: 'email' });
   return email;
 }
 

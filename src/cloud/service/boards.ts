@@ -5,7 +5,7 @@ import { isDiskFull, Refusal } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { risen, type Store } from '../../service/store.ts';
 import { boardPlace } from '../../service/streams.ts';
-import { on, type Subject, type UploadKind } from '../../service/subject.ts';
+import { on, type Service, type Subject, type UploadKind } from '../../service/subject.ts';
 import { type BoardView, boardRoutes, type Visibility } from '../routes.ts';
 import { accessOf, type Role, roleOn } from './board-access.ts';
 import { member, viewer } from './guards.ts';
@@ -45,13 +45,16 @@ export type BoardEntry = {
   visibility: Visibility;
   role: Role;
   edited_at: number;
+  visited_at: number;
+  /** The id and the name of who has edited it last. */
+  edited_by: string;
   editor: string;
 };
 
 /** The boards that a member may open, the one visited last first. `q` is searched in their names. */
 export function boardsOf(store: Store, account: string, view?: BoardView, q = ''): BoardEntry[] {
   const found = store.all<BoardEntry>(
-    `SELECT b.id, b.name, b.visibility, b.edited_at, e.name AS editor,
+    `SELECT b.id, b.name, b.visibility, b.edited_at, b.edited_by, e.name AS editor, coalesce(v.visited_at, 0) AS visited_at,
             CASE WHEN owner = @account THEN 'owner' ELSE coalesce(m.role, 'viewer') END AS role
      FROM boards b
      LEFT JOIN board_members m ON m.board = b.id AND m.account = @account
@@ -60,7 +63,7 @@ export function boardsOf(store: Store, account: string, view?: BoardView, q = ''
      WHERE deleted_at IS NULL AND (owner = @account OR m.role IS NOT NULL OR visibility = 'team')
        AND CASE @view WHEN 'mine' THEN owner = @account WHEN 'team' THEN visibility = 'team'
                    WHEN 'invited' THEN owner <> @account AND m.role IS NOT NULL ELSE 1 END
-     ORDER BY v.visited_at DESC NULLS LAST, edited_at DESC, b.id`,
+     ORDER BY visited_at DESC, edited_at DESC, b.id`,
     { account, view: view ?? '' },
   );
   const words = q.trim().toLocaleLowerCase();
@@ -80,6 +83,28 @@ export function createBoard(
   );
   return id;
 }
+
+export type DeletedBoard = { id: string; name: string; deleted_at: number; deleter: string };
+
+/** What a member has deleted, or somebody else of his. */
+export const deletedBoardsOf = (store: Store, account: string): DeletedBoard[] =>
+  store.all<DeletedBoard>(
+    `SELECT b.id, b.name, deleted_at, a.name AS deleter FROM boards b JOIN accounts a ON a.id = deleted_by
+     WHERE owner = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
+    account,
+  );
+
+export function deleteBoard({ store, streams, now }: Service, board: string, account: string): void {
+  store.run('UPDATE boards SET deleted_at = ?, deleted_by = ? WHERE id = ?', now(), account, board);
+  streams.end(boardPlace(board));
+}
+
+/** Answers whether it was one of the member's deleted boards. */
+export const restoreBoard = ({ store }: Service, board: string, owner: string): boolean =>
+  store.run(
+    'UPDATE boards SET deleted_at = NULL, deleted_by = NULL WHERE id = ? AND owner = ? AND deleted_at IS NOT NULL',
+    ...[board, owner],
+  ).changes > 0;
 
 export const boards: Subject = {
   name: 'boards',

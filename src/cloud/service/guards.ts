@@ -35,15 +35,46 @@ export const workspaceOwner: Guard<{ account: Account }> = (request, service) =>
   return who;
 };
 
+/** The cookie by which the service's pages know a browser, and Home. */
+export const sessionCookie = '__Host-pn_session';
+
+export const cookieToken = ({ message }: Pick<Incoming, 'message'>): string | undefined =>
+  new RegExp(`(?:^|; )${sessionCookie}=([^;]+)`).exec(message.headers.cookie ?? '')?.[1];
+
+/** Whoever looks at a page, signed in or not. */
+export const visitor: Guard<{ account: Account | undefined }> = (request, service) => {
+  refuseOtherSites(request, service);
+  const token = cookieToken(request);
+  return { account: token ? accountOf(service, token) : undefined };
+};
+
+/** Whoever is signed in on a page. Others are led to the signed-out page. */
+export const reader: Guard<{ account: Account }> = (request, service) => {
+  const { account } = visitor(request, service);
+  if (!account) throw new Refusal(401, 'Sign in first.');
+  return { account };
+};
+
+export const workspaceOwnerOnPage: Guard<{ account: Account }> = (request, service) => {
+  const who = reader(request, service);
+  if (who.account.role !== 'owner') throw new Refusal(403, 'Only the owner of the workspace can do this.');
+  return who;
+};
+
 type OnBoard = { account: Account; board: BoardRow; role: Role };
 
 /** Whoever may open the board; others don't learn that there is one. */
-export const viewer: Guard<OnBoard, 'board'> = (request, service) => {
-  const { account } = member(request, service);
-  const found = roleOn(service.store, request.path.board, account.id);
-  if (!found) throw new Refusal(404, 'This board is not available to you.');
-  return { account, ...found };
-};
+export const viewer: Guard<OnBoard, 'board'> = onBoard(member);
+export const viewerOnPage: Guard<OnBoard, 'board'> = onBoard(reader);
+
+function onBoard(known: Guard<{ account: Account }>): Guard<OnBoard, 'board'> {
+  return (request, service) => {
+    const { account } = known(request, service);
+    const found = roleOn(service.store, request.path.board, account.id);
+    if (!found) throw new Refusal(404, 'This board is not available to you.');
+    return { account, ...found };
+  };
+}
 
 /** Whoever may change the board itself. Members who edit only what is assigned to them may not. */
 export const editor: Guard<OnBoard, 'board'> = (request, service) => {
@@ -60,8 +91,13 @@ export const assigned: Guard<OnBoard, 'board'> = (request, service) => {
   return who;
 };
 
-export const boardOwner: Guard<OnBoard, 'board'> = (request, service) => {
-  const who = viewer(request, service);
-  if (who.role !== 'owner') throw new Refusal(403, 'Only the owner of the board can do this.');
-  return who;
-};
+export const boardOwner: Guard<OnBoard, 'board'> = owning(viewer);
+export const boardOwnerOnPage: Guard<OnBoard, 'board'> = owning(viewerOnPage);
+
+function owning(opening: Guard<OnBoard, 'board'>): Guard<OnBoard, 'board'> {
+  return (request, service) => {
+    const who = opening(request, service);
+    if (who.role !== 'owner') throw new Refusal(403, 'Only the owner of the board can do this.');
+    return who;
+  };
+}

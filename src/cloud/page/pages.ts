@@ -1,0 +1,123 @@
+// The script of the online service's pages. It runs in browsers and in Home; everything here works on markup that the
+// service has written.
+
+import { type HomeOrder, homeCookie, homeOrder } from '../home-list.ts';
+import { when } from '../when.ts';
+
+const all = <E extends Element>(selector: string, within: ParentNode = document): E[] => [
+  ...within.querySelectorAll<E>(selector),
+];
+
+// The service doesn't know where its reader lives.
+for (const time of all<HTMLTimeElement>('time'))
+  time.textContent = when(Date.parse(time.dateTime), Date.now(), time.dataset['time'] !== undefined);
+
+closeMenus();
+for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
+askBeforeDeleting();
+for (const link of all<HTMLInputElement>('.link > input')) link.addEventListener('focus', () => link.select());
+for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
+
+/** Menus close when the pointer goes down elsewhere, and on Escape. */
+function closeMenus(): void {
+  const menus = () => all<HTMLDetailsElement>('details:is(.home-account, .board-actions)[open]');
+  document.addEventListener('pointerdown', ({ target }) => {
+    for (const menu of menus()) if (!menu.contains(target as Node)) menu.open = false;
+  });
+  document.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    for (const menu of menus()) {
+      menu.open = false;
+      menu.querySelector('summary')?.focus();
+    }
+  });
+}
+
+/** Searches, filters and sorts what is there; only the layout and the order are kept. */
+function arrange(list: HTMLElement): void {
+  const search = document.querySelector<HTMLInputElement>('#home-search input');
+  const owner = document.querySelector<HTMLSelectElement>('#home-owner');
+  const order = document.querySelector<HTMLSelectElement>('#home-order');
+  const layouts = all<HTMLButtonElement>('#home-layout-switch > button');
+  if (!search || !owner || !order) return;
+  const tiles = () => all<HTMLElement>('.board-tile', list);
+
+  const filter = () => {
+    const words = search.value.trim().toLocaleLowerCase();
+    let shown = 0;
+    for (const tile of tiles()) {
+      const { name = '', owned } = tile.dataset;
+      tile.hidden = !name.toLocaleLowerCase().includes(words) || (owner.value !== '' && owned !== owner.value);
+      if (!tile.hidden) shown++;
+    }
+    const count = document.querySelector('#home-count');
+    if (count) count.textContent = shown === 1 ? '1 board' : `${shown} boards`;
+    for (const nothing of all<HTMLElement>('.home-nothing')) nothing.hidden = shown > 0;
+  };
+  const sort = () => {
+    const compare = homeOrder(order.value as HomeOrder);
+    const entry = ({ dataset: { name = '', edited, visited } }: HTMLElement) => ({
+      name,
+      edited: Number(edited),
+      visited: Number(visited),
+    });
+    list.append(...tiles().sort((a, b) => compare(entry(a), entry(b))));
+  };
+  const keep = () => {
+    const layout = list.classList.contains('list') ? 'list' : 'tiles';
+    // biome-ignore lint/suspicious/noDocumentCookie: the service reads it before it writes the next list.
+    document.cookie = `${homeCookie}=${layout}.${order.value}; path=/; max-age=31536000; samesite=lax`;
+  };
+
+  search.addEventListener('input', filter);
+  owner.addEventListener('change', filter);
+  order.addEventListener('change', () => {
+    sort();
+    keep();
+  });
+  for (const button of layouts)
+    button.addEventListener('click', () => {
+      list.classList.toggle('list', button.value === 'list');
+      for (const each of layouts) each.ariaPressed = String(each === button);
+      keep();
+    });
+}
+
+function askBeforeDeleting(): void {
+  const dialog = document.querySelector<HTMLDialogElement>('#home-delete-board-dialog');
+  if (!dialog) return;
+  document.addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest('[data-delete]');
+    const tile = button?.closest<HTMLElement>('.board-tile');
+    if (!tile) return;
+    tile.querySelector('details')!.open = false;
+    dialog.querySelector('h2 > span')!.textContent = tile.dataset['name'] ?? '';
+    dialog.querySelector('form')!.action = `/boards/${tile.dataset['board']}/delete`;
+    dialog.showModal();
+  });
+  dialog.querySelector('[value="cancel"]')!.addEventListener('click', () => dialog.close());
+}
+
+const pictureSize = 256;
+
+/** Makes the chosen picture a small square one, and puts it into the field that is sent. */
+function takePicture(field: HTMLInputElement): void {
+  const into = document.querySelector<HTMLInputElement>(`input[name="${field.dataset['into']}"]`)!;
+  field.addEventListener('change', async () => {
+    const file = field.files?.[0];
+    if (!file) return;
+    const picture = await createImageBitmap(file).catch(() => undefined);
+    if (!picture) return field.setCustomValidity('This picture can’t be read. Choose another.');
+    field.setCustomValidity('');
+    const { width, height } = picture;
+    const side = Math.min(width, height);
+    const canvas = Object.assign(document.createElement('canvas'), { width: pictureSize, height: pictureSize });
+    const place = [(width - side) / 2, (height - side) / 2, side, side, 0, 0, pictureSize, pictureSize] as const;
+    canvas.getContext('2d')!.drawImage(picture, ...place);
+    into.value = canvas.toDataURL('image/jpeg', 0.9);
+    const shown = document.createElement('img');
+    shown.alt = '';
+    shown.src = into.value;
+    field.closest('.line')?.querySelector('.avatar')?.replaceChildren(shown);
+  });
+}

@@ -1,0 +1,74 @@
+// Invitations to the workspace. Nothing is mailed: the owner passes on a link, and only with it can an account be made
+// for the invited address. For a member's address the link is the way to a new password.
+
+import { createHmac, timingSafeEqual } from 'node:crypto';
+import { Refusal } from '../../service/refusal.ts';
+import type { Service } from '../../service/subject.ts';
+import { createAccount, readEmail, readName } from './accounts.ts';
+import { hashPassword } from './passwords.ts';
+
+export type Invitation = { email: string; invited_at: number };
+
+export const invitations = ({ store }: Service): Invitation[] =>
+  store.all<Invitation>('SELECT * FROM invitations ORDER BY invited_at DESC, email');
+
+export function invite({ store, now }: Service, email: unknown): void {
+  store.run('INSERT OR IGNORE INTO invitations VALUES (?, ?)', readEmail(email), now());
+}
+
+export function withdraw({ store }: Service, email: string): void {
+  store.run('DELETE FROM invitations WHERE email = ?', email);
+}
+
+/** The secret of an invitation follows from the service's key, so that the owner can see the link again. */
+export const invitationCode = ({ key }: Service, { email, invited_at }: Invitation): string =>
+  createHmac('sha256', key).update(`invitation ${invited_at} ${email.toLowerCase()}`).digest('base64url').slice(0, 22);
+
+export const invitationLink = (service: Service, invitation: Invitation): string =>
+  `${service.origin}/auth/signin?invited=${invitationCode(service, invitation)}`;
+
+/** The invitation of a link; people also paste the whole link. */
+export function invitationOf(service: Service, pasted = ''): Invitation | undefined {
+  const code = Buffer.from(/(?:invited=)?([\w-]{22})$/.exec(pasted.trim())?.[1] ?? '');
+  return invitations(service).find((each) => {
+    const wanted = Buffer.from(invitationCode(service, each));
+    return wanted.length === code.length && timingSafeEqual(wanted, code);
+  });
+}
+
+export const hasOwner = ({ store }: Service): boolean => store.get('SELECT 1 FROM accounts') !== undefined;
+
+type SignUp = { name?: string; email?: string; password?: string; workspace?: string; invited?: string };
+
+/** Makes an account, or gives a member a new password. Answers the account's id. */
+export async function signUp(service: Service, fields: SignUp): Promise<string> {
+  const { store, now } = service;
+  const name = readName(fields.name);
+  const email = readEmail(fields.email);
+  if (hasOwner(service)) checkInvitation(service, fields.invited, email);
+  const password = await hashPassword(fields.password ?? '');
+  // Meanwhile somebody else may have been the first, or the invitation may have been used.
+  return store.write(() => {
+    if (!hasOwner(service))
+      return createAccount(service, { name, email, password, workspace: readName(fields.workspace || name) });
+    checkInvitation(service, fields.invited, email);
+    withdraw(service, email);
+    const { id } = store.get<{ id: string }>('SELECT id FROM accounts WHERE email = ?', email) ?? {};
+    if (!id) return createAccount(service, { name, email, password });
+    store.run('UPDATE accounts SET name = ?, password = ?, left_at = NULL WHERE id = ?', name, password, id);
+    store.run('DELETE FROM sessions WHERE account = ? AND ends > ?', id, now());
+    return id;
+  });
+}
+
+function checkInvitation(service: Service, invited: string | undefined, email: string): void {
+  const invitation = invitationOf(service, invited);
+  if (!invitation)
+    throw new Refusal(403, 'This invitation link isn’t valid. Ask the owner of your workspace for a new one.', {
+      about: 'invited',
+    });
+  if (invitation.email.toLowerCase() !== email.toLowerCase())
+    throw new Refusal(403, 'This address isn’t invited yet. Check it, or ask the owner of your workspace.', {
+      about: 'email',
+    });
+}

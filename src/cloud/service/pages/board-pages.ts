@@ -1,0 +1,262 @@
+// Home's list of boards, and creating, deleting and restoring them there.
+
+import { Refusal } from '../../../service/refusal.ts';
+import { type Reply, redirect } from '../../../service/reply.ts';
+import { readForm } from '../../../service/request.ts';
+import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
+import { type Bytes, get, post } from '../../route.ts';
+import type { BoardView } from '../../routes.ts';
+import { teamName } from '../accounts.ts';
+import type { Role } from '../board-access.ts';
+import {
+  type BoardEntry,
+  boardsOf,
+  createBoard,
+  deleteBoard,
+  deletedBoardsOf,
+  readBoardName,
+  restoreBoard,
+} from '../boards.ts';
+import { boardOwnerOnPage, reader, viewerOnPage, visitor } from '../guards.ts';
+import type { Account } from '../sessions.ts';
+import { formPage, homePage, icon, moment } from './frame.ts';
+import { html, type Markup } from './html.ts';
+
+const roles: Readonly<Record<Role, string>> = {
+  owner: 'Owner',
+  editor: 'Editor',
+  assigned: 'Assigned',
+  viewer: 'Viewer',
+};
+
+const firstName = (name: string): string => name.split(' ')[0]!;
+
+export function boardPages(service: Service): Handler[] {
+  const { store, now } = service;
+
+  function tile(board: BoardEntry, account: Account): Markup {
+    const { id, name, visibility, role, edited_at, edited_by, editor } = board;
+    const isPrivate = visibility === 'private';
+    const access = isPrivate && role === 'owner' ? 'Private' : `${isPrivate ? 'Private' : 'Team'} · ${roles[role]}`;
+    return html`<article
+      class="board-tile"
+      data-board="${id}"
+      data-name="${name}"
+      data-edited="${edited_at}"
+      data-visited="${board.visited_at}"
+      data-owned="${role === 'owner' ? 'mine' : 'others'}"
+    >
+      <a class="board-tile-open" href="/boards/${id}">
+        ${icon(isPrivate ? 'lock' : 'people', 'vq-icon home-card-icon')}
+        <span class="board-card-title">${name}</span>
+        <span class="board-meta">${access}</span>
+        <span class="board-edited"
+          >Edited ${moment(edited_at, now(), true)} ${edited_by !== account.id && `by ${firstName(editor)}`}</span
+        >
+      </a>
+      <details class="board-actions">
+        <summary class="circle" aria-label="Actions for ${name}">${icon('more')}</summary>
+        <div class="home-menu">
+          <a class="vq-menu-row" href="/boards/${id}">${icon('external')}Open in Quillfen</a>
+          ${
+            role === 'owner' &&
+            html`<a class="vq-menu-row" href="/boards/${id}/access">${icon('people')}Members and access</a>
+              <hr />
+              <button class="vq-menu-row danger" type="button" data-delete>${icon('trash')}Delete board…</button>`
+          }
+        </div>
+      </details>
+    </article>`;
+  }
+
+  const deleteDialog = html`<dialog
+    id="home-delete-board-dialog"
+    class="home-delete-board-dialog"
+    aria-labelledby="delete-board"
+  >
+    <form method="post">
+      <h2 id="delete-board">Delete “<span></span>”?</h2>
+      <p>It moves to Recently deleted. Until you restore it, nobody can open it.</p>
+      <input type="hidden" name="confirmed" value="yes" />
+      <footer>
+        <button type="button" value="cancel">Cancel</button>
+        <button class="danger">Delete board</button>
+      </footer>
+    </form>
+  </dialog>`;
+
+  const toolbar = (q: string, look: ReturnType<typeof readHomeLook>): Markup =>
+    html`<div class="home-toolbar" id="home-toolbar" role="search">
+      <div class="home-search" id="home-search">
+        ${icon('search')}
+        <input type="search" value="${q}" placeholder="Search boards" aria-label="Search boards" />
+      </div>
+      <select id="home-owner" aria-label="Owner">
+        <option value="">Any owner</option>
+        <option value="mine">Owned by me</option>
+        <option value="others">Owned by others</option>
+      </select>
+      <select id="home-order" aria-label="Order">
+        ${Object.entries(homeOrders).map(
+          ([value, label]) =>
+            html`<option value="${value}" ${value === look.order && html`selected`}>${label}</option>`,
+        )}
+      </select>
+      <div class="home-layout-switch" id="home-layout-switch" role="group" aria-label="Layout">
+        <button class="icon-button" type="button" value="tiles" aria-pressed="${String(!look.isList)}" title="Tiles"
+          aria-label="Tiles">${icon('grid')}</button>
+        <button class="icon-button" type="button" value="list" aria-pressed="${String(look.isList)}" title="List"
+          aria-label="List">${icon('rows')}</button>
+      </div>
+    </div>`;
+
+  function boardList(account: Account, view: BoardView | undefined, q: string, cookies: string | undefined): Reply {
+    const look = readHomeLook(cookies);
+    const byOrder = homeOrder(look.order);
+    const order = (board: BoardEntry) => ({ ...board, edited: board.edited_at, visited: board.visited_at });
+    const boards = boardsOf(store, account.id, view, q).sort((a, b) => byOrder(order(a), order(b)));
+    const isTeam = view === 'team';
+    const title = isTeam ? 'Team boards' : 'My boards';
+    const team = teamName(store);
+    const content =
+      boards.length || q
+        ? html`${toolbar(q, look)}
+            <div class="home-board-content" id="home-board-content">
+              <div class="home-contents">
+                ${
+                  !isTeam &&
+                  html`<div class="home-section">
+                    <h2>${team}</h2>
+                    <span class="hint" id="home-count"
+                      >${boards.length} ${boards.length === 1 ? 'board' : 'boards'}</span
+                    >
+                  </div>`
+                }
+                <div class="ungrouped-boards board-cards ${look.isList && 'list'}">
+                  ${boards.map((board) => tile(board, account))}
+                </div>
+                <p class="home-nothing" role="status" ${boards.length > 0 && html`hidden`}>No board has such a name.</p>
+              </div>
+            </div>`
+        : html`<div class="home-board-content" id="home-board-content">
+            <section class="home-empty">
+              <h2>${isTeam ? 'Nothing is shared yet.' : 'Start the first board.'}</h2>
+              <p>${isTeam ? 'Boards that are open to the team show here.' : 'It is yours alone until you share it.'}</p>
+              ${!isTeam && !account.isTest && html`<a class="button primary" href="/boards/new">New board</a>`}
+            </section>
+          </div>`;
+    return homePage(
+      service,
+      account,
+      { title, place: isTeam ? 'team' : 'mine' },
+      html`<div class="home-title">
+          <h1>${title}</h1>
+          ${
+            boards.length > 0 &&
+            !account.isTest &&
+            html`<a class="button primary" href="/boards/new">${icon('plus')}New board</a>`
+          }
+        </div>
+        ${content}
+        <p class="home-note" role="status">
+          Team boards are open to everyone at ${team}.${boards.length > 0 && ' Private boards are yours alone.'}
+        </p>
+        ${deleteDialog}`,
+    );
+  }
+
+  function newBoardPage(account: Account | undefined, name = '', refusal?: Refusal): Reply {
+    if (!account || account.isTest)
+      return formPage(
+        service,
+        { title: 'Create board' },
+        html`<h1>Create board</h1>
+          <p>${account ? 'Test users can’t create boards.' : 'Please sign in again to create a board.'}</p>`,
+      );
+    return formPage(
+      service,
+      { title: 'Create board', status: refusal?.status },
+      html`<h1>Create board</h1>
+        <form method="post" action="/boards/new">
+          <label
+            ><span>Board name</span
+            ><input name="name" value="${name}" placeholder="Name your board" maxlength="150" required autofocus
+          /></label>
+          ${refusal ? html`<p class="field-error" role="alert">${refusal.message}</p>` : html`<p class="hint">Private until you share it.</p>`}
+          <footer><button class="primary">Create board</button></footer>
+        </form>`,
+    );
+  }
+
+  return [
+    on(get('/account')<{ query: { view?: BoardView; q?: string }; answer: Bytes }>(), reader, (request) => {
+      const { account, query, message } = request;
+      const view = query.view === 'team' || query.view === 'invited' || query.view === 'mine' ? query.view : undefined;
+      return boardList(account, view, query.q ?? '', message.headers.cookie);
+    }),
+
+    on(get('/boards/new')<{ answer: Bytes }>(), visitor, ({ account }) => newBoardPage(account)),
+
+    on(post('/boards/new')<{ answer: Bytes }>(), reader, async (request) => {
+      const { name = '' } = await readForm(request);
+      try {
+        if (request.account.isTest) return newBoardPage(request.account);
+        return redirect(`/boards/${createBoard(service, request.account.id, readBoardName(name), 'private')}`);
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return newBoardPage(request.account, name, error);
+      }
+    }),
+
+    on(get('/boards/deleted')<{ answer: Bytes }>(), reader, ({ account }) => {
+      const boards = deletedBoardsOf(store, account.id);
+      const row = ({ id, name, deleted_at, deleter }: (typeof boards)[number]) =>
+        html`<article class="board-tile">
+          <div class="board-tile-open">
+            ${icon('trash', 'vq-icon home-card-icon')}
+            <span class="board-card-title">${name}</span>
+            <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${firstName(deleter)}</span>
+            <form method="post" action="/boards/${id}/restore"><button>Restore</button></form>
+          </div>
+        </article>`;
+      return homePage(
+        service,
+        account,
+        { title: 'Recently deleted', place: 'deleted' },
+        html`<div class="home-title"><h1>Recently deleted</h1></div>
+          <div class="home-board-content" id="home-board-content">
+            ${
+              boards.length
+                ? html`<div class="ungrouped-boards board-cards list">${boards.map(row)}</div>`
+                : html`<section class="home-empty"><h2>Nothing here.</h2><p>Deleted boards wait here until you restore them.</p></section>`
+            }
+          </div>
+          <p class="home-note">A restored board comes back whole, with its members and comments.</p>`,
+      );
+    }),
+
+    on(get('/boards/:board')<{ answer: Bytes }>(), viewerOnPage, ({ board }) =>
+      formPage(
+        service,
+        { title: board.name },
+        html`<h1>${board.name}</h1>
+          <p>This board opens in Quillfen: start it and choose the board under Your boards.</p>
+          <a class="button primary wide" href="quillfen://signin-complete">Open in Quillfen</a>`,
+      ),
+    ),
+
+    on(post('/boards/:board/delete')<{ answer: Bytes }>(), boardOwnerOnPage, async (request) => {
+      const { confirmed } = await readForm(request);
+      if (confirmed !== 'yes') throw new Refusal(400, 'The board stays, because nobody has confirmed this.');
+      deleteBoard(service, request.board.id, request.account.id);
+      return redirect('/boards/deleted');
+    }),
+
+    on(post('/boards/:board/restore')<{ answer: Bytes }>(), reader, ({ account, path }) => {
+      if (!restoreBoard(service, path.board, account.id))
+        throw new Refusal(404, 'This board is not among your deleted ones.');
+      return redirect('/boards/deleted');
+    }),
+  ];
+}

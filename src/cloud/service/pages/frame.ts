@@ -1,0 +1,148 @@
+// What surrounds the content of the service's pages. Home styles them by the names of their elements, and adds its own
+// controls to them; a browser gets the same style sheet from here.
+
+import type { OutgoingHttpHeaders } from 'node:http';
+import { Reply } from '../../../service/reply.ts';
+import type { Service } from '../../../service/subject.ts';
+import { when } from '../../when.ts';
+import { teamName } from '../accounts.ts';
+import type { Account } from '../sessions.ts';
+import { html, type Markup } from './html.ts';
+
+const policy = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self'",
+  "font-src 'self' data:",
+  "img-src 'self' data: blob:",
+  "connect-src 'self'",
+  "form-action 'self'",
+  "base-uri 'none'",
+  "frame-ancestors 'none'",
+].join('; ');
+
+type Page = {
+  title: string;
+  kind: 'home-page' | 'home-admin' | 'form-page' | 'form-page narrow';
+  status?: number | undefined;
+  headers?: OutgoingHttpHeaders | undefined;
+};
+
+function page({ assets }: Service, { title, kind, status = 200, headers }: Page, content: Markup): Reply {
+  const { text } = html`<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width" />
+    <title>${title} · Quillfen</title>
+    <link rel="icon" href="data:," />
+    <link rel="stylesheet" href="/assets/${assets.style.name}" />
+  </head>
+  <body class="${kind}">
+    ${assets.icons}
+    ${content}
+    <script src="/assets/${assets.script.name}"></script>
+  </body>
+</html>
+`;
+  return new Reply(
+    status,
+    {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Content-Security-Policy': policy,
+      // Forms still tell this site where they come from.
+      'Referrer-Policy': 'same-origin',
+      ...headers,
+    },
+    text,
+  );
+}
+
+/** One of src/page/icons.svg. */
+export const icon = (name: string, look = 'vq-icon'): Markup =>
+  html`<svg class="${look}" aria-hidden="true"><use href="#icon-${name}" /></svg>`;
+
+const brand = html`<svg class="vq-brand-icon" aria-hidden="true"><use href="#brand" /></svg>`;
+
+/** A moment; the page's script puts it into the reader's own time zone. */
+export const moment = (at: number, now: number, withTime = false): Markup =>
+  html`<time datetime="${new Date(at).toISOString()}" ${withTime && html`data-time`}>${when(at, now, withTime)}</time>`;
+
+export function initials(name: string): string {
+  const [first = '', second = ''] = name.split(/\s+/);
+  return ((first[0] ?? '') + (second[0] ?? '')).toUpperCase();
+}
+
+export const avatar = (
+  { id, name, hasPicture }: { id: string; name: string; hasPicture?: unknown },
+  look = '',
+): Markup =>
+  html`<span class="avatar ${look}" aria-hidden="true"
+    >${hasPicture ? html`<img src="/people/${id}/picture" alt="" />` : initials(name)}</span
+  >`;
+
+/** A page that holds one form. */
+export const formPage = (
+  service: Service,
+  { wide = false, ...rest }: Omit<Page, 'kind'> & { wide?: boolean },
+  content: Markup,
+): Reply =>
+  page(
+    service,
+    { ...rest, kind: wide ? 'form-page' : 'form-page narrow' },
+    html`<header>${brand} Quillfen</header>
+      <main>${content}</main>`,
+  );
+
+export type Place = 'mine' | 'team' | 'deleted' | 'usage';
+
+/** Home: the account at the top, the places at the left. */
+export function homePage(
+  service: Service,
+  account: Account,
+  { title, place }: { title: string; place: Place },
+  content: Markup,
+): Reply {
+  const isOwner = account.role === 'owner';
+  const link = (to: Place, address: string, picture: string, label: string) =>
+    html`<a href="${address}" ${place === to && html`aria-current="page"`} title="${label}"
+      >${icon(picture)}<span>${label}</span></a
+    >`;
+  const { n: hasPicture } = service.store.get<{ n: number }>(
+    "SELECT avatar <> '' AS n FROM accounts WHERE id = ?",
+    account.id,
+  )!;
+  return page(
+    service,
+    { title, kind: place === 'usage' ? 'home-admin' : 'home-page' },
+    html`<header>
+        <a href="/account" aria-label="Your boards">${brand}</a>
+        <details class="home-account" id="home-account">
+          <summary aria-label="Account of ${account.name}">${avatar({ ...account, hasPicture })}</summary>
+          <div class="home-menu">
+            <p class="menu-head"><strong>${account.name}</strong><span>${account.email}</span></p>
+            <hr />
+            <a class="vq-menu-row" href="/profile">${icon('user')}Your profile</a>
+            ${isOwner && html`<a class="vq-menu-row" href="/people">${icon('userPlus')}Members and invitations</a>`}
+            <a class="vq-menu-row desktop-only" href="/desktop/report">${icon('bug')}Submit bug/feature</a>
+            <hr />
+            <form method="post" action="/auth/logout">
+              <button class="vq-menu-row">${icon('leave')}Sign out</button>
+            </form>
+          </div>
+        </details>
+        <a class="circle desktop-only" href="/desktop/quit" aria-label="Close" title="Close">${icon('close')}</a>
+      </header>
+      <nav class="home-sidebar" id="home-sidebar" aria-label="Home">
+        <h2>${teamName(service.store)}</h2>
+        ${link('mine', '/account', 'grid', 'My boards')} ${link('team', '/account?view=team', 'people', 'Team boards')}
+        ${link('deleted', '/boards/deleted', 'trash', 'Recently deleted')}
+        ${isOwner && link('usage', '/usage', 'usage', 'Usage & costs')}
+        <h2 class="desktop-only">On this device</h2>
+        <a class="local-link desktop-only" href="/desktop/local" title="New local board"
+          >${icon('plus')}<span>New local board</span></a
+        >
+      </nav>
+      <main>${content}</main>`,
+  );
+}

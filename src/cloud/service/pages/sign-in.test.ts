@@ -1,0 +1,104 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestService, type TestService } from '../../../../tests/service.ts';
+import { ask } from '../../core/ask.ts';
+import { accountRoutes } from '../../routes.ts';
+import { invitationLink, invitations, invite } from '../invitations.ts';
+
+let service: TestService;
+let now = Date.now();
+beforeAll(async () => {
+  service = await startTestService({ now: () => now });
+});
+afterAll(() => service.stop());
+
+/** What a browser shows after the form was sent, as text without markup. */
+async function send(path: string, form: Record<string, string>, headers: Record<string, string> = {}) {
+  const body = new URLSearchParams(form);
+  const answer = await fetch(service.origin + path, { method: 'POST', body, headers, redirect: 'manual' });
+  const markup = await answer.text();
+  const field = (name: string) => new RegExp(`name="${name}" value="([^"]*)"`).exec(markup)?.[1] ?? '';
+  return {
+    status: answer.status,
+    to: answer.headers.get('location'),
+    cookie: answer.headers.get('set-cookie')?.split(';')[0] ?? '',
+    text: markup.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' '),
+    field,
+  };
+}
+
+const post = async (path: string, body: unknown) =>
+  (await fetch(service.origin + path, { method: 'POST', body: JSON.stringify(body) })).json();
+
+test('signs the application in through the browser', async () => {
+  const mara = { name: 'Mara <b>Aune</b>', email: 'mara@northlight.example', password: 'correct horse' };
+  const pairing = (await post('/auth/desktop/start', {})) as { id: string; displayCode: string; verifier: string };
+  expect(await post('/auth/desktop/poll', pairing)).toEqual({});
+
+  const code = await send('/auth/signin', { ...mara, create: '1', desktop: pairing.id });
+  expect(code.text).toContain(pairing.displayCode);
+  // User's texts are shown as text.
+  expect(code.text).toContain('Signed in here as Mara &lt;b&gt;Aune&lt;/b&gt;.');
+  const confirm = { desktop: pairing.id, answer: 'yes' };
+  expect((await send('/auth/signin', { ...confirm, ticket: 'forged' })).status).toBe(410);
+  await send('/auth/signin', { ...confirm, ticket: code.field('ticket') });
+
+  // An answer that gets lost is repeated, until the token has been used.
+  const { token } = (await post('/auth/desktop/poll', pairing)) as { token: string };
+  expect(await post('/auth/desktop/poll', pairing)).toEqual({ token });
+  const me = await fetch(`${service.origin}/api/me`, { headers: { Authorization: `Bearer ${token}` } });
+  expect(await me.json()).toMatchObject({ user: { name: mara.name, role: 'owner' }, canCreateBoards: true });
+  expect(await post('/auth/desktop/poll', pairing)).toEqual({ error: 'This sign-in has ended. Start it again.' });
+});
+
+test('takes new members by their invitation alone', async () => {
+  invite(service.service, 'odile@saltandclay.example');
+  const invited = invitationLink(service.service, invitations(service.service)[0]!);
+  const odile = { name: 'Odile', email: 'odile@saltandclay.example', password: 'correct horse', create: '1' };
+  expect((await send('/auth/signin', odile)).text).toContain('This invitation link isn’t valid.');
+  expect((await send('/auth/signin', { ...odile, invited, email: 'o@x.example' })).text).toContain('isn’t invited yet');
+  expect(await send('/auth/signin', { ...odile, invited })).toMatchObject({ status: 303, to: '/account' });
+  expect((await send('/auth/signin', { ...odile, invited })).text).toContain('This invitation link isn’t valid.');
+});
+
+test('slows down whoever guesses passwords', async () => {
+  const guess = (password: string) => send('/auth/signin', { email: 'mara@northlight.example', password });
+  for (let i = 0; i < 5; i++) expect((await guess(`guess ${i}`)).text).toContain('don’t belong together');
+  expect((await guess('correct horse')).status).toBe(429);
+  now += 1000;
+  expect((await guess('correct horse')).status).toBe(303);
+});
+
+test('ends a session where it began, and 90 days after its last use', async () => {
+  const signIn = async () =>
+    (await send('/auth/signin', { email: 'mara@northlight.example', password: 'correct horse' })).cookie;
+  const place = async (Cookie: string) =>
+    (await fetch(`${service.origin}/account`, { headers: { Cookie }, redirect: 'manual' })).headers.get('location');
+  const [cookie, other] = [await signIn(), await signIn()];
+  expect(await place(cookie)).toBe(null);
+  // A page of another site can't do it in the user's name.
+  expect((await send('/auth/logout', {}, { Cookie: cookie, Origin: 'https://elsewhere.example' })).status).toBe(403);
+  expect((await send('/auth/logout', {}, { Cookie: cookie })).to).toBe('/');
+  expect([await place(cookie), await place(other)]).toEqual(['/?next=%2Faccount', null]);
+
+  const day = 24 * 60 * 60 * 1000;
+  now += 80 * day;
+  expect(await place(other)).toBe(null);
+  now += 80 * day;
+  expect(await place(other)).toBe(null);
+  now += 91 * day;
+  expect(await place(other)).toBe('/?next=%2Faccount');
+});
+
+test('keeps what a member says of himself in order', async () => {
+  const [bram, ilse] = [service.member('Bram'), service.member('Ilse')];
+  await ask(bram, accountRoutes.changeProfile, { body: { name: ' Bram  Kok ', website: 'https://bram.example' } });
+  expect((await ask(bram, accountRoutes.profile, {})).profile).toMatchObject({ name: 'Bram Kok', avatar: '' });
+  const cases = [
+    [{ email: 'ILSE@northlight.example' }, 'Another member has this email address.'],
+    [{ website: 'javascript:alert(1)' }, 'A website begins with https://.'],
+    [{ avatar: 'data:text/html;base64,PGI+' }, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.'],
+  ] as const;
+  for (const [body, sentence] of cases)
+    await expect(ask(bram, accountRoutes.changeProfile, { body })).rejects.toThrow(sentence);
+  expect((await ask(ilse, accountRoutes.profile, {})).profile.email).toBe('ilse@northlight.example');
+});

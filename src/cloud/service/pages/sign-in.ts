@@ -1,0 +1,224 @@
+// Signing in, signing up, and confirming that the application which asks is one's own.
+
+import { createHmac, timingSafeEqual } from 'node:crypto';
+import { Refusal } from '../../../service/refusal.ts';
+import { type Reply, redirect } from '../../../service/reply.ts';
+import { readForm } from '../../../service/request.ts';
+import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { type Bytes, get, post } from '../../route.ts';
+import { cookieToken, sessionCookie, visitor } from '../guards.ts';
+import { hasOwner, invitationOf, signUp } from '../invitations.ts';
+import { findPairing, settlePairing } from '../pairing.ts';
+import { Attempts, isPassword } from '../passwords.ts';
+import { closeSession, openSession } from '../sessions.ts';
+import { formPage } from './frame.ts';
+import { html, type Markup } from './html.ts';
+
+/** What the form sends along from page to page. */
+type Wish = { desktop?: string; invited?: string; next?: string; create?: string; another?: string };
+type Fields = Wish & Partial<Record<'name' | 'email' | 'password' | 'workspace' | 'ticket' | 'answer', string>>;
+
+const week = 7 * 24 * 60 * 60;
+const withCookie = (token: string, age = week) => ({
+  'Set-Cookie': `${sessionCookie}=${token}; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=${age}`,
+});
+
+export function signInPages(service: Service): Handler[] {
+  const { store, now } = service;
+  const attempts = new Attempts();
+
+  /** Only to this site, whatever an address says. */
+  const nextPage = ({ next = '' }: Wish): string => (/^\/(?![/\\])/.test(next) ? next : '/account');
+
+  async function signIn({ email = '', password = '' }: Fields): Promise<string> {
+    const key = email.trim().toLowerCase();
+    attempts.check(key, now());
+    attempts.note(key, now());
+    const found = store.get<{ id: string; password: string | null }>(
+      'SELECT id, password FROM accounts WHERE email = ? AND left_at IS NULL AND is_test = 0',
+      email.trim(),
+    );
+    if (!(await isPassword(password, found?.password)) || !found)
+      throw new Refusal(403, 'This email address and password don’t belong together.');
+    attempts.clear(key);
+    return found.id;
+  }
+
+  /** Proves to the next request that this browser has just shown who it is: not every browser keeps our cookie. */
+  const ticket = (pairing: string, account: string): string =>
+    `${account}.${createHmac('sha256', service.key).update(`ticket ${pairing} ${account}`).digest('base64url')}`;
+
+  function accountOn(shown: string, pairing: string): string | undefined {
+    const [account = ''] = shown.split('.');
+    const wanted = Buffer.from(ticket(pairing, account));
+    const given = Buffer.from(shown);
+    return wanted.length === given.length && timingSafeEqual(wanted, given) ? account : undefined;
+  }
+
+  function confirmPage(pairing: string, account: string, headers = {}): Reply {
+    const { code } = findPairing(service, pairing) ?? {};
+    if (!code) return endedPage();
+    const { name } = store.get<{ name: string }>('SELECT name FROM accounts WHERE id = ?', account)!;
+    return formPage(
+      service,
+      { title: 'Confirm the code', headers },
+      html`<h1>Is this the code in Quillfen?</h1>
+        <p>Confirm only if both are the same.</p>
+        <form method="post" action="/auth/signin">
+          <input type="hidden" name="desktop" value="${pairing}" />
+          <input type="hidden" name="ticket" value="${ticket(pairing, account)}" />
+          <p class="code">${code}</p>
+          <div class="two">
+            <button class="primary" name="answer" value="yes" autofocus>Yes, sign me in</button>
+            <button name="answer" value="no">No</button>
+          </div>
+        </form>
+        <p class="after">
+          Signed in here as ${name}. <a href="/auth/signin?desktop=${pairing}&amp;another=1">Use another account</a>
+        </p>`,
+    );
+  }
+
+  const endedPage = (): Reply =>
+    formPage(
+      service,
+      { title: 'Sign in', status: 410 },
+      html`<h1>This sign-in has ended.</h1>
+        <p>Start it again in Quillfen.</p>`,
+    );
+
+  function settledPage(isConfirmed: boolean): Reply {
+    const content = isConfirmed
+      ? html`<h1>You are signed in.</h1>
+          <p>Quillfen goes on by itself. You can close this page.</p>
+          <a class="button wide" href="quillfen://signin-complete">Open Quillfen</a>`
+      : html`<h1>Nobody was signed in.</h1>
+          <p>If you asked for it yourself, start again in Quillfen.</p>`;
+    return formPage(service, { title: isConfirmed ? 'Signed in' : 'Not signed in' }, content);
+  }
+
+  function signInPage(wish: Wish, fields: Fields = {}, refusal?: Refusal): Reply {
+    const isFirst = !hasOwner(service);
+    const invitation = invitationOf(service, wish.invited);
+    const isNew = isFirst || Boolean(wish.create ?? wish.invited);
+    const other = new URLSearchParams({
+      ...(wish.desktop && { desktop: wish.desktop }),
+      ...(wish.next && { next: wish.next }),
+      ...(!isNew && { create: '1' }),
+    });
+    const hidden = (['desktop', 'next'] as const).map(
+      (name) => wish[name] && html`<input type="hidden" name="${name}" value="${wish[name]}" />`,
+    );
+    const about = refusal && (refusal.about ?? 'password');
+    const field = (name: keyof Fields, label: string, input: Markup) =>
+      html`<label><span>${label}</span>${input}</label>
+        ${about === name && html`<p class="field-error" role="alert">${refusal!.message}</p>`}`;
+    const email = fields.email ?? invitation?.email ?? '';
+    return formPage(
+      service,
+      { title: isNew ? 'Create an account' : 'Sign in', status: refusal?.status ?? 200 },
+      html`<h1>${isNew ? 'Create an account' : 'Sign in'}</h1>
+        <p>${isFirst ? 'You are the first here, so this workspace will be yours.' : 'Use your invited email address.'}</p>
+        <form method="post" action="/auth/signin">
+          ${hidden} ${isNew && html`<input type="hidden" name="create" value="1" />`}
+          ${
+            isNew &&
+            field(
+              'name',
+              'Name',
+              html`<input name="name" value="${fields.name ?? ''}" autocomplete="name" maxlength="100" required
+                ${!fields.name && html`autofocus`} />`,
+            )
+          }
+          ${field(
+            'email',
+            'Email',
+            html`<input name="email" type="email" value="${email}" autocomplete="username" maxlength="254" required
+              ${!isNew && !email && html`autofocus`} ${about === 'email' && html`class="invalid"`} />`,
+          )}
+          ${field(
+            'password',
+            'Password',
+            html`<input name="password" type="password" required ${isNew && html`minlength="8"`}
+              autocomplete="${isNew ? 'new' : 'current'}-password" ${about === 'password' && html`class="invalid"`}
+              ${!isNew && email && html`autofocus`} />`,
+          )}
+          ${
+            isFirst &&
+            field(
+              'workspace',
+              'Name of your studio or team',
+              html`<input name="workspace" value="${fields.workspace ?? ''}" placeholder="Your own name will do"
+                maxlength="100" />`,
+            )
+          }
+          ${
+            isNew && !isFirst && invitation && about !== 'invited'
+              ? html`<input type="hidden" name="invited" value="${wish.invited}" />`
+              : isNew &&
+                !isFirst &&
+                field(
+                  'invited',
+                  'Invitation link',
+                  html`<input name="invited" value="${wish.invited ?? ''}" required
+                    placeholder="From the owner of your workspace" ${about === 'invited' && html`class="invalid"`} />`,
+                )
+          }
+          <button class="primary wide">${isNew ? 'Create account' : 'Sign in'}</button>
+        </form>
+        ${
+          !isFirst &&
+          html`<p class="after">
+            ${isNew ? 'Have an account?' : 'First time here?'}
+            <a href="/auth/signin?${other.toString()}">${isNew ? 'Sign in' : 'Create an account'}</a>
+          </p>`
+        }`,
+    );
+  }
+
+  return [
+    on(get('/')<{ query: { next?: string }; answer: Bytes }>(), visitor, ({ account, query }) => {
+      // Home signs the user out when it arrives here.
+      if (account) return redirect('/account');
+      if (!hasOwner(service)) return redirect('/auth/signin');
+      return formPage(
+        service,
+        { title: 'Signed out' },
+        html`<h1>You are signed out.</h1>
+          <p>Your local boards stay on this computer.</p>
+          <a class="button primary wide" href="/auth/signin?${new URLSearchParams(query).toString()}">Sign in</a>`,
+      );
+    }),
+
+    on(get('/auth/signin')<{ query: Wish; answer: Bytes }>(), visitor, ({ account, query }) => {
+      if (query.desktop && !findPairing(service, query.desktop)) return endedPage();
+      if (!account || query.another || query.invited) return signInPage(query);
+      return query.desktop ? confirmPage(query.desktop, account.id) : redirect(nextPage(query));
+    }),
+
+    on(post('/auth/signin')<{ answer: Bytes }>(), visitor, async (request) => {
+      const fields: Fields = await readForm(request);
+      const { desktop, ticket: shown, answer } = fields;
+      if (desktop && shown) {
+        const account = accountOn(shown, desktop);
+        if (!account || !findPairing(service, desktop)) return endedPage();
+        settlePairing(service, desktop, answer === 'yes' ? account : null);
+        return settledPage(answer === 'yes');
+      }
+      try {
+        const account = fields.create ? await signUp(service, fields) : await signIn(fields);
+        const cookie = withCookie(openSession(service, account));
+        return desktop ? confirmPage(desktop, account, cookie) : redirect(nextPage(fields), cookie);
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return signInPage(fields, fields, error);
+      }
+    }),
+
+    on(post('/auth/logout')<{ answer: Bytes }>(), visitor, (request) => {
+      const token = cookieToken(request);
+      if (token) closeSession(service, token);
+      return redirect('/', withCookie('', 0));
+    }),
+  ];
+}

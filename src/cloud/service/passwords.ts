@@ -1,0 +1,60 @@
+// Passwords are kept as scrypt hashes, each with its salt and its cost. Whoever tries many has to wait.
+
+import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+import { promisify } from 'node:util';
+import { Refusal } from '../../service/refusal.ts';
+
+type Cost = { N: number; r: number; p: number };
+const derive = promisify<string, Buffer, number, Cost & { maxmem: number }, Buffer>(scrypt);
+const length = 32;
+const cost: Cost = { N: 2 ** 15, r: 8, p: 3 };
+
+const run = (password: string, salt: Buffer, at: Cost): Promise<Buffer> =>
+  derive(password.normalize('NFKC'), salt, length, { ...at, maxmem: 256 * at.N * at.r });
+
+export async function hashPassword(password: string): Promise<string> {
+  if (password.length < 8) throw new Refusal(400, 'A password has at least 8 characters.');
+  if (password.length > 1000) throw new Refusal(400, 'This password is too long.');
+  const salt = randomBytes(16);
+  const key = await run(password, salt, cost);
+  return [cost.N, cost.r, cost.p, salt.toString('base64url'), key.toString('base64url')].join('$');
+}
+
+/** Takes as long for an account that isn't there, so that nobody learns which are. */
+export async function isPassword(password: string, kept: string | null | undefined): Promise<boolean> {
+  const [N, r, p, salt = '', key = ''] = (kept ?? `${cost.N}$${cost.r}$${cost.p}$$`).split('$');
+  const found = await run(password.slice(0, 1000), Buffer.from(salt, 'base64url'), { N: +N!, r: +r!, p: +p! });
+  const wanted = Buffer.from(key, 'base64url');
+  return wanted.length === length && timingSafeEqual(found, wanted);
+}
+
+const free = 5;
+const longestWait = 60_000;
+
+/** Counts the failures of each account. After a few, each further one doubles the time to wait. */
+export class Attempts {
+  readonly #failures = new Map<string, { count: number; until: number }>();
+
+  check(key: string, now: number): void {
+    const { until = 0 } = this.#failures.get(key) ?? {};
+    if (until <= now) return;
+    const seconds = Math.ceil((until - now) / 1000);
+    throw new Refusal(429, `Too many attempts. Try again in ${seconds === 1 ? 'a second' : `${seconds} seconds`}.`);
+  }
+
+  /** Call it before the password is looked at: attempts at the same moment count as well. */
+  note(key: string, now: number): void {
+    const count = (this.#failures.get(key)?.count ?? 0) + 1;
+    const wait = count < free ? 0 : Math.min(longestWait, 1000 * 2 ** (count - free));
+    this.#failures.set(key, { count, until: now + wait });
+    if (this.#failures.size > 10_000) this.#forget(now);
+  }
+
+  clear(key: string): void {
+    this.#failures.delete(key);
+  }
+
+  #forget(now: number): void {
+    for (const [key, { until }] of this.#failures) if (until + longestWait < now) this.#failures.delete(key);
+  }
+}
