@@ -1,6 +1,8 @@
 // A conversation with the assistant as it is kept: what was said, and a receipt of every call of a tool. Times are
 // milliseconds since 1970.
 
+import { own } from '../../tables/table.ts';
+
 export type Conversation = {
   /** The board that the conversation is about. */
   boardKey: string;
@@ -68,8 +70,7 @@ export type Run = {
 
 export const jobsOf = (conversation: Conversation): Job[] => Object.values(conversation.jobs ?? {});
 
-export const jobOf = ({ jobs = {} }: Conversation, id: string): Job | undefined =>
-  Object.hasOwn(jobs, id) ? jobs[id] : undefined;
+export const jobOf = ({ jobs }: Conversation, id: string): Job | undefined => own(jobs, id);
 
 export type FinishedJob = Job & { result: ToolResult };
 /** Whether the job ended by itself, well or badly, and has something to tell. */
