@@ -3,7 +3,7 @@
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
 
 import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
@@ -38,22 +38,43 @@ async function markup(file) {
 const shared = { bundle: true, absWorkingDir: root, logLevel: 'warning', sourcemap: 'linked', legalComments: 'none' };
 
 async function buildPage(name, stem, out) {
-  await mkdir(join(out, 'pages', name), { recursive: true });
-  await Promise.all([
+  const folder = join(out, 'pages', name);
+  await mkdir(folder, { recursive: true });
+  const page = { ...shared, outdir: folder, platform: 'browser', target: 'chrome120', format: 'esm', minify: true };
+  const [{ metafile }, text] = await Promise.all([
     build({
-      ...shared,
-      entryPoints: { page: `${stem}.ts`, style: `${stem}.css`, ...workers[name] },
-      outdir: join(out, 'pages', name),
-      platform: 'browser',
-      target: 'chrome120',
-      format: 'esm',
-      minify: true,
+      ...page,
+      entryPoints: { page: `${stem}.ts`, style: `${stem}.css` },
       loader: { '.svg': 'dataurl', '.woff2': 'file' },
       assetNames: 'fonts/[name]-[hash]',
+      // What the page loads later stands in files of its own.
+      splitting: true,
+      chunkNames: 'parts/[name]-[hash]',
+      metafile: true,
     }),
-    markup(resolve(root, `${stem}.html`)).then((text) => writeFile(join(out, 'pages', name, 'index.html'), text)),
+    markup(resolve(root, `${stem}.html`)),
+    workers[name] && build({ ...page, entryPoints: workers[name] }),
   ]);
+  await writeFile(join(folder, 'index.html'), withPreloads(text, firstParts(metafile, folder)));
 }
+
+/** The files that the page's script needs before it can begin. */
+function firstParts({ outputs }, folder) {
+  const found = new Set();
+  const follow = (path) => {
+    for (const { path: next, kind } of outputs[path].imports)
+      if (kind === 'import-statement' && !found.has(next)) {
+        found.add(next);
+        follow(next);
+      }
+  };
+  follow(relative(root, join(folder, 'page.js')));
+  return [...found].map((path) => relative(folder, resolve(root, path)));
+}
+
+/** They are fetched together, not one after the other. */
+const withPreloads = (text, parts) =>
+  text.replace('</head>', `${parts.map((part) => `<link rel="modulepreload" href="${part}">\n`).join('')}</head>`);
 
 /** The PDF renderer and what it reads, which the board's page loads with its first PDF. */
 const renderer = [

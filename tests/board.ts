@@ -14,6 +14,7 @@ import type { Scene } from '../src/model/scene.ts';
 import { openPage } from './page.ts';
 
 declare const pageStart: typeof import('../src/canvas/page/start.ts');
+declare const pageParts: typeof import('../src/page/later.ts');
 declare const boardScene: typeof import('../src/canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../src/canvas/page/board/edits.ts');
 declare const boardHistory: typeof import('../src/canvas/page/board/history.ts');
@@ -23,6 +24,7 @@ declare const validation: typeof import('../src/model/scene-validation.ts');
 
 const modules = {
   pageStart: '../src/canvas/page/start.ts',
+  pageParts: '../src/page/later.ts',
   boardScene: '../src/canvas/page/board/scene.ts',
   boardEdits: '../src/canvas/page/board/edits.ts',
   boardHistory: '../src/canvas/page/board/history.ts',
@@ -129,7 +131,10 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
     },
   );
   const board = new BoardPage(page);
-  await page.evaluate(() => pageStart.start());
+  await page.evaluate(() => {
+    pageStart.start();
+    return pageParts.loadRest();
+  });
   return board;
 }
 

@@ -4,10 +4,10 @@
 import { installReskinChrome } from '../../chrome/page/chrome.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
-import { installKeyboardSettings } from '../../chrome/page/keyboard-settings.ts';
+import { installShortcuts } from '../../chrome/page/panel-keys.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
-import { installReview } from '../../review/page/review.ts';
+import { installReviewEntry } from '../../review/page/entry.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
 import { installRehearsal } from './board/rehearsal.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
@@ -69,7 +69,7 @@ export function start(): void {
   installFloatingHeaderDrag();
   installDialogDismiss();
   installWindowButtons();
-  installKeyboardSettings();
+  installShortcuts();
   installReskinChrome();
   void installAppearance();
   installWorld();
@@ -118,7 +118,7 @@ export function start(): void {
   installWheel(viewportElement());
   installDoubleClick(viewportElement());
   installRightClick(viewportElement());
-  installReview();
+  installReviewEntry();
   installKeys();
   doubleClicks.add(editTextAt);
   readers.add((asset) => (asset.type === 'pdf' ? pdfSize(asset) : undefined));

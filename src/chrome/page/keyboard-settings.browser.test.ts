@@ -1,19 +1,19 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openPage } from '../../../tests/page.ts';
 
-declare const settings: typeof import('./keyboard-settings.ts');
+declare const panelKeys: typeof import('./panel-keys.ts');
 declare const shortcuts: typeof import('./shortcuts.ts');
 
 const page = await openPage(
   import.meta.url,
-  { settings: './keyboard-settings.ts', shortcuts: './shortcuts.ts' },
+  { panelKeys: './panel-keys.ts', shortcuts: './shortcuts.ts' },
   {
     markup:
       '<button id="keyboard-settings"></button><button id="save" title="Save (Ctrl+S)"></button><input id="field">' +
       '<button id="lock" title="Lock Layer"></button>',
   },
 );
-await page.evaluate(() => settings.installKeyboardSettings());
+await page.evaluate(() => panelKeys.installShortcuts());
 
 beforeEach(async () => {
   await page.evaluate(() => shortcuts.restoreShortcuts());

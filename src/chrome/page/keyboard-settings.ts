@@ -1,65 +1,10 @@
-// The dialog in which users change key chords, and the chords of four panels that the board's own keys don't
-// know about.
+// The dialog in which users change key chords.
 
-import { findBesideBoard, make } from '../../page/elements.ts';
-import { nextFrame } from '../../page/frames.ts';
+import { make } from '../../page/elements.ts';
 import { icon, iconButton } from '../../page/icons.ts';
 import { type ActionId, actions, categories, chord } from '../shortcut-table.ts';
 import { confirmDialog } from './dialogs.ts';
-import {
-  decorateShortcut,
-  platformShortcut,
-  refreshShortcuts,
-  restoreShortcuts,
-  setShortcut,
-  shortcutAction,
-  shortcuts,
-} from './shortcuts.ts';
-
-/** The buttons behind the panels' chords; each is there once its feature is. */
-const toggles: Partial<Record<ActionId, () => HTMLElement | null>> = {
-  'toggle-board': () => findBesideBoard<HTMLElement>('.table-board-toggle'),
-  'toggle-sidebar': () => findBesideBoard<HTMLElement>('.table-sidebar-toggle'),
-  'toggle-chat': () => document.getElementById('board-chat-open'),
-  'toggle-kestle': () => document.getElementById('assistant-bar-open'),
-};
-
-const mayUse = (id: ActionId): boolean =>
-  id !== 'toggle-kestle' || document.documentElement.dataset['kestleAccess'] === 'true';
-
-export function installKeyboardSettings(): void {
-  document.getElementById('keyboard-settings')?.addEventListener('click', keyboardSettings);
-  refreshShortcuts();
-  decorate();
-  const work = { draw: decorate };
-  // What comes and goes on the board all the time has no chords.
-  const board = document.getElementById('world');
-  new MutationObserver((changes) => {
-    if (changes.some(({ target }) => !board?.contains(target))) nextFrame(work);
-  }).observe(document.body, { childList: true, subtree: true });
-  addEventListener('keydown', togglePanel, true);
-}
-
-function decorate(): void {
-  for (const { id } of actions) {
-    const button = toggles[id]?.() ?? document.getElementById(id);
-    if (button instanceof HTMLButtonElement) decorateShortcut(button, id);
-  }
-}
-
-function togglePanel(event: KeyboardEvent): void {
-  const { target } = event;
-  if (event.defaultPrevented || event.isComposing) return;
-  if (target instanceof HTMLElement && (target.isContentEditable || target.closest('input, textarea, select, dialog')))
-    return;
-  const id = shortcutAction(event);
-  const button = id && toggles[id];
-  if (!button || !mayUse(id)) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  const leave = id === 'toggle-chat' && findBesideBoard<HTMLElement>('#board-chat .bc-close');
-  (leave || button())?.click();
-}
+import { mayUse, platformShortcut, restoreShortcuts, setShortcut, shortcuts } from './shortcuts.ts';
 
 const tips = [
   ['Space + drag', 'pan'],
@@ -77,7 +22,7 @@ const keys = [
 /** With Shift these keys type another sign, so no press would ever match such a chord. */
 const changedByShift = /^(\d|-|Plus)$/;
 
-function keyboardSettings(): void {
+export function keyboardSettings(): void {
   let recording: ActionId | undefined;
 
   const search = make('input', {

@@ -102,3 +102,7 @@ export function decorateShortcut(button: HTMLElement, id: string): void {
   // "Brush" doesn't show the chord "B".
   button.title = !shown ? title : tooltip.endsWith(`(${shown})`) ? tooltip : `${tooltip || label} (${shown})`;
 }
+
+/** The assistant's keys are only there for those who have it. */
+export const mayUse = (id: ActionId): boolean =>
+  id !== 'toggle-kestle' || document.documentElement.dataset['kestleAccess'] === 'true';

@@ -2,7 +2,6 @@
 // review that began in the grid comes back to it.
 
 import { assets, boardLeaves, scene } from '../../canvas/page/board/scene.ts';
-import { groupReviews } from '../../canvas/page/view/groups.ts';
 import { videoThumbnail } from '../../media/page/posters.ts';
 import { isGif } from '../../media/resource-policy.ts';
 import { members } from '../../model/layout.ts';
@@ -98,7 +97,6 @@ function whenSeen(element: HTMLElement, action: () => void): void {
 }
 
 export function installGroupReview(): void {
-  groupReviews.add(openGroupReview);
   byId('review-files').addEventListener('click', closeReview);
   reviewOpened.hear(() => (byId('review-files').hidden = true));
   reviewClosed.hear(({ next }) => {

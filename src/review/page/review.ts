@@ -3,8 +3,7 @@
 
 import { modes } from '../../canvas/page/gestures/order.ts';
 import { isCommand, press } from '../../canvas/page/panels/buttons.ts';
-import { reviewers } from '../../canvas/page/panels/review-badge.ts';
-import { closers, openers } from '../../canvas/page/view/focus.ts';
+import { closers } from '../../canvas/page/view/focus.ts';
 import { byId } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
 import { installComposer } from './composer.ts';
@@ -17,7 +16,7 @@ import { reviewMode } from './mode.ts';
 import { installOverlays } from './overlays.ts';
 import { installPlayer } from './player.ts';
 import { installRange } from './range.ts';
-import { closeReview, installSession, openReview, review, reviewOpened } from './session.ts';
+import { closeReview, installSession, review, reviewOpened } from './session.ts';
 import { installReviewSettings } from './settings.ts';
 import { installTimeline } from './timeline.ts';
 import { installTransport } from './transport.ts';
@@ -42,11 +41,6 @@ export function installReview(): void {
   installGroupReview();
 
   modes.add(reviewMode);
-  reviewers.add({ open: openReview });
-  openers.add((item) => {
-    if (item.type === 'video') openReview(item);
-    return item.type === 'video';
-  });
   closers.add(() => {
     const isOpen = !!review;
     closeReview();

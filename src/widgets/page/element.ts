@@ -13,7 +13,7 @@ import { toast } from '../../page/toast.ts';
 import { type FrameMessage, nameLimit } from '../widget.ts';
 import { type CodeEditor, codeEditor } from './code.ts';
 import { widgetConsent } from './consent.ts';
-import { openLibrary, saveToLibrary } from './library.ts';
+import { library } from './library-entry.ts';
 import { openWidgetMenu } from './menu.ts';
 import { widgetPictures } from './pictures.ts';
 import { type Preview, startPreview } from './previews.ts';
@@ -188,8 +188,8 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
     await start();
   }
 
-  const replace = (): void =>
-    openLibrary(async (next, name) => {
+  const replace = async (): Promise<void> =>
+    (await library()).openLibrary(async (next, name) => {
       store(next, name);
       showAppearance();
       stop();
@@ -227,7 +227,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       button('Done', finish, 'bare widget-done'),
       button('Stop', pause),
       button('Set thumbnail', pin),
-      button('Save to library', () => saveToLibrary(item.name, widget)),
+      button('Save to library', async () => (await library()).saveToLibrary(item.name, widget)),
       button('My widgets', replace),
     ),
     body,

@@ -8,8 +8,9 @@ import { addWidget } from '../../canvas/page/kinds/widget.ts';
 import { ownMenus } from '../../canvas/page/panels/right-click.ts';
 import { unsettled } from '../../canvas/page/text/typing.ts';
 import { kinds, nodes } from '../../canvas/page/view/items.ts';
+import { run } from '../../page/results.ts';
 import { mountWidget, type WidgetElement } from './element.ts';
-import { openLibrary } from './library.ts';
+import { library } from './library-entry.ts';
 import { installPreviews } from './previews.ts';
 
 export function installWidgets(): void {
@@ -20,7 +21,7 @@ export function installWidgets(): void {
   const tool = document.getElementById('widgets-open')!;
   const chooseWidget = (event: Event): void => {
     event.preventDefault();
-    openLibrary(addWidget);
+    void run(async () => (await library()).openLibrary(addWidget))();
   };
   tool.addEventListener('contextmenu', chooseWidget);
   // Anywhere else the keys that stand for a right click open a menu of the board.

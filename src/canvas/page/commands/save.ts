@@ -4,6 +4,7 @@ import type { SaveChoice } from '../../../boards/board-files.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
+import { later } from '../../../page/later.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening } from '../board/access.ts';
@@ -13,8 +14,9 @@ import { future, past, setSteps } from '../board/steps.ts';
 import { snapshot } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
-import { chooseSaveBoard } from './save-dialog.ts';
 import { settle } from './settle.ts';
+
+const saveDialog = later(() => import('./save-dialog.ts'));
 
 /** `as`: to another file, which the user chooses. */
 export const saveScene = oneAtATime(async (as: boolean = false) => {
@@ -31,7 +33,9 @@ export const saveScene = oneAtATime(async (as: boolean = false) => {
 async function save(as: boolean): Promise<void> {
   const isHere = thisBoard();
   const options = as ? undefined : await call(board.saveBoardOptions());
-  const choice = options?.needsName ? await chooseSaveBoard({ name: sceneName, options }) : undefined;
+  const choice = options?.needsName
+    ? await (await saveDialog()).chooseSaveBoard({ name: sceneName, options })
+    : undefined;
   if ((options?.needsName && !choice) || !isHere()) return;
 
   const saving = revision;

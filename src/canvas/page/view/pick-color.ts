@@ -1,11 +1,12 @@
 // Colour inputs of the board's page open our own picker, with the pictures and the colour library of the board.
 
-import { openColorPicker } from '../../../chrome/page/color-picker.ts';
 import type { Item } from '../../../model/scene.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
+import { later } from '../../../page/later.ts';
 import { assets, scene } from '../board/scene.ts';
 import { selected } from '../board/selection.ts';
 
+const picker = later(() => import('../../../chrome/page/color-picker.ts'));
 let close: (() => void) | undefined;
 
 // Escape closes the picker before it means anything to the board, or to the text that is being styled. What it does
@@ -13,8 +14,8 @@ let close: (() => void) | undefined;
 addEventListener(
   'keydown',
   (event) => {
-    const picker = findBesideBoard('.color-picker');
-    if (event.key !== 'Escape' || !picker || picker.contains(event.target as Node)) return;
+    const open = findBesideBoard('.color-picker');
+    if (event.key !== 'Escape' || !open || open.contains(event.target as Node)) return;
     event.preventDefault();
     event.stopPropagation();
     close?.();
@@ -23,7 +24,8 @@ addEventListener(
 );
 
 /** The input then changes as if the user had used the browser's own picker: "change" once the choice rests. */
-export function pickColor(input: HTMLInputElement): void {
+export async function pickColor(input: HTMLInputElement): Promise<void> {
+  const { openColorPicker } = await picker();
   let resting = 0;
   const tell = (type: string): unknown => input.dispatchEvent(new Event(type, { bubbles: true }));
   close = openColorPicker(

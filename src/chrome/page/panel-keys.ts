@@ -1,0 +1,55 @@
+// The chords shown beside what they press, and those of four panels that the board's own keys don't know about.
+
+import { findBesideBoard } from '../../page/elements.ts';
+import { nextFrame } from '../../page/frames.ts';
+import { later } from '../../page/later.ts';
+import { run } from '../../page/results.ts';
+import { type ActionId, actions } from '../shortcut-table.ts';
+import { decorateShortcut, mayUse, refreshShortcuts, shortcutAction } from './shortcuts.ts';
+
+const settings = later(() => import('./keyboard-settings.ts'));
+
+/** The buttons behind the panels' chords; each is there once its feature is. */
+const toggles: Partial<Record<ActionId, () => HTMLElement | null>> = {
+  'toggle-board': () => findBesideBoard<HTMLElement>('.table-board-toggle'),
+  'toggle-sidebar': () => findBesideBoard<HTMLElement>('.table-sidebar-toggle'),
+  'toggle-chat': () => document.getElementById('board-chat-open'),
+  'toggle-kestle': () => document.getElementById('assistant-bar-open'),
+};
+
+export function installShortcuts(): void {
+  document.getElementById('keyboard-settings')?.addEventListener(
+    'click',
+    run(async () => (await settings()).keyboardSettings()),
+  );
+  refreshShortcuts();
+  decorate();
+  const work = { draw: decorate };
+  // What comes and goes on the board all the time has no chords.
+  const board = document.getElementById('world');
+  new MutationObserver((changes) => {
+    if (changes.some(({ target }) => !board?.contains(target))) nextFrame(work);
+  }).observe(document.body, { childList: true, subtree: true });
+  addEventListener('keydown', togglePanel, true);
+}
+
+function decorate(): void {
+  for (const { id } of actions) {
+    const button = toggles[id]?.() ?? document.getElementById(id);
+    if (button instanceof HTMLButtonElement) decorateShortcut(button, id);
+  }
+}
+
+function togglePanel(event: KeyboardEvent): void {
+  const { target } = event;
+  if (event.defaultPrevented || event.isComposing) return;
+  if (target instanceof HTMLElement && (target.isContentEditable || target.closest('input, textarea, select, dialog')))
+    return;
+  const id = shortcutAction(event);
+  const button = id && toggles[id];
+  if (!button || !mayUse(id)) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  const leave = id === 'toggle-chat' && findBesideBoard<HTMLElement>('#board-chat .bc-close');
+  (leave || button())?.click();
+}

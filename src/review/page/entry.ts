@@ -1,0 +1,22 @@
+// The way into a review. What it needs comes later, as most boards open without one.
+
+import { reviewers } from '../../canvas/page/panels/review-badge.ts';
+import { openers } from '../../canvas/page/view/focus.ts';
+import { groupReviews } from '../../canvas/page/view/groups.ts';
+import type { Item } from '../../model/scene.ts';
+import { later } from '../../page/later.ts';
+import { run } from '../../page/results.ts';
+
+export function installReviewEntry(): void {
+  const review = later(
+    () => import('./review.ts'),
+    ({ installReview }) => installReview(),
+  );
+  const open = async (item: Item): Promise<void> => (await review()).openReview(item);
+  reviewers.add({ open });
+  openers.add((item) => {
+    if (item.type === 'video') run(() => open(item))();
+    return item.type === 'video';
+  });
+  groupReviews.add((group) => run(async () => (await review()).openGroupReview(group))());
+}
