@@ -28,6 +28,16 @@ for (const [name, before, after, act] of cases)
     expect(board.faults).toEqual([]);
   });
 
+for (const size of [6, 24])
+  test(`a selected picture of ${size} pixels on the screen moves by its middle, and turns from beside its corner`, async () => {
+    await board.show({ items: [item('a', { x: 300, y: 300, w: size, h: size })] });
+    await board.click('a');
+    await board.drag('a', 40, 0);
+    expect(await board.text()).toBe('a340,300');
+    await board.drag({ x: 340 + size + 9, y: 300 - 9 }, 0, 60);
+    expect((await board.scene()).items[0]!.rotation).toBeGreaterThan(30);
+  });
+
 test('a picture is dragged by a locked stroke that is on it', async () => {
   const points = [
     { x: 0.1, y: 0.5 },

@@ -48,15 +48,19 @@ function draw(): void {
     handle.dataset[handle.className === 'rotation-handle' ? 'rotateItem' : 'item'] = id;
 }
 
-/** The handle at a board point, though something else may cover it; 7 screen pixels around its corner count. */
+/**
+ * The handle at a board point, though something else may cover it; 7 screen pixels around its corner count, but not the
+ * middle of a small item.
+ */
 export function handleNear(at: Point, z: number): { id: string; corner: Corner } | undefined {
   if (!shown) return undefined;
   const { x, y, w, h, id } = shown;
   const point = turned(at, centerOf(shown), -(shown.rotation ?? 0));
-  const corner = corners.find((name) => {
-    const px = name.endsWith('w') ? x : x + w;
-    const py = name.startsWith('n') ? y : y + h;
-    return Math.max(Math.abs(point.x - px), Math.abs(point.y - py)) * z <= 7;
-  });
+  const isNear = (inwards: number, side: number): boolean => inwards >= -7 / z && inwards <= Math.min(7 / z, side / 4);
+  const corner = corners.find(
+    (name) =>
+      isNear(name.endsWith('w') ? point.x - x : x + w - point.x, w) &&
+      isNear(name.startsWith('n') ? point.y - y : y + h - point.y, h),
+  );
   return corner && { id, corner };
 }
