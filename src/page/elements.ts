@@ -28,3 +28,8 @@ export function findBesideBoard<E extends HTMLElement>(selector: string): E | nu
   };
   return find(document.body) as E | null;
 }
+
+/** Hears what is dragged over an element. "dragover" alone comes up to 0.3 s late, and a drop before it would be lost. */
+export function hearDrag(element: EventTarget, over: (event: DragEvent) => void): void {
+  for (const type of ['dragenter', 'dragover']) element.addEventListener(type, over as EventListener);
+}

@@ -1,7 +1,7 @@
 // The lower part of the colour picker: the board's swatches and palettes, saved after every change.
 
 import { isColor } from '../../model/colors.ts';
-import { make } from '../../page/elements.ts';
+import { hearDrag, make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { importLibrary, type NamedPalette, readLibrary, withoutDuplicates } from '../color-library.ts';
@@ -104,14 +104,12 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
     };
     const slot = plus('Add palette color', () => add(current()));
     slot.title = 'Drop swatch or add current color';
-    const over = (event: DragEvent): void => {
+    hearDrag(slot, (event) => {
       if (!event.dataTransfer?.types.includes(dragType)) return;
       event.preventDefault();
       event.dataTransfer.dropEffect = 'copy';
       slot.classList.add('over');
-    };
-    slot.addEventListener('dragenter', over);
-    slot.addEventListener('dragover', over);
+    });
     slot.addEventListener('dragleave', () => slot.classList.remove('over'));
     slot.addEventListener('drop', (event) => {
       event.preventDefault();

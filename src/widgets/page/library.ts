@@ -1,7 +1,7 @@
 // "My widgets": the user's own widgets on this computer, to be put on the board again, and the dialog that adds
 // one to them.
 
-import { make } from '../../page/elements.ts';
+import { hearDrag, make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { groupsOf, moved } from '../library-order.ts';
@@ -113,7 +113,7 @@ export function openLibrary(use: Use, replacing = false): void {
     element: HTMLElement,
     target: (event: DragEvent) => { group: string; beside?: { id: string; after: boolean } },
   ) {
-    element.addEventListener('dragover', (event) => {
+    hearDrag(element, (event) => {
       if (!event.dataTransfer?.types.includes(dragType)) return;
       event.preventDefault();
       event.stopPropagation();

@@ -1,5 +1,6 @@
 // Files that are dropped on the window land on the board where they are let go.
 
+import { hearDrag } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { worldPoint } from '../board/camera.ts';
 import { importReferences } from '../commands/import.ts';
@@ -17,7 +18,7 @@ export function installFileDrop(): void {
   };
   const hasFiles = ({ dataTransfer }: DragEvent): boolean => !!dataTransfer?.types.includes('Files');
 
-  addEventListener('dragover', (event) => {
+  hearDrag(window, (event) => {
     if (!hasFiles(event)) return;
     event.preventDefault();
     event.dataTransfer!.dropEffect = 'copy';

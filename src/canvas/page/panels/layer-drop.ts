@@ -1,6 +1,7 @@
 // Dragging the rows of the layers palette onto each other, and the one way in which the palette edits the board.
 
 import { assignLayer, moveLayer, type Placement } from '../../../model/layers.ts';
+import { hearDrag } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
@@ -54,7 +55,7 @@ export function wireDrop(
 ): void {
   const carried = ({ dataTransfer }: DragEvent): Kind | undefined =>
     kinds.find((kind) => dataTransfer?.types.includes(dragTypes[kind]));
-  row.addEventListener('dragover', (event) => {
+  hearDrag(row, (event) => {
     const kind = carried(event);
     if (!kind) return;
     event.preventDefault();

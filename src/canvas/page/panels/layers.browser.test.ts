@@ -94,3 +94,13 @@ test('the list of layers in the menu of the selection follows each choice, and a
   expect(await layers()).toBe('K(a) L()');
   board.faults.splice(0);
 });
+
+test('a row takes a layer from the moment when the pointer is on it, so that a quick drop counts', async () => {
+  await board.show(boardOf('K(a) L(b)'));
+  const takes = await board.page.getByTitle('Select layer K', { exact: true }).evaluate((row) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData('application/x-pelliton-layer', 'L');
+    return !row.dispatchEvent(new DragEvent('dragenter', { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  expect(takes).toBe(true);
+});
