@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { drawing, group, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const access: typeof import('../board/access.ts');
@@ -66,6 +67,27 @@ for (const [name, before, selected, keys, after] of cases)
     expect(await board.text()).toBe(before);
     expect(board.faults).toEqual([]);
   });
+
+test('Ctrl+A leaves out what is hidden, also when it is in a group', async () => {
+  const hidden = { id: 'L', name: 'L', visible: false };
+  const layers = [{ id: 'K', name: 'K' }, hidden];
+  await board.show({
+    layers,
+    groups: [group('g'), group('h')],
+    items: [
+      item('a', { layerId: 'K' }),
+      item('b', { layerId: 'L' }),
+      item('c', { layerId: 'K', groupId: 'g' }),
+      item('d', { layerId: 'L', groupId: 'g' }),
+      item('e', { layerId: 'K', groupId: 'h' }),
+    ],
+    annotations: [drawing('s', { parent: 'b' })],
+  });
+  await press('Control+a Delete');
+  const { items, annotations, groups: left } = await board.scene();
+  expect([items, annotations, left].map((records) => records.map(({ id }) => id).join())).toEqual(['b,d', 's', 'g']);
+  expect(board.faults).toEqual([]);
+});
 
 test('a key that the user has given to another action runs that one, and the old one no longer', async () => {
   await board.show('a300,300');

@@ -3,14 +3,13 @@
 
 import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-table.ts';
-import { withSceneIndex } from '../../../model/scene-index.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { requireEdit } from '../board/access.ts';
-import { scene } from '../board/scene.ts';
-import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
+import { setSelection, updateSelection } from '../board/selection.ts';
 import { assetFocus } from '../board/shown.ts';
 import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
+import { selectAll } from '../commands/select-all.ts';
 import { reorder } from '../commands/stacking.ts';
 import { finishInteraction, settleInteraction } from '../gestures/gesture.ts';
 import { modes } from '../gestures/order.ts';
@@ -115,15 +114,6 @@ function isForField({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
 function hold(down: boolean): void {
   holdSpace(down);
   document.body.classList.toggle('space-down', down);
-}
-
-function selectAll(): void {
-  const ids = (records: readonly { id: string }[]): string[] => records.map(({ id }) => id);
-  withSceneIndex(scene, () => {
-    setSelection(ids(scene.items), ids(scene.groups));
-    selectAnnotations(ids(scene.annotations));
-    updateSelection();
-  });
 }
 
 const draws = (): boolean => ['pen', 'highlighter', 'arrow', 'box'].includes(tool);
