@@ -6,6 +6,7 @@ import { attachRelations } from './relations.ts';
 import type { Column, PrimaryCell, Table } from './table.ts';
 
 const circular = 'Circular linked calculation.';
+const budget = 'Calculation budget exceeded. Simplify linked formulas.';
 
 /** The value or failure of a field in the record at `index`. */
 function cell(table: Table, field: string, index = 0): unknown {
@@ -153,7 +154,7 @@ test('one scope works out 100,000 cells and keeps them when there are more', () 
   );
   withCalculationCache(() => {
     for (const read of reads.slice(0, 100_000)) read();
-    expect(outcome(reads[100_000]!)).toBe('Calculation budget exceeded. Simplify linked formulas.');
+    expect(outcome(reads[100_000]!)).toBe(budget);
     expect(outcome(reads[0]!)).toBe('x');
   });
   expect(outcome(reads[100_000]!)).toBe('x');
@@ -170,5 +171,23 @@ test('a chain of records longer than the stack is deep ends in a sentence', () =
   const chain = (length: number) =>
     tableOf('T', fields, ...Array.from({ length }, (_, index) => ['x', index < length - 1 ? [`r${index + 2}`] : []]));
   expect(cell(chain(20), 'Sum')).toBe(20);
-  expect(cell(chain(20_000), 'Sum')).toBe('Calculation budget exceeded. Simplify linked formulas.');
+  expect(cell(chain(20_000), 'Sum')).toBe(budget);
+});
+
+test('texts and lists that grow from field to field end in a sentence before they fill the memory', () => {
+  const doubled = Object.fromEntries(Array.from({ length: 60 }, (_, i) => [`T${i + 1}`, `={T${i}} & {T${i}}`]));
+  const texts = tableOf('T', { T0: 'text', ...doubled }, ['abcd']);
+  expect([cell(texts, 'T3'), cell(texts, 'T60')]).toEqual(['abcd'.repeat(8), budget]);
+
+  // Each record links to all of them, and each field looks up the one before it.
+  const ids = Array.from({ length: 50 }, (_, i) => `r${i + 1}`);
+  const lookups = Object.fromEntries(
+    Array.from({ length: 9 }, (_, i): [string, Partial<Column>] => [
+      `L${i + 1}`,
+      { type: 'lookup', linkColumn: 'All', lookupColumn: i ? `L${i}` : 'Name' },
+    ]),
+  );
+  const fields = { Name: 'text', All: { type: 'record', targetTable: 'T' }, ...lookups } as const;
+  const lists = attachRelations(tableOf('T', fields, ...ids.map((id) => [id, ids])));
+  expect([cell(lists, 'L1'), cell(lists, 'L9')]).toEqual([ids, budget]);
 });

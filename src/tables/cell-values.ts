@@ -6,9 +6,11 @@ import { parseFormula } from './formula.ts';
 import { evaluateFormula, wholeFailures } from './formula-evaluation.ts';
 import { recordLinkValue, relationName } from './relations.ts';
 import { type Column, linkedIds, own, type PrimaryCell, type Row, stored, type Table, type Value } from './table.ts';
-import { plainValue } from './values.ts';
+import { isList, plainValue } from './values.ts';
 
+/** A step is a cell, or so many letters of what was made of others: such texts and lists could grow without end. */
 const stepLimit = 100_000;
+const lettersPerStep = 200;
 const circular = new Failure(new Error(wholeFailures.circular));
 const overBudget = new Failure(new Error(wholeFailures.budget));
 
@@ -33,11 +35,19 @@ export function cellResult(table: Table, row: Row, column: Column): Value | Fail
   // Whoever meets this cell while it is being worked out has gone round in a circle.
   cells[place] = circular;
   try {
-    return (cells[place] = calculate(table, row, column));
+    const value = calculate(table, row, column);
+    const more = value === stored(row, column.id) ? 0 : Math.floor(letters(value) / lettersPerStep);
+    scope.steps += more;
+    return (cells[place] = more && scope.steps > stepLimit ? overBudget : value);
   } catch (error) {
     return (cells[place] = failureOf(error));
   }
 }
+
+const letters = (value: Value): number =>
+  typeof value === 'string' ? value.length : isList(value) ? value.reduce(addLetters, 0) : 0;
+/** What isn't a text has its place in the list too. */
+const addLetters = (sum: number, value: Value): number => sum + 10 + letters(value);
 
 /** A chain of linked cells can be longer than the stack is deep. */
 function failureOf(error: unknown): Failure {

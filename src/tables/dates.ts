@@ -45,8 +45,8 @@ export function timeOf(value: unknown): number {
 
 /** Whether times can be shown in this zone. */
 export function validZone(value: unknown): value is string {
-  // An offset such as +05:00 is no zone: the browser would take it, Node.js refuses it.
-  if (typeof value !== 'string' || value.length > 80 || /^[+-]/.test(value)) return false;
+  // Offsets such as +05:00, with either minus sign, and "Factory" are no zones: browsers take them, Node.js doesn't.
+  if (typeof value !== 'string' || value.length > 80 || !/^(?!factory$)[a-z]/i.test(value)) return false;
   try {
     clockOf(value);
     return true;

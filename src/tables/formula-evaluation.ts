@@ -48,9 +48,9 @@ function evaluate(term: Term, lookup: Lookup): Value {
 function combine(operator: string, left: Value, right: Value): Value {
   switch (operator) {
     case '&':
-      return toText(left) + toText(right);
+      return joined(left, right);
     case '+':
-      if (typeof left === 'string' || typeof right === 'string') return toText(left) + toText(right);
+      if (typeof left === 'string' || typeof right === 'string') return joined(left, right);
       return toNumber(left) + toNumber(right);
     case '-':
       return toNumber(left) - toNumber(right);
@@ -209,6 +209,15 @@ function toNumber(value: Value | undefined): number {
   const number = typeof value === 'string' ? readNumber(value) : typeof value === 'object' ? undefined : Number(value);
   if (number === undefined || !Number.isFinite(number)) throw new Error('Expected a number.');
   return number;
+}
+
+/** Far more than anyone reads. Fields that double each other's texts would soon fill the memory. */
+const longestText = 1_000_000;
+
+function joined(left: Value, right: Value): string {
+  const text = toText(left) + toText(right);
+  if (text.length > longestText) throw new Error(wholeFailures.budget);
+  return text;
 }
 
 function toText(value: Value): string {
