@@ -94,6 +94,17 @@ test('a range runs from its start to the same or a later end', () => {
 });
 
 test('only names of zones are zones', () => {
-  const values = ['Europe/Berlin', 'UTC', '+05:00', '−05:00', 'Factory', 'Mars/Base', '', undefined, 5, `A${'a'.repeat(80)}`];
+  const values = [
+    'Europe/Berlin',
+    'UTC',
+    '+05:00',
+    '−05:00',
+    'Factory',
+    'Mars/Base',
+    '',
+    undefined,
+    5,
+    `A${'a'.repeat(80)}`,
+  ];
   expect(values.filter(validZone)).toEqual(['Europe/Berlin', 'UTC']);
 });

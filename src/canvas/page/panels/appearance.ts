@@ -30,16 +30,17 @@ export async function installAppearance(): Promise<void> {
   const fade = colorModeTransition();
   document.addEventListener('color-mode-request', ({ detail: mode }) => {
     if (!isColorMode(mode)) return;
-    fade(() => {
+    fade(async () => {
+      await applyColors(colorModes[mode]);
       storePreferences({ theme: { ...colorModes[mode] } });
-      return applyColors();
     }).catch(() => toast('Could not change color mode. Please try again.', true));
   });
 
   // Another window's choice, or one from before this page's storage was lost, counts more than our own copy.
   const stored = await board.theme().catch(() => null);
   if (stored && typeof stored === 'object') storePreferences({ theme: { name: prefs.theme.name, ...stored } });
-  await applyColors();
+  // A core that can't keep them has others, which this page then has too.
+  await applyColors(prefs.theme).catch(() => {});
 }
 
 /** In place of the browser's own picker. The bar that formats texts opens ours by itself. */
@@ -51,11 +52,10 @@ function openPicker(event: MouseEvent): void {
   pickColor(target);
 }
 
-/** Resolves when every window shows the colours. */
-async function applyColors(): Promise<void> {
-  const { name, ...look } = prefs.theme;
+/** Resolves when every window shows the colours. If they can't be kept, none does. */
+async function applyColors({ name, ...look }: Preferences['theme']): Promise<void> {
   const mode = colorMode(look);
-  await board.theme(look).catch(() => {});
+  await board.theme(look);
   Object.assign(document.documentElement.dataset, { theme: isDark(mode) ? 'dark' : 'light', colorMode: mode });
   document.dispatchEvent(new CustomEvent('color-mode-applied', { detail: mode }));
 }
