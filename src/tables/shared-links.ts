@@ -22,6 +22,17 @@ export function isSharedLink(provider: unknown, address: string): boolean {
   return host !== undefined && sharedLinkHosts[provider].includes(host.toLowerCase());
 }
 
+/** What a link that the user has pasted shares, and its address in one form. */
+export function detectSource(text: string): { provider: keyof typeof sharedLinkHosts; url: string } {
+  const { protocol, username, password, port, hostname, href } = new URL(text.trim());
+  if (protocol !== 'https:' || username || password || port)
+    throw new Error('Use a shared HTTPS link from Dropbox, Google Drive or Frame.io.');
+  const providers = Object.keys(sharedLinkHosts) as (keyof typeof sharedLinkHosts)[];
+  const provider = providers.find((provider) => sharedLinkHosts[provider].includes(hostname));
+  if (!provider) throw new Error('Supported sources: Dropbox, Google Drive and Frame.io.');
+  return { provider, url: href };
+}
+
 /** A link with the short label that cells show: its own, else the host without its "www.". */
 export function compactLink(link: string | Link): Link {
   const { url = '', label = '' } = typeof link === 'string' ? { url: link } : link;

@@ -1,6 +1,6 @@
 // What can be said of any value of a cell, whatever its type.
 
-import type { Value } from './table.ts';
+import type { Column, Value } from './table.ts';
 
 /** How the value reads: in cells, in names built from other fields, when copied. */
 export function plainValue(value: Value | undefined): string {
@@ -31,3 +31,26 @@ export function readNumber(text: string): number | undefined {
   const number = text.trim() === '' ? Number.NaN : Number(text);
   return Number.isFinite(number) ? number : undefined;
 }
+
+/** A number as its field shows it to this user. Everything else reads as it is. */
+export function formatNumber(
+  value: Value | undefined,
+  { format, decimals, separator, currency = 'USD' }: Partial<Column>,
+): string {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return plainValue(value);
+  const key = [format === 'currency' && currency, decimals, separator].join();
+  let shown = numberFormats.get(key);
+  if (!shown) {
+    const digits = Number.isInteger(decimals) ? decimals : undefined;
+    shown = new Intl.NumberFormat(undefined, {
+      useGrouping: separator !== false,
+      minimumFractionDigits: digits,
+      maximumFractionDigits: digits ?? 10,
+      ...(format === 'currency' && { style: 'currency', currency }),
+    });
+    numberFormats.set(key, shown);
+  }
+  return `${shown.format(value)}${format === 'percent' ? '%' : ''}`;
+}
+/** Making one takes longer than using it a hundred times. */
+const numberFormats = new Map<string, Intl.NumberFormat>();
