@@ -144,6 +144,31 @@ test('a widget that floods the board with messages is stopped', async () => {
   expect(await tenFrames()).toBeLessThan(1000);
 });
 
+test('a widget that takes the keyboard back from the board is stopped', async () => {
+  const js = `const field = document.querySelector('input');
+    setInterval(() => field.focus(), 5);
+    addEventListener('input', () => parent.postMessage({ heard: field.value }, '*'));`;
+  await run([{ html: '<input style="position: fixed; inset: 0">', js }]);
+  const { page } = app;
+  const heard = await page.evaluateHandle(() => {
+    const heard: string[] = [];
+    addEventListener('message', ({ data }) => data.heard && heard.push(data.heard));
+    return heard;
+  });
+  const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
+  await page.mouse.click(x + 100, y + 100);
+  // Longer than any doubt about the press.
+  await wait(600);
+  await page.keyboard.type('mine');
+  await expect.poll(() => heard.jsonValue()).toContain('mine');
+  expect(await frames()).toBe(1);
+
+  await page.mouse.click(x + 100, y - 100);
+  await expect.poll(frames).toBe(0);
+  expect(await page.textContent('#toast')).toBe('This widget was stopped because it took the keyboard.');
+  expect(await page.evaluate(() => document.activeElement!.tagName)).toBe('MAIN');
+});
+
 test('a widget neither takes the keyboard nor opens its menu unasked', async () => {
   const js = `setInterval(() => {
     window.focus();

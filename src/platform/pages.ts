@@ -33,6 +33,8 @@ export class Pages {
   /** Resolves when the first page has been set up and may have its document. */
   readonly firstReady = withResolvers<void>();
   readonly #options: PagesOptions;
+  /** What runs first in every page and frame. Both know the word by which a frame tells its page of a press. */
+  readonly #script: string;
   readonly #frames: Frames;
   readonly #tokens = new Map<string, { host: string; link: PageLink }>();
   readonly #first = withResolvers<Attached>();
@@ -47,7 +49,8 @@ export class Pages {
   constructor(options: PagesOptions) {
     this.#options = options;
     const { devtools } = options;
-    this.#frames = new Frames(devtools, options.script);
+    this.#script = `const PRESS=${JSON.stringify(randomBytes(24).toString('base64url'))};${options.script}`;
+    this.#frames = new Frames(devtools, this.#script);
     // Nobody may be waiting for it when the browser ends.
     this.#first.promise.catch(() => {});
     let first = true;
@@ -220,7 +223,7 @@ export class Pages {
       resizable: !options.frame && !this.#options.surfaces.keepFrames && options.resizable !== false,
       ...(options.bridge && { bridge: options.bridge }),
     };
-    const source = `{const SETUP=${JSON.stringify(setup)};${this.#options.script}}`;
+    const source = `{const SETUP=${JSON.stringify(setup)};${this.#script}}`;
     const { devtools } = this.#options;
     const added = devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, session);
     window.script = added.then(({ identifier }) => identifier);

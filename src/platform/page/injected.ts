@@ -2,6 +2,7 @@
 // and guards. `SETUP` is written in front of it for each page; frames get the guards of keys and wheel alone.
 
 import { addEdges, addHandles } from './edges.ts';
+import { guardFocus, tellPresses } from './focus.ts';
 import { guardFrame } from './frame.ts';
 import { guardNavigation, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
@@ -11,10 +12,14 @@ import { BridgeSocket } from './socket.ts';
 import { guardWheel } from './wheel.ts';
 
 declare const SETUP: PageSetup | undefined;
+declare const PRESS: string;
 
 guardKeys();
 guardWheel();
-if (window !== window.top) guardFrame();
+if (window !== window.top) {
+  guardFrame();
+  tellPresses(PRESS);
+}
 // A page that loads while its theme changes may get this script twice.
 const isSetUp = '__quillfenSecret' in window;
 if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) {
@@ -30,6 +35,7 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
       enumerable: true,
     });
   guardNavigation();
+  guardFocus(PRESS);
   addHandles(socket);
   reportState(socket);
   addEventListener('load', () =>

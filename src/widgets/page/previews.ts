@@ -33,6 +33,14 @@ export function stopAll(): void {
   for (const { stop } of [...running.values()]) stop();
 }
 
+/** Once may be a mistake: a page likes to bring the user to its first field. */
+const mostTaken = 2;
+
+function stopFor(reason: string, widget: Use): void {
+  widget.stop();
+  toast(`This widget was stopped because ${reason}.`, true);
+}
+
 /** In a second. More would keep the board's page busy with nothing else. */
 const mostMessages = 200;
 
@@ -49,8 +57,7 @@ export function installPreviews(): void {
       if (event.source !== frame.contentWindow) continue;
       if (!sender.heard++) setTimeout(() => (sender.heard = 0), 1000);
       if (sender.heard <= mostMessages) return sender.hear(Object(event.data));
-      sender.stop();
-      return toast('This widget was stopped because it sent too many messages.', true);
+      return stopFor('it sent too many messages', sender);
     }
   });
 }
@@ -67,6 +74,10 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
   frame.sandbox.add('allow-scripts');
   // Else it could hear what is typed on the board.
   frame.allow = "focus-without-user-activation 'none'";
+  let taken = 0;
+  frame.addEventListener('keyboard-taken', () => {
+    if (++taken === mostTaken) stopFor('it took the keyboard', use);
+  });
   const inView = new IntersectionObserver((entries) => {
     if (!entries.at(-1)!.isIntersecting) use.stop();
   });
