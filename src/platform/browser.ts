@@ -48,6 +48,11 @@ export type Browser = { devtools: Devtools; process: ChildProcess; ended: Promis
 export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
   const path = findBrowser();
+  // The browser itself would say so in every window.
+  if (asRoot && !attachable)
+    console.warn(
+      'Quillfen runs as root, where the browser has no sandbox: a harmful page could reach the whole computer. Start it as an ordinary user.',
+    );
   settleBrowser(folder);
   // The last run's port; a test program would believe it.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true });

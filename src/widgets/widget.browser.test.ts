@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { serveMedia } from '../../tests/media.ts';
 import { openPage } from '../../tests/page.ts';
+import type { Widget } from '../model/scene.ts';
 import { documentFor, policy } from './widget.ts';
 
 // A page with a frame for widgets. A widget reports through its one way out: what it asks for, the page holds.
@@ -12,7 +13,7 @@ await page.route('http://vqwidget-1.localhost/**', (route) =>
 );
 
 /** Runs a widget and answers what it asks the board for. */
-function report(code: { html?: string; css?: string; js?: string }): Promise<unknown> {
+function report(code: Partial<Widget>): Promise<unknown> {
   widget = documentFor({ version: 1, html: '', css: '', js: '', ...code });
   return page.evaluate(async () => {
     const frame = document.createElement('iframe');
@@ -35,6 +36,11 @@ test('code runs whole, whatever it holds', async () => {
   const css = 'body { color: rgb(1, 2, 3) } /* </STYLE><script>throw 1</script> */';
   expect(await report({ js, css })).toBe('</script><b> <!--<script> --></SCRIPT>rgb(1, 2, 3)');
   expect(await report({ js: "<!-- hidden from old browsers\nquillfen.request({ prompt: 'ran' })\n//-->" })).toBe('ran');
+});
+
+test('a widget that shows only its content fills the frame, without scroll bars', async () => {
+  const js = 'quillfen.request({ prompt: document.documentElement.scrollHeight - innerHeight });';
+  expect(await report({ html: '<h1>Tally</h1><p>3</p>', js, presentation: 'content' })).toBe(0);
 });
 
 test('a widget reaches neither the network nor the board', async () => {

@@ -51,7 +51,9 @@ body{margin:16px;font:16px system-ui,sans-serif}
 ::-webkit-scrollbar-thumb{background:rgb(128 128 128 / 50%);border-radius:4px}
 ::-webkit-scrollbar-button{display:none}
 `;
-const fill = 'html,body{box-sizing:border-box;width:100%;height:100%;margin:0;background:transparent}\n';
+// A margin of the first element would push the whole body down, and out of the frame.
+const fill =
+  'html,body{box-sizing:border-box;width:100%;height:100%;margin:0;background:transparent}\nbody{display:flow-root}\n';
 
 export type FrameMessage =
   { type: 'quillfen-request'; id: string; request: unknown } | { type: 'quillfen-widget-menu'; x: number; y: number };

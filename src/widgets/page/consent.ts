@@ -13,6 +13,8 @@ const longestPrompt = 12_000;
 const longestId = 100;
 /** In milliseconds. */
 const pause = 10_000;
+/** The dialog opens unasked: a press or key that was meant for what it covers decides nothing, in milliseconds. */
+const startle = 500;
 
 export type Consent = {
   /** Answers a widget's request, at once or when the user has decided. Closing the dialog is no answer. */
@@ -74,9 +76,11 @@ function consentDialog(
   { prompt, email, board }: AssistantRequest,
   decide: (agreed: boolean) => void,
 ): HTMLDialogElement {
+  const opened = performance.now();
   const choice = (agreed: boolean): Partial<HTMLButtonElement> => ({
     type: 'button',
     onclick() {
+      if (performance.now() - opened < startle) return;
       decide(agreed);
       dialog.close();
     },

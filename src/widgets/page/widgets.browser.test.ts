@@ -148,6 +148,23 @@ test('a widget is renamed at its title, and not while it is locked', async () =>
   expect(board.faults.splice(0)).toHaveLength(1);
 });
 
+test('the second press of a double click, on a button that has just appeared, agrees to nothing', async () => {
+  const js = "onclick = () => quillfen.request({ prompt: 'Sort my files' });";
+  await board.show({ items: [widget({ html: 'Press', js, presentation: 'frame' })] });
+  await page.hover('.widget-body');
+  await press('Resume');
+  await page.evaluate(() => {
+    const watch = new MutationObserver(() => document.querySelector<HTMLElement>('dialog[open] .primary')?.click());
+    watch.observe(document.body, { childList: true, subtree: true, attributes: true });
+    setTimeout(() => watch.disconnect(), 3000);
+  });
+  await frame.getByText('Press').click();
+  await page.getByText('Tally wants to use Assistant').waitFor();
+  await page.waitForTimeout(100);
+  expect(await page.locator('dialog[open]').count()).toBe(1);
+  await page.keyboard.press('Escape');
+});
+
 test('the assistant hears of a widget only what the user has agreed to', async () => {
   const js = `onmessage = ({ data }) => data.ask !== undefined && quillfen.request({ prompt: data.ask, email: 1, board: true })
     .then((value) => JSON.stringify(value), (error) => error.message).then((text) => (document.body.textContent = text));`;
@@ -169,6 +186,7 @@ test('the assistant hears of a widget only what the user has agreed to', async (
   expect(await page.textContent('dialog[open] p')).toContain(uses);
   await ask('Again');
   await answer('Wait before starting another request.');
+  await page.waitForTimeout(500);
   // Nobody is there to take it yet.
   await page.click('text=Run request');
   await answer('Connect an AI provider or wait for the current request.');
