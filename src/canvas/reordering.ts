@@ -1,10 +1,13 @@
-// One step up or down in the stacking order, for all that is selected at once. A layer moves whole when all that
-// lies on it is selected; otherwise its selected items move among the others on it.
+// Up and down in the stacking order, for several at once: they pass the others and never each other.
 
 import { type Direction, normalizeLayers, shiftItems } from '../model/layers.ts';
-import type { Layer, Scene } from '../model/scene.ts';
+import type { Item, Layer, Scene } from '../model/scene.ts';
 import { listsBy } from '../model/scene-index.ts';
 
+/**
+ * One step. A layer moves whole when all that lies on it is selected; otherwise its selected items move among the
+ * others on it.
+ */
 export function stepSelection(scene: Scene, selected: ReadonlySet<string>, direction: Direction): void {
   normalizeLayers(scene);
   const { moving, carried } = wholeLayers(scene, selected);
@@ -15,15 +18,44 @@ export function stepSelection(scene: Scene, selected: ReadonlySet<string>, direc
     direction,
   );
 
-  const places = new Map(scene.layers.map((layer, place) => [layer, place]));
-  const layers = [...scene.layers];
-  for (const beside of listsBy(scene.layers, (layer) => layer.parentId || null).values()) {
-    if (!beside.some((layer) => moving.has(layer))) continue;
-    const stepped = step(beside, moving, direction);
-    for (const [i, layer] of beside.entries()) layers[places.get(layer)!] = stepped[i]!;
-  }
-  scene.layers = layers;
+  stackLayers(scene, moving, direction, 'step');
+}
+
+type Reach = 'step' | 'end';
+
+/** Moves layers, each with all that lies within it, among those beside them. */
+export function stackLayers(scene: Scene, moving: ReadonlySet<Layer>, direction: Direction, reach: Reach): void {
   normalizeLayers(scene);
+  const { layers, items } = scene;
+  /** The place of each layer's first item. */
+  const first: number[] = [];
+  let next = 0;
+  for (const layer of layers) {
+    first.push(next);
+    while (items[next]?.layerId === layer.id) next++;
+  }
+  const places = [...layers.keys()];
+  const movingPlaces = new Set(places.filter((place) => moving.has(layers[place]!)));
+  const stacked = new Map<string | null, Iterator<number>>();
+  for (const [parentId, beside] of listsBy(places, (place) => around(layers[place]!)))
+    stacked.set(parentId, (reach === 'step' ? step : end)(beside, movingPlaces, direction).values());
+  const order = layers.map((layer): number => stacked.get(around(layer))!.next().value!);
+  scene.layers = order.map((place) => layers[place]!);
+  // With the items in the same order there is mostly nothing left to do.
+  scene.items = order.flatMap((place) => items.slice(first[place], first[place + 1]));
+  normalizeLayers(scene);
+}
+
+const around = ({ parentId }: Layer): string | null => parentId || null;
+
+/** Moves items to the top (1) or to the bottom (-1) of their layer. */
+export function sendItems(scene: Scene, moving: ReadonlySet<Item>, direction: Direction): void {
+  normalizeLayers(scene);
+  const touched = new Set(Array.from(moving, (item) => item.layerId));
+  const onLayers = listsBy(scene.items, ({ layerId }) => (touched.has(layerId) ? layerId : undefined));
+  for (const items of onLayers.values())
+    if (items.length > 1)
+      scene.items.splice(scene.items.indexOf(items[0]!), items.length, ...end(items, moving, direction));
 }
 
 /** The outermost layers of which everything is selected, and the ids of all that move with them. */
@@ -53,4 +85,10 @@ function step<R>(list: readonly R[], moving: ReadonlySet<R>, direction: Directio
     if (moving.has(here) && !moving.has(ahead)) [stepped[i - 1], stepped[i]] = [here, ahead];
   }
   return direction > 0 ? stepped.reverse() : stepped;
+}
+
+/** All moving ones behind or before the others, in the order that they had. */
+function end<R>(list: readonly R[], moving: ReadonlySet<R>, direction: Direction): R[] {
+  const [moved, others] = [list.filter((each) => moving.has(each)), list.filter((each) => !moving.has(each))];
+  return direction > 0 ? [...others, ...moved] : [...moved, ...others];
 }

@@ -9,7 +9,7 @@ type Layered = Pick<Scene, 'items' | 'layers'>;
 /** Puts layers and items in order. It runs around every edit, and mostly finds that they are. */
 export function normalizeLayers<S extends Layered>(scene: S): S {
   scene.layers ??= [];
-  if (isInOrder(scene)) return scene;
+  if (isInOrder(scene, true)) return scene;
   const byId = new Map(scene.layers.map((layer) => [layer.id, layer]));
   const used = new Set<Layer>();
   for (const item of scene.items) {
@@ -35,8 +35,11 @@ export function normalizeLayers<S extends Layered>(scene: S): S {
   return scene;
 }
 
-/** Would `normalizeLayers` change nothing? It may answer no all the same: this is only one walk along both lists. */
-export function isInOrder({ items, layers }: Pick<Records, 'items' | 'layers'>): boolean {
+/**
+ * Would `normalizeLayers` change nothing? It may answer no all the same: this is only one walk along both lists.
+ * With `renames`, the names of automatic layers are put right on the way.
+ */
+export function isInOrder({ items, layers }: Pick<Records, 'items' | 'layers'>, renames = false): boolean {
   const around: Layer[] = [];
   let next = 0;
   for (const layer of layers) {
@@ -45,8 +48,12 @@ export function isInOrder({ items, layers }: Pick<Records, 'items' | 'layers'>):
     around.push(layer);
 
     const first = next;
-    for (let item = items[next]; item?.layerId === layer.id; item = items[++next])
-      if (layer.auto && (layer.owner !== item.id || layer.name !== layerName(item.name))) return false;
+    for (let item = items[next]; item?.layerId === layer.id; item = items[++next]) {
+      if (!layer.auto) continue;
+      const name = layerName(item.name);
+      if (layer.owner !== item.id || (layer.name !== name && !renames)) return false;
+      if (layer.name !== name) layer.name = name;
+    }
     if (layer.auto && next === first) return false;
   }
   return next === items.length;

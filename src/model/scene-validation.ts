@@ -272,10 +272,13 @@ function validateText(record: unknown): void {
   validateTextRuns(fields(record));
 }
 
-/** Could there be a board with this record in it? The others that it names aren't asked for. */
+/** Refuses what no board may hold. The other records that this one names aren't asked for. */
+export const validateRecord = (collection: Collection, record: unknown): void => records[collection](record);
+
+/** Could there be a board with this record in it? */
 export function isSound(collection: Collection, record: unknown): boolean {
   try {
-    records[collection](record);
+    validateRecord(collection, record);
     return true;
   } catch {
     return false;

@@ -9,6 +9,7 @@ import { uid } from '../../../page/ids.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { noteAbout } from '../../placing.ts';
 import { noteInk } from '../../text-style.ts';
+import { noteName } from '../../wording.ts';
 import { centerPoint } from '../board/camera.ts';
 import { beginEdit, commit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
@@ -16,7 +17,6 @@ import { scene } from '../board/scene.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { openChecklist } from './checklist.ts';
 import { awaitFirstLetter } from './first-letter.ts';
-import { noteName } from './note.ts';
 
 /** Adds a note on top of everything and selects it, as one step from `before` on. */
 export function createNote(text: string, rect: Rect, before: Shared = beginEdit()): Item {

@@ -7,6 +7,7 @@ import { make } from '../../../page/elements.ts';
 import { paintRich, styleText } from '../../../text/page/paint.ts';
 import { placeCaret } from '../../../text/page/selection.ts';
 import { fontSize, noteColor } from '../../text-style.ts';
+import { noteName } from '../../wording.ts';
 import { canEdit } from '../board/access.ts';
 import { amend, commit } from '../board/edits.ts';
 import { itemLocked } from '../board/shown.ts';
@@ -28,8 +29,6 @@ export const note: Kind = {
   fits: (item) => item.type === 'note' && !item.checklist && !item.widget && !item.palette,
   make: makeNote,
 };
-
-export const noteName = (text: string): string => text.split('\n', 1)[0]!.slice(0, 90) || 'Note';
 
 /** Notes from before there was a placeholder have it as their text. */
 const oldPlaceholder = 'Click to edit this note.';

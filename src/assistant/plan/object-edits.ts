@@ -1,0 +1,95 @@
+// What the assistant changes in objects of the board, tried on a copy. Selecting, deleting and duplicating are left
+// to the board, which does more than change records then.
+
+import { sendItems, stackLayers } from '../../canvas/reordering.ts';
+import { noteName } from '../../canvas/wording.ts';
+import { ungroup } from '../../model/grouping.ts';
+import { normalizeLayers, shiftItems } from '../../model/layers.ts';
+import { type Fields, fields, isFlag, isObject, isWithin } from '../../model/reading.ts';
+import { checklistName, checklistText } from '../../model/rows.ts';
+import { type Collection, type Group, type Item, type Layer, limits, type Scene } from '../../model/scene.ts';
+import { copyScene } from '../../model/scene-copy.ts';
+import { validateRecord } from '../../model/scene-validation.ts';
+import { Tree } from '../../model/tree.ts';
+import { shiftRuns } from '../../text/runs.ts';
+import type { Action } from './plan.ts';
+import { type Target, validateTargets } from './targets.ts';
+
+/** The board with the edits carried out in order. It is still to be checked as a whole. */
+export function applyObjectEdits(scene: Scene, actions: readonly Action[]): Scene {
+  const copy = copyScene(scene);
+  for (const action of actions) {
+    const targets = validateTargets(copy, action);
+    if (action.kind === 'update') update(copy, targets, action);
+    else if (action.kind === 'ungroup') ungroup(copy, action['ids'] as string[]);
+    else if (action.kind === 'stack') stack(copy, targets, action);
+    else throw new Error('Apply selection, deletion and duplication through their native board actions.');
+  }
+  if (actions.some(({ patch }) => isObject(patch) && 'parentId' in patch))
+    for (const tree of [copy.groups, copy.layers]) checkTree(tree);
+  return normalizeLayers(copy);
+}
+
+function update(scene: Scene, targets: readonly Target[], { collection, patch: given }: Action): void {
+  const patch = fields(given);
+  const { groupId, playback } = patch;
+  if ((groupId ?? null) !== null && !scene.groups.some(({ id }) => id === groupId))
+    throw new Error('Choose an existing group.');
+  // A video would fail to start with it, each time that the board is opened.
+  if (playback !== undefined && !isPlayback(playback)) throw new Error('Invalid playback settings.');
+  for (const target of targets) {
+    const { type, checklist, widget, text } = target as Partial<Item>;
+    if ('widget' in patch && (type !== 'note' || checklist)) throw new Error('Widget code belongs to a widget note.');
+    if ('checklist' in patch && (type !== 'note' || widget))
+      throw new Error('Checklist content belongs to a checklist note.');
+    Object.assign(target, patch);
+    if (patch['groupId'] === null) delete (target as Item).groupId;
+    if (patch['parentId'] === null) delete (target as Group).parentId;
+    validateRecord(collection as Collection, target);
+    if (collection === 'items' || collection === 'annotations') followText(target as Item, text, patch);
+    // From now on the name is no longer that of its item.
+    if (collection === 'layers' && 'name' in patch && (target as Layer).auto) (target as Layer).auto = false;
+  }
+}
+
+/** What goes with a text when somebody writes it goes with it here too. */
+function followText(record: Item, before: string | undefined, patch: Fields): void {
+  const { type, checklist, widget, palette } = record;
+  if ('checklist' in patch) record.text = checklistText(record);
+  else if (!('text' in patch)) return;
+  if (record.textRuns && !('textRuns' in patch))
+    record.textRuns = shiftRuns(record.textRuns, before ?? '', record.text ?? '');
+  if (type === 'note' && !widget && !palette && !('name' in patch))
+    record.name = checklist ? checklistName(checklist) : noteName(record.text ?? '');
+}
+
+function isPlayback(value: unknown): boolean {
+  if (!isObject(value)) return false;
+  const { time = 0, volume = 1, unmutedVolume = 1, muted = false, loop = false, paused = false } = value;
+  return (
+    isWithin(time, 0, limits.seconds) &&
+    [volume, unmutedVolume].every((level) => isWithin(level, 0, 1)) &&
+    [muted, loop, paused].every(isFlag)
+  );
+}
+
+function stack(scene: Scene, targets: readonly Target[], { collection, direction }: Action): void {
+  const way = direction === 'up' || direction === 'front' ? 1 : -1;
+  const isFar = direction === 'front' || direction === 'back';
+  if (collection === 'layers') stackLayers(scene, new Set(targets as Layer[]), way, isFar ? 'end' : 'step');
+  else if (collection !== 'items') throw new Error('Reorder item or layer objects.');
+  else if (isFar) sendItems(scene, new Set(targets as Item[]), way);
+  else
+    shiftItems(
+      scene,
+      targets.map(({ id }) => id),
+      way,
+    );
+}
+
+function checkTree(records: readonly (Group | Layer)[]): void {
+  if (!new Tree(records).isSound()) throw new Error('Group/layer hierarchy is cyclic or exceeds 32 levels.');
+  const ids = new Set(records.map(({ id }) => id));
+  if (records.some(({ parentId }) => typeof parentId === 'string' && !ids.has(parentId)))
+    throw new Error('Parent does not exist.');
+}
