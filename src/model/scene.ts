@@ -236,6 +236,8 @@ export type Asset = {
   /** "pelmedia://asset/<id>"; `loadable` in src/page makes it one that pages can load. */
   url: string;
   hasAlpha?: boolean;
+  /** Of a picture that has just been imported, if the core could tell. */
+  size?: Size;
   /** Only on team boards, whose media arrive later. */
   availability?: 'queued' | 'loading' | 'ready' | 'failed';
   error?: string;

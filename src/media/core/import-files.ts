@@ -3,9 +3,15 @@
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import type { ImportResult } from '../../boards/board-files.ts';
+import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
+import { lanesOf } from '../lanes.ts';
 import { mediaExtensions } from '../media-types.ts';
 import { registerAsset } from './assets.ts';
+import { pictureSize } from './picture-size.ts';
+
+/** Files read at a time. */
+const lanes = 4;
 
 /** Registers the files that a page names, or those that the user chooses. Answers null when that is cancelled. */
 export async function importFiles(dialogs: Dialogs, paths?: unknown): Promise<ImportResult | null> {
@@ -17,14 +23,17 @@ export async function importFiles(dialogs: Dialogs, paths?: unknown): Promise<Im
 /** `refusal` is said of what is no file: a folder, or a path that leads nowhere. */
 export async function registerFiles(paths: unknown[], refusal: string): Promise<ImportResult> {
   const result: ImportResult = { assets: [], errors: [] };
-  for (const path of paths) {
-    try {
-      if (!(await isLocalFile(path))) throw new Error(refusal);
-      result.assets.push(await registerAsset(path as string));
-    } catch (error) {
-      result.errors.push(`${basename(String(path))}: ${(error as Error).message}`);
-    }
-  }
+  const inLane = lanesOf(lanes);
+  const register = async (path: unknown): Promise<Asset> => {
+    if (!(await isLocalFile(path))) throw new Error(refusal);
+    const asset = await registerAsset(path as string);
+    const size = asset.type === 'image' && (await pictureSize(path as string));
+    return size ? { ...asset, size } : asset;
+  };
+  const registered = await Promise.allSettled(paths.map((path) => inLane(() => register(path))));
+  for (const [at, one] of registered.entries())
+    if (one.status === 'fulfilled') result.assets.push(one.value);
+    else result.errors.push(`${basename(String(paths[at]))}: ${(one.reason as Error).message}`);
   return result;
 }
 

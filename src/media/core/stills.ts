@@ -4,6 +4,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { lanesOf } from '../lanes.ts';
 import { sharp } from './decoder.ts';
 
 /** In pixels of the longer side. Pages ask for nothing larger. */
@@ -110,22 +111,6 @@ async function keyOf(path: string): Promise<string> {
   } finally {
     await file.close();
   }
-}
-
-function lanesOf(count: number): <T>(work: () => Promise<T>) => Promise<T> {
-  const waiting: (() => void)[] = [];
-  let free = count;
-  return async (work) => {
-    if (free) free--;
-    else await new Promise<void>((resolve) => waiting.push(resolve));
-    try {
-      return await work();
-    } finally {
-      const next = waiting.shift();
-      if (next) next();
-      else free++;
-    }
-  };
 }
 
 /** Deletes those that were not used for the longest time. */

@@ -1,6 +1,7 @@
 // Media that come onto the board: files that were chosen, dropped or pasted, and snips.
 
 import type { ImportResult } from '../../../boards/board-files.ts';
+import { lanesOf } from '../../../media/lanes.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
@@ -39,10 +40,11 @@ export async function addImported(
   ungrouped = false,
 ): Promise<boolean> {
   requireRoom(scene, { items: arrived.length });
-  const sizes = await inLanes(arrived, async (asset) => {
-    assets.set(asset.id, asset);
-    return dimensions(asset).catch((error: Error) => error);
-  });
+  for (const asset of arrived) assets.set(asset.id, asset);
+  const inLane = lanesOf(lanes);
+  const sizes = await Promise.all(
+    arrived.map((asset) => asset.size ?? inLane(() => dimensions(asset)).catch((error: Error) => error)),
+  );
   if (!isHere()) throw new Error('Board changed during import.');
   const items: Item[] = [];
   const problems = [...errors];
@@ -82,16 +84,6 @@ const itemOf = ({ id, name, type }: Asset, size: Size): Item => ({
 
 /** As many at a time as the browser loads from one host: more would spend their time waiting, and run out of it. */
 const lanes = 6;
-
-async function inLanes<T, R>(list: readonly T[], work: (entry: T) => Promise<R>): Promise<R[]> {
-  const results: R[] = [];
-  const waiting = list.entries();
-  const lane = async (): Promise<void> => {
-    for (const [i, entry] of waiting) results[i] = await work(entry);
-  };
-  await Promise.all(Array.from({ length: lanes }, lane));
-  return results;
-}
 
 /** How large a medium is by itself. */
 async function dimensions(asset: Asset): Promise<Size> {
