@@ -45,7 +45,9 @@ export function installRailOverflow(): void {
     more.ariaExpanded = 'false';
   }
   function row(tool: HTMLButtonElement): HTMLButtonElement {
-    const label = make('span', { className: 'vq-menu-label' }, tool.title);
+    // A tooltip without a shortcut may say how to use the tool in the rail.
+    const name = tool.dataset['shortcut'] ? tool.title : tool.ariaLabel!;
+    const label = make('span', { className: 'vq-menu-label' }, name);
     const entry = make('button', { className: 'vq-menu-row', type: 'button', role: 'menuitem' });
     entry.append(tool.querySelector('svg')!.cloneNode(true), label);
     entry.disabled = tool.disabled;

@@ -5,7 +5,7 @@ import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from '../board/access.ts';
 import { thisBoard } from '../board/scene.ts';
-import { selected, selectedItems } from '../board/selection.ts';
+import { groupSelection, selected, selectedAnnotations, selectedItems } from '../board/selection.ts';
 import { addTextNote } from '../kinds/new-note.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { editable } from '../view/targets.ts';
@@ -74,8 +74,16 @@ export function installClipboard(): void {
     void run(async () => pasteReferences((await Promise.all(files)).filter(Boolean)))();
   });
   addEventListener('copy', (event) => {
+    if (isText(event)) return;
     const [item] = selected.size === 1 ? selectedItems() : [];
-    if (isText(event) || !item?.assetId) return;
+    if (!item?.assetId) {
+      const isAnything = selected.size || selectedAnnotations.size || groupSelection.size;
+      const isPageText = !getSelection()?.isCollapsed;
+      // Silence would look like success, and the next paste bring something old.
+      if (isAnything && !isPageText)
+        toast('You can copy one picture or file at a time, or duplicate the whole selection.');
+      return;
+    }
     event.preventDefault();
     const { assetId, type } = item;
     void run(() => call(type === 'image' ? board.copyImage(assetId) : board.copyAssetFile(assetId)))();

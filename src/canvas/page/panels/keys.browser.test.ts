@@ -89,6 +89,18 @@ test('Ctrl+A leaves out what is hidden, also when it is in a group', async () =>
   expect(board.faults).toEqual([]);
 });
 
+test('what cannot be copied is said, and an empty selection is nothing to copy', async () => {
+  const said = async (selected: string) => {
+    await select(selected);
+    await board.page.evaluate(() => document.getElementById('toast')!.replaceChildren());
+    await press('Control+c');
+    return board.page.locator('#toast').textContent();
+  };
+  await board.show('a300,300 b500,300 ~s400,400');
+  const why = 'You can copy one picture or file at a time, or duplicate the whole selection.';
+  expect([await said('a b'), await said('~s'), await said('')]).toEqual([why, why, '']);
+});
+
 test('a key that the user has given to another action runs that one, and the old one no longer', async () => {
   await board.show('a300,300');
   await board.page.evaluate(() => shortcuts.setShortcut('brush', 'Ctrl+K'));
