@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { reviewPlaces, tagPlace } from './badges.ts';
 
-const view = { w: 1000, h: 800 };
+const view = { w: 1000, h: 800, top: 0 };
 
 test('the review buttons stay near their picture and in view', () => {
   const cases = [
@@ -16,6 +16,9 @@ test('the review buttons stay near their picture and in view', () => {
   for (const [name, [x, y, w, h], review, shared] of cases) {
     const places = reviewPlaces({ x, y, w, h }, view);
     assert.deepEqual([places.review, places.shared].map(Object.values), [review, shared], name);
+    // Below a title bar everything is as much lower.
+    const lower = reviewPlaces({ x, y: y + 56, w, h }, { ...view, h: view.h + 56, top: 56 });
+    assert.deepEqual(lower.review, { x: review[0], y: review[1] + 56 }, name);
   }
 });
 

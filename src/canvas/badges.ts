@@ -1,15 +1,18 @@
 // Where the small labels beside objects of the board go: near their object, but always within the view. All
-// places are in the viewport's pixels.
+// places are in the viewport's pixels. The title bar covers the view's `top`.
 
 import type { Point, Rect, Size } from '../model/scene.ts';
 import { clamp } from '../model/within.ts';
 
 /** The buttons "Review" and "Shared" of a picture: in its corner, or beside it if it is small. */
-export function reviewPlaces(item: Readonly<Rect>, view: Readonly<Size>): { review: Point; shared: Point } {
+export function reviewPlaces(
+  item: Readonly<Rect>,
+  view: Readonly<Size & { top: number }>,
+): { review: Point; shared: Point } {
   const isSmall = item.w < 140 || item.h < 60;
-  const beside = item.y >= 46 ? item.y - 38 : item.y + item.h + 6;
+  const beside = item.y >= view.top + 46 ? item.y - 38 : item.y + item.h + 6;
   const x = clamp(isSmall ? item.x : Math.max(item.x + 4, item.x + item.w - 94), 8, view.w - 94);
-  const y = clamp(isSmall ? beside : item.y + 5, 8, view.h - 40);
+  const y = clamp(isSmall ? beside : item.y + 5, view.top + 8, view.h - 40);
   return { review: { x, y }, shared: { x: Math.min(x - 82 >= 8 ? x - 82 : x + 94, view.w - 82), y } };
 }
 

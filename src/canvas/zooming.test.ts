@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { fitted, focusedOn, paneCamera, zoomedAbout } from './zooming.ts';
 
-const window = { w: 1360, h: 900 };
+const window = { w: 1360, h: 900, top: 0 };
 
 test('zooming stops at its ends, with the point under the pointer held still', () => {
   const cases = [
@@ -29,6 +29,7 @@ test('fitting shows everything in the middle of what the bars leave free, and no
     { x: 1190, y: 740, w: 1210, h: 10 },
   ];
   assert.deepEqual(fitted(far, window), { x: 709 - 600, y: 450 - 375 / 2, z: 0.5 });
+  assert.deepEqual(fitted(far, { ...window, h: 950, top: 50 }), { x: 709 - 600, y: 500 - 375 / 2, z: 0.5 });
   assert.deepEqual(fitted(far, window, 600), { x: 409 - 300, y: 450 - 375 / 4, z: 0.25 });
 });
 

@@ -23,16 +23,19 @@ export function zoomedAbout(camera: Readonly<Camera>, factor: number, screen: Re
   return cameraOver(board, screen, z);
 }
 
-/** Everything in view, clear of the bars around the board and of a chat panel `tray` wide on the right. */
-export function fitted(rects: Iterable<Readonly<Rect>>, viewport: Readonly<Size>, tray = 0): Camera {
+/**
+ * Everything in view, clear of the bars around the board and of a chat panel `tray` wide on the right. The title bar
+ * covers the viewport's `top`.
+ */
+export function fitted(rects: Iterable<Readonly<Rect>>, viewport: Readonly<Size & { top: number }>, tray = 0): Camera {
   const all = [...rects];
   if (!all.length) return { x: 0, y: 0, z: 1 };
   const { x, y, w, h } = bounds(all);
-  const usable = { w: Math.max(200, viewport.w - tray - 160), h: Math.max(200, viewport.h - 150) };
+  const usable = { w: Math.max(200, viewport.w - tray - 160), h: Math.max(200, viewport.h - viewport.top - 150) };
   const z = Math.min(usable.w / Math.max(1, w), usable.h / Math.max(1, h));
   return cameraOver(
     { x: x + w / 2, y: y + h / 2 },
-    { x: (viewport.w - tray + 58) / 2, y: viewport.h / 2 },
+    { x: (viewport.w - tray + 58) / 2, y: (viewport.top + viewport.h) / 2 },
     clamp(z, zoom.least, zoom.mostFitted),
   );
 }

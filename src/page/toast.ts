@@ -6,6 +6,7 @@ import { openList } from './announcement.ts';
 export const bottomBars = openList<() => HTMLElement | null>();
 
 let timer = 0;
+let place: ResizeObserver | undefined;
 
 export function toast(message: string, error = false): void {
   const element = document.getElementById('toast');
@@ -20,10 +21,17 @@ export function toast(message: string, error = false): void {
     element.showPopover();
   }
   clearTimeout(timer);
-  timer = window.setTimeout(() => (element.hidden = true), error ? 7500 : 3500);
-  requestAnimationFrame(() => {
+  const end = (): void => {
+    element.hidden = true;
+    place?.disconnect();
+  };
+  timer = window.setTimeout(end, error ? 7500 : 3500);
+  place?.disconnect();
+  // Called at once, and when a bar comes while the message shows.
+  place = new ResizeObserver(() => {
     element.style.bottom = `${clearance(element.getBoundingClientRect())}px`;
   });
+  for (const each of [element, ...[...bottomBars].map((bar) => bar())]) if (each) place.observe(each);
 }
 
 function clearance(box: DOMRect): number {

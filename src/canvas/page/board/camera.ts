@@ -9,8 +9,8 @@ import { markChanged } from './edits.ts';
 import { scene } from './scene.ts';
 import { assetFocus, reviewId, setAssetFocus } from './shown.ts';
 
-/** The viewport's place in the window and its size, measured when it changes. */
-export let viewport = { x: 0, y: 0, w: 1360, h: 900 };
+/** The viewport's place in the window, its size, and how much of it the title bar covers; measured when it changes. */
+export let viewport = { x: 0, y: 0, w: 1360, h: 900, top: 0 };
 let splitInner: { w: number; h: number } | undefined;
 
 export const cameraMoved = announcement();

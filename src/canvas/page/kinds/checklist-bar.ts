@@ -6,7 +6,7 @@ import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { fontSize, noteColor, noteInk } from '../../text-style.ts';
-import { cameraMoved } from '../board/camera.ts';
+import { cameraMoved, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
@@ -86,7 +86,10 @@ const placing = {
     if (!open) return;
     const box = open.element.getBoundingClientRect();
     const { width, height } = open.bar.getBoundingClientRect();
-    at = { x: Math.max(8, Math.min(box.left, innerWidth - width - 8)), y: Math.max(50, box.top - height - 12) };
+    at = {
+      x: Math.max(8, Math.min(box.left, innerWidth - width - 8)),
+      y: Math.max(viewport.y + viewport.top + 8, box.top - height - 12),
+    };
   },
   draw(): void {
     if (open) Object.assign(open.bar.style, { left: `${at.x}px`, top: `${at.y}px` });

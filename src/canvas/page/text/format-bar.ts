@@ -174,9 +174,10 @@ function measure(): void {
   const box = shownText();
   const { width, height } = barElement().getBoundingClientRect();
   const rail = document.getElementById('toolbox')?.getBoundingClientRect();
+  const top = viewport.y + viewport.top;
   place = box && {
     x: Math.max(8, (rail?.width ? rail.right : 58) + 8, Math.min(box.x, innerWidth - width - 10)),
-    y: clamp(box.y >= height + 12 ? box.y - height - 8 : box.y + box.h + 8, innerHeight - height),
+    y: clamp(box.y >= top + height + 12 ? box.y - height - 8 : box.y + box.h + 8, innerHeight - height, top),
   };
 }
 
@@ -185,7 +186,7 @@ function draw(): void {
   else hideTextFormat();
 }
 
-const clamp = (at: number, room: number): number => Math.max(8, Math.min(at, room - 8));
+const clamp = (at: number, end: number, start = 0): number => Math.max(start + 8, Math.min(at, end - 8));
 
 function moveTo(x: number, y: number): void {
   const { style } = barElement();

@@ -19,6 +19,7 @@ export function installWorld(): void {
   const world = document.getElementById('world')!;
   const drawings = document.getElementById('annotations')!;
   const percent = document.getElementById('zoom-reset')!;
+  const titleBar = document.getElementById('titlebar')!;
   const grid = make('div', { id: 'grid' });
   view.prepend(grid);
   const showZoom = screenSizes();
@@ -70,9 +71,10 @@ export function installWorld(): void {
   hearAll([looksChanged, boardLoaded], () => nextFrame(work));
 
   const measure = (): void => {
-    const box = view.getBoundingClientRect();
-    const now = { x: box.x, y: box.y, w: box.width, h: box.height };
-    if (now.x !== viewport.x || now.y !== viewport.y || now.w !== viewport.w || now.h !== viewport.h) setViewport(now);
+    const { x, y, width, height } = view.getBoundingClientRect();
+    // The bar's height, and not its place: it may be out of the way now, and comes when the pointer gets there.
+    const now = { x, y, w: width, h: height, top: Math.max(0, titleBar.offsetHeight - y) };
+    if (Object.entries(now).some(([key, value]) => value !== viewport[key as keyof typeof now])) setViewport(now);
   };
   new ResizeObserver(measure).observe(view);
   measure();
