@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { shared } from '../model/changes.ts';
 import { scene, text } from '../model/notation.ts';
-import { mendTrees, moveToGroup, nestGroups, nestingTarget } from './nesting.ts';
+import { moveToGroup, nestGroups, nestingTarget } from './nesting.ts';
 
 test('dragged groups go into the innermost group under the pointer that may take them', () => {
   const frame = (id: string, size: number) => ({ id, x: 0, y: 0, w: size, h: size });
@@ -66,11 +65,4 @@ test('what is dropped on a group in the palette goes into it, but for what is lo
     if (after.endsWith('.')) assert.throws(move, { message: after });
     else assert.equal(move(), after);
   }
-});
-
-test('trees that edits from two sides have broken are mended, and whole ones left alone', () => {
-  const whole = shared(scene('a0@h #g #h@g'));
-  assert.equal(mendTrees(whole), whole);
-  const broken = shared(scene('a0@x b0@g ~s0@x #g@h #h@g #i@x #j@j'));
-  assert.equal(text(mendTrees(broken)), 'a0 b0@g ~s0 #g #h@g #i #j');
 });

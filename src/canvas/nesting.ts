@@ -1,12 +1,10 @@
-// Groups within groups: dragging one into another or out of it, on the board and in the palette's tree, and trees
-// that edits from two sides have left broken.
+// Groups within groups: dragging one into another or out of it, on the board and in the palette's tree.
 
-import type { Shared } from '../model/changes.ts';
 import { innermost, type Region } from '../model/group-drop.ts';
 import { levels } from '../model/grouping.ts';
 import { layerBranch } from '../model/layers.ts';
 import { ancestors, descendantGroups } from '../model/layout.ts';
-import { type Group, limits, type Point, type Scene } from '../model/scene.ts';
+import { limits, type Point, type Scene } from '../model/scene.ts';
 import { chain, type Records, sceneIndex, withSceneIndex } from '../model/scene-index.ts';
 
 /** The group that would take the moving ones if they were let go here, or null for the board itself. */
@@ -66,37 +64,4 @@ export function moveToGroup(
   const chosen = scene.items.filter((item) => (layers ? layers.has(item.layerId!) : item.id === id));
   const free = withSceneIndex(scene, () => chosen.filter((item) => !item.locked && !isLocked(scene, item.groupId)));
   for (const item of free) if ((item.groupId || null) !== targetId) item.groupId = targetId;
-}
-
-/**
- * The board without links to groups that are gone, and without groups that contain themselves. Answers the
- * same board if there is nothing to mend.
- */
-export function mendTrees(board: Shared): Shared {
-  const groups = new Map(board.groups.map((group) => [group.id, group]));
-  const loose = (id: string | null | undefined): boolean => !!id && !groups.has(id);
-  const looped = (group: Readonly<Group>): boolean => {
-    const seen = new Set<string>();
-    let at: Readonly<Group> | undefined = group;
-    while (at?.parentId) {
-      if (seen.has(at.id)) return at === group;
-      seen.add(at.id);
-      at = groups.get(at.parentId);
-    }
-    return false;
-  };
-  let mended = board;
-  for (const group of board.groups) {
-    // One link of a circle is enough: the groups are looked up again with each one that was cut.
-    if (!loose(group.parentId) && !looped(group)) continue;
-    const free = { ...group, parentId: null };
-    groups.set(group.id, free);
-    mended = { ...mended, groups: mended.groups.map((other) => (other === group ? free : other)) };
-  }
-  const release = <R extends { groupId?: string | null }>(record: R): R =>
-    loose(record.groupId) ? { ...record, groupId: null } : record;
-  if (board.items.some((item) => loose(item.groupId))) mended = { ...mended, items: mended.items.map(release) };
-  if (board.annotations.some((drawing) => loose(drawing.groupId)))
-    mended = { ...mended, annotations: mended.annotations.map(release) };
-  return mended;
 }

@@ -15,13 +15,34 @@ type Fields = Readonly<Record<string, unknown>>;
 /** What turns the board as it was into the board as it is. */
 export const diff = (before: Shared, after: Shared): Change[] => differences(before, after).map(({ change }) => change);
 
-/** The ids of a collection's records that these changes make, remove or edit. */
-export const idsIn = (changes: readonly Change[], collection: Collection): ReadonlySet<string> =>
-  new Set(changes.flatMap((change) => (change.collection === collection && !change.order ? change.id : [])));
+/** What happened to the records of a collection. */
+export type Changed<R> = {
+  readonly added: readonly R[];
+  readonly updated: readonly { readonly was: R; readonly is: R }[];
+  readonly removed: readonly R[];
+  /** Those that stayed follow each other in another order. */
+  readonly isMoved: boolean;
+};
+export type Changes = { readonly [C in Collection]: Changed<Shared[C][number]> };
 
-/** Do they concern groups or layers? Those decide on how all that lies in them shows. */
-export const changesAround = (changes: readonly Change[]): boolean =>
-  changes.some(({ collection, order }) => !order && (collection === 'groups' || collection === 'layers'));
+/** What happened from one moment to another. */
+export const changes = (before: Shared, after: Shared): Changes =>
+  Object.fromEntries(
+    collections.map((collection) => {
+      const { removed, changed, isMoved } = compare(before[collection], after[collection]);
+      const added = changed.flatMap(([was, is]) => (was ? [] : is));
+      const updated = changed.flatMap(([was, is]) => (was ? { was, is } : []));
+      return [collection, { added, updated, removed, isMoved }];
+    }),
+  ) as unknown as Changes;
+
+/** The ids of all records that came, changed or went. */
+export const idsIn = ({ added, updated, removed }: Changed<{ readonly id: string }>): ReadonlySet<string> =>
+  new Set([...added, ...updated.map(({ is }) => is), ...removed].map(({ id }) => id));
+
+/** Did anything happen to groups or layers? Those decide on how all that lies in them shows. */
+export const changesAround = ({ groups, layers }: Changes): boolean =>
+  [groups, layers].some((changed) => idsIn(changed).size > 0);
 
 /** What undoes the step from one moment to another, as far as nobody has changed the same since. */
 export function reversal(before: Shared | Scene, after: Shared | Scene): Change[] {

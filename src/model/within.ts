@@ -1,4 +1,4 @@
-// Values clamp within what a board can be saved with. Whoever works one out passes it through here.
+// Values are held within what a board can be saved with. Whoever works one out passes it through here.
 
 import { limits } from './scene.ts';
 

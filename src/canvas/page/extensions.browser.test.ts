@@ -8,7 +8,7 @@ declare const access: typeof import('./board/access.ts');
 declare const busy: typeof import('./board/busy.ts');
 declare const boardCamera: typeof import('./board/camera.ts');
 declare const boardScene: typeof import('./board/scene.ts');
-declare const boardHistory: typeof import('./board/history.ts');
+declare const boardEdits: typeof import('./board/edits.ts');
 declare const selection: typeof import('./board/selection.ts');
 declare const deletion: typeof import('./commands/delete.ts');
 declare const links: typeof import('./commands/object-link.ts');
@@ -148,12 +148,16 @@ test('a tool in the bar that styles a text, and a mark on a shared group', async
 test('what an undo changed, to be sent on', async () => {
   await page.evaluate(() => {
     Object.assign(globalThis, { sent: [] });
-    remove = boardHistory.travelled.hear((step) => (globalThis as unknown as { sent: unknown[] }).sent.push(...step));
+    remove = boardEdits.boardChanged.hear(({ by, items }) => {
+      if (by === 'undo') (globalThis as unknown as { sent: unknown[] }).sent.push(...items.updated);
+    });
   });
   await board.show('a300,300');
   await board.drag('a', 50, 0);
   await page.keyboard.press('Control+z');
-  expect(await page.evaluate(() => (globalThis as unknown as { sent: unknown[] }).sent)).toMatchObject([{ id: 'a' }]);
+  expect(await page.evaluate(() => (globalThis as unknown as { sent: unknown[] }).sent)).toMatchObject([
+    { was: { id: 'a', x: 350 }, is: { x: 300 } },
+  ]);
 });
 
 test('the rows of a table on what they are about', async () => {

@@ -1,10 +1,13 @@
 import fc from 'fast-check';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { accepted } from '../../../model/accepted.ts';
+import { diff, shared } from '../../../model/changes.ts';
 import { makeEdits, randomEdits, randomScene } from '../../../model/random-scene.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
 import { board, drawing, group, item } from '../../../model/small-scene.ts';
 import { setAccess, setOpening } from './access.ts';
+import { busy } from './busy.ts';
 import * as edits from './edits.ts';
 import { redo, undo } from './history.ts';
 import { replaceScene, scene } from './scene.ts';
@@ -19,6 +22,13 @@ const open = (records: Partial<Scene>): void => replaceScene(board(records), 'Bo
 const shown = () => JSON.parse(JSON.stringify(edits.now()));
 /** The record of an item, to write in. */
 const at = (id: string) => scene.items.find((record) => record.id === id)!;
+
+function others(change: (theirs: Scene) => unknown): void {
+  const before = edits.now();
+  const theirs = structuredClone({ ...before }) as unknown as Scene;
+  change(theirs);
+  edits.receive(accepted(before, diff(before, shared(theirs))).board);
+}
 
 beforeEach(() => {
   setAccess(undefined);
@@ -109,11 +119,49 @@ test('an undo leaves alone what others have changed since, and says so when noth
   open({ items: [item('a')], groups: [group('g')] });
   edits.edit(() => (at('a').groupId = 'g'));
   edits.edit(() => (at('a').groupId = null));
-  const others = edits.now();
-  edits.takeOver({ ...others, groups: [] }, 'others');
+  others((theirs) => (theirs.groups = []));
   undo();
   expect(toast).toHaveBeenCalledWith('That edit has since changed. Earlier history is still available.');
   expect(validateScene(scene)).toBe(scene);
+});
+
+test('what others did waits until every edit has ended, and is no step of its own', () => {
+  open({ items: [item('a'), item('b')] });
+  const move = (): void => others((theirs) => (theirs.items[1]!.x = 7));
+  const mine = edits.beginEdit();
+  at('a').x = 5;
+  expect(busy()).toBe(true);
+  expect(move).toThrow('Wait until the edit has ended.');
+  mine.commit();
+  const { revision } = edits;
+  move();
+  expect([busy(), at('b').x, past.length, edits.revision > revision]).toEqual([false, 7, 1, true]);
+  undo();
+  expect([at('a').x, at('b').x]).toEqual([0, 7]);
+});
+
+test('each of two edits under way at once has its own changes in its step, and a late poster is in neither', () => {
+  open({ items: [item('a'), item('b', { type: 'video' })] });
+  const long = edits.beginEdit();
+  at('a').x = 5;
+  edits.edit(() => (at('a').y = 6));
+  edits.amend(at('b'), { thumbnailVersion: 2 });
+  at('a').w = 7;
+  long.commit();
+  undo();
+  expect(at('a')).toMatchObject({ x: 0, y: 6, w: 100 });
+  undo();
+  expect([at('a').y, at('b').thumbnailVersion]).toEqual([0, 2]);
+});
+
+test('a cancelled edit leaves nothing behind, and can not end twice', () => {
+  open({ items: [item('a')] });
+  const mine = edits.beginEdit();
+  at('a').x = 5;
+  mine.cancel();
+  at('a').x = 6;
+  mine.commit();
+  expect([past.length, busy()]).toEqual([0, false]);
 });
 
 test('an edit that fails halfway leaves nothing behind', () => {

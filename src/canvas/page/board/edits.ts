@@ -1,22 +1,24 @@
-// The one way every edit goes: `beginEdit`, change the scene in place, `commit`. No `await` in between.
-// What follows an edit (elements, sync, autosave, undo) is told from here, with the one list of what changed.
+// Every change of the board goes one of three ways: `edit` for what is done at once, `beginEdit` for whatever takes time
+// (a drag, typing, a colour that is being chosen), and `receive` for what others did. The scene is changed in place and
+// compared afterwards. What follows an edit (elements, sync, autosave, undo) is told from here, with what has changed.
 
-import { type Change, reversal, type Shared, shared } from '../../../model/changes.ts';
+import { apply } from '../../../model/apply.ts';
+import { type Changes, changes, exactly, reversal, type Shared, shared } from '../../../model/changes.ts';
 import { idsOf, placesOf, renewRepeatedIds, shareIds } from '../../../model/ids.ts';
-import { isInOrder, normalizeLayers } from '../../../model/layers.ts';
+import { normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
+import { sharedAfter } from '../../../model/shared.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
 import { requireEdit } from './access.ts';
+import { busyWith } from './busy.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
 import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
 
-export type BoardChange = {
+export type BoardChange = Changes & {
   readonly before: Shared;
   readonly after: Shared;
   readonly by: 'edit' | 'undo' | 'others';
-  /** What would undo it. It names every record that has changed. */
-  readonly back: readonly Change[];
 };
 
 /** Raised by every change and every load: whoever saves compares it before and after. */
@@ -35,8 +37,6 @@ export const boardClean = announcement();
 export const beforeComparing = openList<() => void>();
 
 let last: Shared = shared(scene);
-let baseline = last;
-let kept = local();
 /** What this computer alone knew of items that have gone, for when an undo brings them back. */
 const gone = new Map<string, Partial<Item>>();
 
@@ -46,40 +46,70 @@ export function now(): Shared {
   return last;
 }
 
-/** Refuses, or answers how the board stands before the edit. Long sessions hand that to `commit` at their end. */
-export function beginEdit(): Shared {
+/** An edit under way. What others did waits until it has ended, so whoever begins one has to end it. */
+export type Edit = {
+  /** The board without it. */
+  readonly before: Shared;
+  /** Ends it: one undo step, or nothing at all if nothing has changed. */
+  commit(): void;
+  /** Ends it, and the board is as it was before. */
+  cancel(): void;
+};
+
+type Open = { before: Shared; readonly local: Local; readonly revision: number };
+const open = new Set<Open>();
+busyWith.add(() => open.size > 0);
+
+/** Begins an edit, or refuses. Any number can be open; each has only its own changes in its step. */
+export function beginEdit(): Edit {
   requireEdit();
   settle();
-  kept = local();
-  baseline = now();
-  return baseline;
+  const mine: Open = { before: now(), local: local(), revision };
+  open.add(mine);
+  return {
+    get before() {
+      return mine.before;
+    },
+    commit: () => open.delete(mine) && commit(mine),
+    cancel() {
+      if (!open.delete(mine)) return;
+      takeOver(mine.before, 'edit');
+      // What was seen or saved of it meanwhile has to follow.
+      if (mine.revision !== revision) markChanged();
+    },
+  };
 }
 
-/** Ends an edit: one undo step, or nothing at all if nothing changed. */
-export function commit(before: Shared = baseline): void {
+function commit(mine: Open): void {
   settle();
   const after = now();
+  const { before } = mine;
   const step = after === before ? [] : reversal(before, after);
-  const was = kept;
-  keepLocal(was);
-  baseline = after;
+  const is = keepLocal(mine.local);
   if (step.length) addStep(step);
-  else if (sameLocal(was, kept)) return;
+  else if (sameLocal(mine.local, is)) return;
   else dropFuture();
-  if (step.length) boardChanged.tell({ before, after, by: 'edit', back: step });
+  if (step.length) tell(before, after, 'edit');
   markChanged();
 }
 
-/** Both around one change. If it fails, the board is as it was before. */
+/** Makes a change at once. If it fails, the board is as it was before. */
 export function edit(change: () => void): void {
-  const before = beginEdit();
+  const mine = beginEdit();
   try {
     change();
   } catch (error) {
-    takeOver(before, 'edit');
+    mine.cancel();
     throw error;
   }
-  commit(before);
+  mine.commit();
+}
+
+/** The one way in for what others did. Ask `busy` first: under somebody's hands nothing may change. */
+export function receive(next: Shared): void {
+  if (open.size) throw new Error('Wait until the edit has ended.');
+  takeOver(next, 'others');
+  revision++;
 }
 
 /** To be saved, but no undo step: the camera, players, a page of a PDF. */
@@ -104,7 +134,9 @@ export function markSaved(saved = revision): boolean {
 
 /** Something arrived late for an item, such as its poster: to be saved, no step, and earlier undos still fit. */
 export function amend(item: Item, later: Partial<Item>): void {
+  const before = open.size ? now() : last;
   Object.assign(item, later);
+  if (open.size) leaveToOthers(before, now());
   const { thumbnail, playback, page, ...seen } = later;
   if (thumbnail && !thumbnail.startsWith('data:')) Object.assign(seen, { thumbnail });
   if (Object.keys(seen).length) amendSteps(item.id, seen);
@@ -115,22 +147,24 @@ export function amend(item: Item, later: Partial<Item>): void {
  * Makes the board stand as `next` does, by writing only what differs. A record lives as long as its id is on
  * the board, and keeps what this computer alone knows of it.
  */
-export function takeOver(
-  next: Shared,
-  by: BoardChange['by'],
-  known?: { before: Shared; back: readonly Change[] },
-): void {
-  const before = known?.before ?? now();
+export function takeOver(next: Shared, by: BoardChange['by'], before: Shared = now()): void {
+  if (next === before) return;
   const was = local();
   for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);
-  // In order, the board stands exactly so, and needn't be compared again.
-  const isExact = !!known && isInOrder(scene);
-  if (isExact) last = next;
-  else settle();
-  baseline = isExact ? next : now();
+  last = next;
   keepLocal(was);
-  const back = isExact ? known.back : reversal(before, baseline);
-  boardChanged.tell({ before, after: baseline, by, back });
+  tell(before, next, by);
+}
+
+/** Edits that are still open have nothing to do with this change: it won't be in their steps. */
+function leaveToOthers(before: Shared, after: Shared): void {
+  const change = open.size ? exactly(before, after) : [];
+  for (const other of open) other.before = sharedAfter(apply(other.before, change));
+}
+
+function tell(before: Shared, after: Shared, by: BoardChange['by']): void {
+  leaveToOthers(before, after);
+  boardChanged.tell({ before, after, by, ...changes(before, after) });
 }
 
 function rewrite<C extends Collection>(collection: C, before: Shared, next: Shared): void {
@@ -174,10 +208,11 @@ function local(): Local {
   return { items, rest: [camera.x, camera.y, camera.z, colorLibraryId, localTables, reviewThreads] };
 }
 
-/** Remembers it for items that have just gone. */
-function keepLocal(was: Local): void {
-  kept = local();
-  for (const [id, fields] of was.items) if (!kept.items.has(id)) gone.set(id, fields);
+/** Remembers it for items that have gone since. Answers what there is now. */
+function keepLocal(was: Local): Local {
+  const is = local();
+  for (const [id, fields] of was.items) if (!is.items.has(id)) gone.set(id, fields);
+  return is;
 }
 
 function sameLocal(a: Local, b: Local): boolean {
@@ -190,6 +225,7 @@ function sameLocal(a: Local, b: Local): boolean {
 }
 
 boardLeaves.hear(() => {
+  open.clear();
   gone.clear();
   setSteps();
 });
@@ -198,8 +234,6 @@ boardLoaded.hear(() => {
   shareIds(collections.flatMap((collection): readonly object[] => scene[collection]));
   normalizeLayers(scene);
   last = shared(scene);
-  baseline = last;
-  kept = local();
   revision++;
   markSaved();
 });

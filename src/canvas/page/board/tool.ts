@@ -9,7 +9,7 @@ export type Tool =
   'select' | 'note' | 'checklist' | 'pen' | 'highlighter' | 'arrow' | 'box' | 'text' | 'eraser' | 'widget';
 
 export let tool: Tool = 'select';
-/** Space is clamp: the board pans, whatever the tool. */
+/** Space is held: the board pans, whatever the tool. */
 export let spaceDown = false;
 export let shapeKind: Shape = 'box';
 export let shapeFill: string | undefined;

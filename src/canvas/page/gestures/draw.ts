@@ -7,8 +7,9 @@ import { type Annotation, type AnnotationType, type Item, limits, type Point } f
 import { within } from '../../../model/within.ts';
 import { openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
+import { requireEdit } from '../board/access.ts';
 import { camera, worldPoint } from '../board/camera.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { reviewId, showInFocus } from '../board/shown.ts';
 import { attachesDrawings, shapeFill, shapeKind, tool, toolOpacity } from '../board/tool.ts';
@@ -80,7 +81,7 @@ export function pointFor({ parent }: Annotation): (at: Point) => Point {
 
 export const draw: Start = (press) => {
   const type = tool as AnnotationType;
-  const before = beginEdit();
+  requireEdit();
   requireRoom(scene, { annotations: 1 });
   const drawing = createAnnotation(type, press.at);
   if (type === 'box') Object.assign(drawing, { shape: shapeKind, ...(shapeFill && { fill: shapeFill }) });
@@ -105,9 +106,9 @@ export const draw: Start = (press) => {
     putDown();
     if (!isStroke && drawing.points.length < 2) return;
     scene.annotations.push(drawing);
-    commit(before);
   };
   return {
+    edit: beginEdit(),
     move(to) {
       follow(to);
       touched.tell({ drawings: [drawing] });

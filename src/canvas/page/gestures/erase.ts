@@ -5,7 +5,7 @@ import { withSceneIndex } from '../../../model/scene-index.ts';
 import { drawingToErase } from '../../eraser.ts';
 import { drawingsIn } from '../../strokes.ts';
 import { camera, worldPoint } from '../board/camera.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
 import { renderAnnotations } from '../view/drawings.ts';
@@ -51,12 +51,12 @@ function eraseAt(event: { clientX: number; clientY: number }, from?: Point): Poi
 }
 
 export const erase: Start = ({ event }) => {
-  const before = beginEdit();
+  const edit = beginEdit();
   let last = eraseAt(event);
   return {
+    edit,
     move: (to) => {
       last = eraseAt(to.event, last);
     },
-    end: () => commit(before),
   };
 };

@@ -5,6 +5,7 @@ import type { Point } from '../../../model/scene.ts';
 import { run } from '../../../page/results.ts';
 import { busyWith } from '../board/busy.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
+import type { Edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { typing } from '../text/typing.ts';
 import { nodes } from '../view/items.ts';
@@ -13,12 +14,14 @@ import { type Press, readPress } from './press.ts';
 export type Pointer = { readonly event: PointerEvent; readonly at: Point; readonly screen: Point };
 
 export type Gesture = {
+  /** Its edit, which ends with it. */
+  readonly edit?: Edit;
   /** Items and drawings being dragged; embedded frames take no pointer meanwhile. */
   dragged?(): Iterable<string>;
   /** Edits records, and redraws those alone. */
   move(to: Pointer): void;
-  /** At most one commit. Without a point it was cancelled: nothing new is made, nested or dropped. */
-  end(at?: Pointer): void;
+  /** Without a point it was cancelled: nothing new is made, nested or dropped. */
+  end?(at?: Pointer): void;
   /** Something else comes in between: keeps what has been made so far. Without this it is cancelled. */
   settle?(): void;
   /** The board is gone: take marks off the page, change nothing. */
@@ -76,10 +79,10 @@ export function installGestures(viewport: HTMLElement, begin: Start): void {
 
 /** Ends the gesture: with the release, or without one when it was cancelled. */
 export const finishInteraction = (event?: PointerEvent): void =>
-  finish((gesture) => gesture.end(event && where(event)));
+  finish((gesture) => gesture.end?.(event && where(event)));
 
 /** For a command, a save or another finger in the middle of it. */
-export const settleInteraction = (): void => finish((gesture) => (gesture.settle ? gesture.settle() : gesture.end()));
+export const settleInteraction = (): void => finish((gesture) => (gesture.settle ? gesture.settle() : gesture.end?.()));
 
 function finish(end: (gesture: Gesture) => void): void {
   const ending = interaction;
@@ -89,6 +92,7 @@ function finish(end: (gesture: Gesture) => void): void {
   try {
     end(ending);
   } finally {
+    ending.edit?.commit();
     release(document.getElementById('viewport')!);
   }
 }

@@ -4,7 +4,7 @@ import type { Corner } from '../../../model/corners.ts';
 import { groupFrameSnapshot, resizeGroupFrame } from '../../../model/group-frame.ts';
 import type { Group } from '../../../model/scene.ts';
 import { run } from '../../../page/results.ts';
-import { beginEdit, commit, edit } from '../board/edits.ts';
+import { beginEdit, edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
 import { isResizable } from '../view/group-handles.ts';
@@ -15,14 +15,13 @@ export const resizeGroup: Start = ({ on, id, corner, at: start, event }) => {
   const group = resizable(id);
   if (!group) return 'done';
   event.preventDefault();
-  const before = beginEdit();
   const frame = groupFrameSnapshot(scene, group.id)!;
   return {
+    edit: beginEdit(),
     move({ at }) {
       resizeGroupFrame(scene, frame, at.x - start.x, at.y - start.y, corner);
       touched.tell({ groups: [group] });
     },
-    end: () => commit(before),
   };
 };
 

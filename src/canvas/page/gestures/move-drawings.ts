@@ -6,7 +6,7 @@ import type { Annotation } from '../../../model/scene.ts';
 import { within } from '../../../model/within.ts';
 import { resizedDrawing } from '../../sizing.ts';
 import { boxOnBoard } from '../../strokes.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
@@ -17,32 +17,30 @@ export const resizeDrawing: Start = (press) => {
   const { corner, at } = press;
   const drawing = handled(press, 'handle');
   if (!drawing || !corner) return undefined;
-  const before = beginEdit();
   const from = { ...drawing };
   const parent = parentOf(drawing);
   return {
+    edit: beginEdit(),
     dragged: () => [drawing.id],
     move(to) {
       Object.assign(drawing, resizedDrawing(from, corner, { x: to.at.x - at.x, y: to.at.y - at.y }, parent));
       touched.tell({ drawings: [drawing] });
     },
-    end: () => commit(before),
   };
 };
 
 export const rotateDrawing: Start = (press) => {
   const drawing = handled(press, 'rotation');
   if (!drawing) return undefined;
-  const before = beginEdit();
   const { rotation } = drawing;
   const start = rotationStart({ ...boxOnBoard(drawing, parentOf(drawing)), rotation: rotation ?? 0 }, press.at);
   return {
+    edit: beginEdit(),
     dragged: () => [drawing.id],
     move({ at, event }) {
       drawing.rotation = within.rotation(rotationAngle(start, start.center, at, event.shiftKey));
       touched.tell({ drawings: [drawing] });
     },
-    end: () => commit(before),
   };
 };
 

@@ -1,13 +1,12 @@
 // Dragging the selection: items, the groups around them and the drawings that belong to those.
 
-import type { Shared } from '../../../model/changes.ts';
 import { shifted } from '../../../model/drawings.ts';
 import { ancestors, groupAnnotations, members } from '../../../model/layout.ts';
 import { turned } from '../../../model/rotation.ts';
 import type { Annotation, Group, Item, Point } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { snapDelta } from '../../../model/snapping.ts';
-import { commit } from '../board/edits.ts';
+import type { Edit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
 import {
@@ -34,7 +33,7 @@ type Options = {
   click?(): void;
 };
 
-export function moveSelection(press: Press, before: Shared, { byDrawing = false, click }: Options = {}): Gesture {
+export function moveSelection(press: Press, edit: Edit, { byDrawing = false, click }: Options = {}): Gesture {
   const from = withSceneIndex(scene, () => origins(byDrawing));
   /** There is one as soon as anything has moved. */
   let drag: GroupDrag | undefined;
@@ -53,6 +52,7 @@ export function moveSelection(press: Press, before: Shared, { byDrawing = false,
   };
 
   return {
+    edit,
     dragged: () => (drag ? [...drag.items, ...drag.drawings] : []),
     move,
     end(at) {
@@ -62,7 +62,7 @@ export function moveSelection(press: Press, before: Shared, { byDrawing = false,
       }
       clearGroupDrop();
       if (drag && at) land(drag);
-      commit(before);
+      edit.commit();
       updateSelection();
     },
     drop: clearGroupDrop,

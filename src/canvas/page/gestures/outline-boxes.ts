@@ -1,11 +1,10 @@
 // Tools whose result takes the place of a rectangle drawn first: notes, checklists, canvas texts and widgets.
 
-import type { Shared } from '../../../model/changes.ts';
 import type { Annotation, Point, Rect } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { checklistRect, drawnRect, leastText, leastWidget, noteRect } from '../../placing.ts';
+import { requireEdit } from '../board/access.ts';
 import { camera } from '../board/camera.ts';
-import { beginEdit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
 import { itemLocked } from '../board/shown.ts';
@@ -16,16 +15,16 @@ import { hideOutline, showOutline } from '../view/outline.ts';
 import { createAnnotation, pointFor } from './draw.ts';
 import type { Start } from './gesture.ts';
 
-/** `make` gets both ends of the drag, and the board as it was before. */
+/** `make` gets both ends of the drag. */
 const outlined =
-  (make: (from: Point, to: Point, before: Shared) => void, noteColor?: () => string): Start =>
+  (make: (from: Point, to: Point) => void, noteColor?: () => string): Start =>
   (press) => {
-    const before = beginEdit();
+    requireEdit();
     return {
       move: ({ screen }) => showOutline(drawnRect(press.screen, screen), noteColor?.()),
       end(to) {
         hideOutline();
-        if (to) make(press.at, to.at, before);
+        if (to) make(press.at, to.at);
       },
       drop: hideOutline,
     };
@@ -33,14 +32,14 @@ const outlined =
 
 const noteColor = (): string => prefs.noteColor;
 
-export const drawNote = outlined((from, to, before) => {
+export const drawNote = outlined((from, to) => {
   setTool('select');
-  createNote('', noteRect(from, to, camera().z, prefs), before);
+  createNote('', noteRect(from, to, camera().z, prefs));
 }, noteColor);
 
-export const drawChecklist = outlined((from, to, before) => {
+export const drawChecklist = outlined((from, to) => {
   setTool('select');
-  createChecklist(checklistRect(from, to, camera().z, prefs), before);
+  createChecklist(checklistRect(from, to, camera().z, prefs));
 }, noteColor);
 
 /** With most tools a press on a canvas text means to write in it. */

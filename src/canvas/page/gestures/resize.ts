@@ -3,7 +3,7 @@
 import type { Rect } from '../../../model/scene.ts';
 import { resizedItem } from '../../sizing.ts';
 import { camera } from '../board/camera.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
 import { itemLocked } from '../board/shown.ts';
@@ -17,18 +17,17 @@ export const resizeItem: Start = (press) => {
   const item = handle && scene.items.find(({ id }) => id === handle.id);
   const corner = handle?.corner;
   if (!item || !corner || itemLocked(item)) return undefined;
-  const before = beginEdit();
   const from = { ...item };
   const place = (box: Rect): void => {
     Object.assign(item, { x: box.x, y: box.y, w: box.w, h: box.h });
     touched.tell({ items: [item] });
   };
   return {
+    edit: beginEdit(),
     dragged: () => [item.id],
     move({ at, event }) {
       const by = { x: at.x - press.at.x, y: at.y - press.at.y };
       place(resizedItem(from, corner, by, prefs, event.shiftKey));
     },
-    end: () => commit(before),
   };
 };

@@ -39,9 +39,8 @@ export const selectDrawing: Start = (press) => {
   else select();
   updateSelection();
   press.event.preventDefault();
-  const before = beginEdit();
   showTextFormat(drawing);
-  return moveSelection(press, before, {
+  return moveSelection(press, beginEdit(), {
     byDrawing: true,
     click() {
       select();

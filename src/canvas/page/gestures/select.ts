@@ -1,6 +1,6 @@
 // A press with the select tool on an item: it is selected, raised and ready to be dragged.
 
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { selected, setSelection, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
@@ -24,12 +24,12 @@ export const selectItem: Start = (press) => {
   }
   if (itemLocked(item)) return 'done';
   if (press.on === 'item') press.event.preventDefault();
-  const before = beginEdit();
+  const edit = beginEdit();
   raise(item, press.at);
-  return moveSelection(press, before, {
+  return moveSelection(press, edit, {
     click() {
       // The raise alone is an edit too.
-      commit(before);
+      edit.commit();
       setSelection([item.id]);
       updateSelection();
       if (press.on === 'note') noteText(item.id)?._edit(press.event);

@@ -5,7 +5,7 @@ import {
   selectionSnapshot,
   transformSelection as transform,
 } from '../../../model/selection-transform.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
 import { touched } from '../board/touched.ts';
@@ -17,7 +17,6 @@ export const transformSelection: Start = ({ event, at: start }) => {
   const framed = handle && framedSelection();
   if (!framed) return undefined;
   event.preventDefault();
-  const before = beginEdit();
   const selection = selectionSnapshot(scene, framed.items, framed.annotations, framed.groups);
   const among = <R extends { id: string }>(records: readonly R[], ids: readonly string[]): R[] => {
     const chosen = new Set(ids);
@@ -28,14 +27,16 @@ export const transformSelection: Start = ({ event, at: start }) => {
     drawings: among(scene.annotations, framed.annotations),
     groups: among(scene.groups, framed.groups),
   };
+  const edit = beginEdit();
   return {
+    edit,
     dragged: () => [...framed.items, ...framed.annotations],
     move({ event: { shiftKey }, at }) {
       transform(scene, selection, handleTransform(handle, selection.box, start, at, shiftKey));
       touched.tell(records);
     },
     end() {
-      commit(before);
+      edit.commit();
       updateSelection();
     },
   };

@@ -7,7 +7,7 @@ import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { fontSize, noteColor, noteInk } from '../../text-style.ts';
 import { cameraMoved, viewport } from '../board/camera.ts';
-import { boardChanged } from '../board/edits.ts';
+import { boardChanged, edit } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
 import { returnKeys } from '../text/return-keys.ts';
@@ -27,15 +27,11 @@ function leave({ target }: Event): void {
   if (!stays && !isCompanion(target)) closeChecklistFormat();
 }
 
-export function checklistFormat(item: Item, element: HTMLElement, edits: { start(): void; commit(): void }): void {
+export function checklistFormat(item: Item, element: HTMLElement): void {
   if (open?.item === item && open.bar.isConnected) return;
   closeChecklistFormat();
 
-  const set = (change: Partial<Item>): void => {
-    edits.start();
-    Object.assign(item, change);
-    edits.commit();
-  };
+  const set = (change: Partial<Item>): void => edit(() => Object.assign(item, change));
   const font = make('select', {}, ...fonts.map((name) => make('option', {}, name)));
   font.onchange = run(() => set({ fontFamily: font.value as Font }));
   const size = make('input', { type: 'number', min: '8', max: '96', step: 'any' });

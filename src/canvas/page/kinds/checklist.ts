@@ -1,7 +1,6 @@
 // Checklists: one row for each entry, with a tick and a field that grows with its text. Rows are built when the
 // list is first seen. Typing commits whenever it rests, a tick at once.
 
-import type { Shared } from '../../../model/changes.ts';
 import { changeRow, checklistName, checklistText, removeRow, splitRow } from '../../../model/rows.ts';
 import { type Checklist, type ChecklistRow, type Item, limits } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
@@ -9,7 +8,7 @@ import { fontStack } from '../../../text/fonts.ts';
 import { fontSize, noteColor, noteInk } from '../../text-style.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
 import { busyWith } from '../board/busy.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit, type Edit } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { itemLocked, shownChanged } from '../board/shown.ts';
@@ -23,19 +22,16 @@ import { checklistFormat, closeChecklistFormat } from './checklist-bar.ts';
 export const checklist: Kind = {
   fits: (item) => !!item.checklist,
   make(item, element) {
-    let before: Shared;
-    const edits = {
-      start: () => void (before = beginEdit()),
-      commit: () => commit(before),
-    };
+    let open: Edit | undefined;
     return mountChecklist(item, element, {
-      ...edits,
+      start: () => void (open = beginEdit()),
+      commit: () => open?.commit(),
       editable: () => canEdit() && !itemLocked(item),
       select() {
         if (tool !== 'select') setTool('select');
         setSelection([item.id]);
         updateSelection();
-        checklistFormat(item, element, edits);
+        checklistFormat(item, element);
       },
     });
   },
@@ -196,6 +192,7 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
 
   const drop = (): void => {
     clearTimeout(resting);
+    if (isOpen) use.commit();
     isOpen = false;
   };
   lists.set(element, { ensure, paint, save, drop, focusRow });

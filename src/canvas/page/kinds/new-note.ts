@@ -1,6 +1,5 @@
 // New sticky notes and checklists.
 
-import type { Shared } from '../../../model/changes.ts';
 import { readableInk } from '../../../model/colors.ts';
 import { requireRoom } from '../../../model/room.ts';
 import { checklistData } from '../../../model/rows.ts';
@@ -11,18 +10,18 @@ import { noteAbout } from '../../placing.ts';
 import { noteInk } from '../../text-style.ts';
 import { noteName } from '../../wording.ts';
 import { centerPoint } from '../board/camera.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { edit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { scene } from '../board/scene.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { openChecklist } from './checklist.ts';
 import { awaitFirstLetter } from './first-letter.ts';
 
-/** Adds a note on top of everything and selects it, as one step from `before` on. */
-export function createNote(text: string, rect: Rect, before: Shared = beginEdit()): Item {
+/** Adds a note on top of everything and selects it. */
+export function createNote(text: string, rect: Rect): Item {
   const note = { text };
   normalizeLinks(note);
-  const added = add({ name: noteName(note.text), ...note, ...box(rect) }, before);
+  const added = add({ name: noteName(note.text), ...note, ...box(rect) });
   if (!text) awaitFirstLetter(added);
   return added;
 }
@@ -31,22 +30,23 @@ export function createNote(text: string, rect: Rect, before: Shared = beginEdit(
 export const addTextNote = (text = ''): Item => createNote(text, noteAbout(centerPoint(), prefs));
 
 /** A checklist with one empty row, ready to be written in. */
-export function createChecklist(rect: Rect, before: Shared = beginEdit()): Item {
+export function createChecklist(rect: Rect): Item {
   const ink = readableInk(prefs.noteColor);
   const fields = { name: 'Checklist', text: '', ...box(rect), fontSize: 18, checklist: checklistData() };
   // Unlike a note, a list keeps its ink whatever its card: it begins with one that can be read.
-  const list = add({ ...fields, ...(ink !== noteInk && { color: ink }) }, before);
+  const list = add({ ...fields, ...(ink !== noteInk && { color: ink }) });
   openChecklist(list);
   return list;
 }
 
 const box = ({ x, y, w, h }: Rect): Rect => ({ x, y, w, h });
 
-function add(fields: Rect & Pick<Item, 'name'> & Partial<Item>, before: Shared): Item {
-  requireRoom(scene, { items: 1 });
+function add(fields: Rect & Pick<Item, 'name'> & Partial<Item>): Item {
   const item: Item = { id: uid(), type: 'note', ...fields, noteColor: prefs.noteColor, locked: false };
-  scene.items.push(item);
-  commit(before);
+  edit(() => {
+    requireRoom(scene, { items: 1 });
+    scene.items.push(item);
+  });
   setSelection([item.id]);
   updateSelection();
   return item;

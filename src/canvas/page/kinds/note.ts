@@ -1,6 +1,5 @@
 // Sticky notes: a coloured card that shows its text, and becomes its editor when it is clicked.
 
-import type { Shared } from '../../../model/changes.ts';
 import { readableInk } from '../../../model/colors.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
@@ -9,7 +8,7 @@ import { placeCaret } from '../../../text/page/selection.ts';
 import { fontSize, noteColor } from '../../text-style.ts';
 import { noteName } from '../../wording.ts';
 import { canEdit } from '../board/access.ts';
-import { amend, commit } from '../board/edits.ts';
+import { amend, type Edit } from '../board/edits.ts';
 import { itemLocked } from '../board/shown.ts';
 import { showTextFormat } from '../text/format-bar.ts';
 import { type End, startTyping, typing } from '../text/typing.ts';
@@ -53,11 +52,11 @@ function makeNote(item: Item, element: HTMLElement): Face {
     text.classList.remove('blank');
     if (item.text === oldPlaceholder) amend(item, { text: '' });
     const textBefore = item.text;
-    const ended = (how: End, before: Shared): void => {
+    const ended = (how: End, edit: Edit): void => {
       shown = undefined;
       if (how !== 'gone') {
         if (item.text !== textBefore) item.name = noteName(item.text ?? '');
-        commit(before);
+        edit.commit();
       }
       draw();
     };

@@ -1,16 +1,16 @@
 // The colour of the selected sticky notes, which new ones take from then on.
 
-import type { Shared } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { noteColor } from '../../text-style.ts';
-import { beginEdit, boardChanged, commit } from '../board/edits.ts';
+import { beginEdit, boardChanged, type Edit } from '../board/edits.ts';
 import { storePreferences } from '../board/preferences.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { selectedItems, selectionChanged } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
+import { unsettled } from '../text/typing.ts';
 import { redraw } from '../view/items.ts';
 import { menuEntries } from './selection-menu.ts';
 
@@ -20,20 +20,25 @@ export function installNoteColor(): void {
   menuEntries.add({ id: 'note-color-control', fits: ({ items }) => items.some(isPlain) });
   const input = document.getElementById('note-color') as HTMLInputElement;
   /** While the user tries colours, all of them are one edit. */
-  let before: Shared | undefined;
+  let trying: Edit | undefined;
 
   const work = {
     draw(): void {
-      if (!before) input.value = selectedItems().find(isPlain)?.noteColor ?? noteColor;
+      if (!trying) input.value = selectedItems().find(isPlain)?.noteColor ?? noteColor;
     },
   };
   hearAll([selectionChanged, boardChanged], () => nextFrame(work));
-  boardLeaves.hear(() => {
-    before = undefined;
-  });
+  const keep = (): void => {
+    if (!trying) return;
+    trying.commit();
+    trying = undefined;
+    storePreferences({ noteColor: input.value });
+  };
+  boardLeaves.hear(keep);
+  unsettled.add(keep);
 
   const paint = (): void => {
-    before ??= beginEdit();
+    trying ??= beginEdit();
     for (const item of selectedItems()) {
       if (!isPlain(item) || itemLocked(item)) continue;
       item.noteColor = input.value;
@@ -41,13 +46,5 @@ export function installNoteColor(): void {
     }
   };
   input.addEventListener('input', run(paint));
-  input.addEventListener(
-    'change',
-    run(() => {
-      paint();
-      commit(before);
-      before = undefined;
-      storePreferences({ noteColor: input.value });
-    }),
-  );
+  input.addEventListener('change', run(keep));
 }

@@ -1,17 +1,16 @@
 // Which shape the box tool draws, and the colours of its line and inside. With boxes selected it also changes those.
 
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
-import type { Shared } from '../../../model/changes.ts';
 import type { Annotation, Shape } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
-import { busyWith } from '../board/busy.ts';
-import { beginEdit, commit } from '../board/edits.ts';
+import { beginEdit, type Edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { selectedDrawings } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { setShape, setTool, shapeFill, shapeKind, tool, toolChanged } from '../board/tool.ts';
 import { touched } from '../board/touched.ts';
+import { unsettled } from '../text/typing.ts';
 
 export function installShapePicker(): void {
   const picker = byId('shape-picker');
@@ -87,16 +86,14 @@ export function installShapePicker(): void {
     showFill(undefined);
     updateShapeStyle('fill', null);
   });
-  boardLeaves.hear(() => {
-    before = undefined;
-  });
-  busyWith.add(() => !!before);
+  boardLeaves.hear(keepShapeStyle);
+  unsettled.add(keepShapeStyle);
 }
 
 const selectedBoxes = (): Annotation[] => selectedDrawings().filter(({ type }) => type === 'box');
 
-/** The board before a colour that is still being chosen. */
-let before: Shared | undefined;
+/** While a colour is being chosen, all that are tried are one edit. */
+let trying: Edit | undefined;
 
 /** Gives every selected box the colour, or takes it away, as one step. */
 function updateShapeStyle(key: 'color' | 'fill', value: string | null): void {
@@ -107,7 +104,7 @@ function updateShapeStyle(key: 'color' | 'fill', value: string | null): void {
 function tryShapeStyle(key: 'color' | 'fill', value: string | null): void {
   const boxes = selectedBoxes().filter((box) => !itemLocked(box));
   if (!boxes.length) return;
-  before ??= beginEdit();
+  trying ??= beginEdit();
   for (const box of boxes) {
     if (value) box[key] = value;
     else delete box[key];
@@ -116,7 +113,6 @@ function tryShapeStyle(key: 'color' | 'fill', value: string | null): void {
 }
 
 function keepShapeStyle(): void {
-  const started = before;
-  before = undefined;
-  if (started) commit(started);
+  trying?.commit();
+  trying = undefined;
 }

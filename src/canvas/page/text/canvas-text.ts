@@ -1,6 +1,5 @@
 // Writing on the board itself: the editor stands where the text is shown, as large, and turned like it.
 
-import type { Shared } from '../../../model/changes.ts';
 import { corners } from '../../../model/corners.ts';
 import { drawnBox, drawnScale, placeOnBoard, textSize } from '../../../model/drawings.ts';
 import { requireRoom } from '../../../model/room.ts';
@@ -14,11 +13,10 @@ import { isOnText } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
 import { camera, cameraMoved, worldPoint } from '../board/camera.ts';
-import { commit, markChanged } from '../board/edits.ts';
+import type { Edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
 import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
-import { touched } from '../board/touched.ts';
 import { strengthNow } from '../view/timed-drawings.ts';
 import { hideTextFormat, positionTextFormat, showTextFormat } from './format-bar.ts';
 import { type End, finishTyping, startTyping, typing } from './typing.ts';
@@ -59,7 +57,7 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
   showCaret(element);
   showTextFormat(record);
 
-  function ended(how: End, before: Shared): void {
+  function ended(how: End, edit: Edit): void {
     const { scrollTop } = element;
     stopSizing();
     stopZooming();
@@ -72,14 +70,11 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
       if (!isNew && !isThere) return;
       if (isNew) scene.annotations.push(record);
       selectText(record);
-      commit(before);
+      edit.commit();
       nextFrame({ draw: () => display(record)?.scrollTo(0, scrollTop) });
       showTextFormat(record);
     } else if (isThere) {
-      if (putBack(record, before)) {
-        touched.tell({ drawings: [record] });
-        markChanged();
-      }
+      edit.cancel();
       showTextFormat(record);
     } else hideTextFormat();
   }
@@ -94,17 +89,6 @@ function selectText(text?: Annotation): void {
   setSelection([]);
   if (text) selectAnnotations([text.id], text.id);
   updateSelection();
-}
-
-/** Gives the record every field that it had. Answers whether anything was different. */
-function putBack(record: Annotation, { annotations }: Shared): boolean {
-  const was = annotations.find(({ id }) => id === record.id);
-  if (!was) return false;
-  const fields = new Set([...Object.keys(record), ...Object.keys(was)]) as Set<keyof Annotation>;
-  const changed = [...fields].filter((field) => record[field] !== was[field]);
-  for (const field of changed) if (!(field in was)) delete record[field];
-  Object.assign(record, was);
-  return changed.length > 0;
 }
 
 /** Gives the editor the looks of the text as a whole; parts have their own. */

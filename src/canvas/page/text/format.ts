@@ -1,13 +1,12 @@
 // What the controls of the text format bar do to their text. While it is being typed in, they work on the
 // selection, as part of that one undo step; otherwise on the whole text, each as a step of its own.
 
-import type { Shared } from '../../../model/changes.ts';
 import type { StyleKey } from '../../../text/history.ts';
 import { pieces, styleValue } from '../../../text/pieces.ts';
 import { isRunKey, runKeys } from '../../../text/runs.ts';
 import { type BoardText, isNote, presets, type TextRole } from '../../text-style.ts';
 import { canEdit } from '../board/access.ts';
-import { beginEdit, commit, edit } from '../board/edits.ts';
+import { beginEdit, type Edit, edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { itemLocked } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
@@ -46,7 +45,7 @@ export function chooseRole(text: BoardText, role: TextRole): void {
   format(text, 'bold', presets[role].bold);
 }
 
-let trying: { text: BoardText; before: Shared; timer: number } | undefined;
+let trying: { text: BoardText; edit: Edit; timer: number } | undefined;
 
 /**
  * For controls that keep the focus and give many values on the way to the one that is meant: each shows at once,
@@ -55,21 +54,21 @@ let trying: { text: BoardText; before: Shared; timer: number } | undefined;
 export function tryFormat(text: BoardText, key: StyleKey, value: unknown): void {
   if (!mayFormat(text) || editorOf(text)?._format(key, value, true)) return;
   if (trying && trying.text !== text) settleFormat();
-  const before = trying?.before ?? beginEdit();
+  const mine = trying?.edit ?? beginEdit();
   clearTimeout(trying?.timer);
   styleWhole(text, key, value);
   if (isNote(text)) redraw(text);
   else touched.tell({ drawings: [text] });
-  trying = { text, before, timer: window.setTimeout(settleFormat, 300) };
+  trying = { text, edit: mine, timer: window.setTimeout(settleFormat, 300) };
 }
 
 /** Commits what is being tried. */
 export function settleFormat(): void {
   if (!trying) return;
-  const { before, timer } = trying;
+  const { edit: mine, timer } = trying;
   trying = undefined;
   clearTimeout(timer);
-  commit(before);
+  mine.commit();
 }
 unsettled.add(settleFormat);
 boardLeaves.hear(() => {

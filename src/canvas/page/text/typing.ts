@@ -1,14 +1,12 @@
 // The one text that is being typed on the board, a note or a canvas text, and what ends it. Whoever needs settled
 // text (undo, saving, commands) calls `finishTyping` first.
 
-import type { Shared } from '../../../model/changes.ts';
 import { openList } from '../../../page/announcement.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { caretBox } from '../../../text/page/selection.ts';
 import type { BoardText } from '../../text-style.ts';
-import { busyWith } from '../board/busy.ts';
-import { beginEdit, markChanged } from '../board/edits.ts';
+import { beginEdit, type Edit, markChanged } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { setTool, tool, toolChanged } from '../board/tool.ts';
 import { followCaret } from './follow-caret.ts';
@@ -33,17 +31,17 @@ type TypingOptions = {
 export let typing: Typing | undefined;
 
 /**
- * Makes an element the editor of a text, with the text tool in hand until it ends. `ended` then gets the board as
- * it stood at the beginning, so that all that was typed and styled is one undo step.
+ * Makes an element the editor of a text, with the text tool in hand until it ends. `ended` then commits or
+ * cancels the edit, in which all that was typed and styled is one undo step.
  */
 export function startTyping(
   element: HTMLElement,
   record: BoardText,
-  ended: (how: End, before: Shared) => void,
+  ended: (how: End, edit: Edit) => void,
   { isNew = false, restyle }: TypingOptions,
 ): RichEditor {
   finishTyping();
-  const before = beginEdit();
+  const edit = beginEdit();
   const lastTool = tool;
   const editor = richEditor(element, record);
   const listening = new AbortController();
@@ -56,7 +54,8 @@ export function startTyping(
     editor._richCleanup();
     editor.contentEditable = 'false';
     if (how !== 'gone') normalizeLinks(record);
-    ended(how, before);
+    ended(how, edit);
+    edit.commit();
     if (tool === 'text') setTool(lastTool);
   };
   // A text that isn't on the board yet is nothing to save.
@@ -135,4 +134,3 @@ export function installTyping(pressedElsewhere: () => void): void {
 }
 
 boardLeaves.hear(() => typing?.end('gone'));
-busyWith.add(() => !!typing);

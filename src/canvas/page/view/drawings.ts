@@ -52,8 +52,8 @@ export function installDrawings(): void {
     for (const drawing of drawings) waiting.add(drawing);
     nextFrame(some);
   });
-  boardChanged.hear(({ back }) => {
-    for (const id of idsIn(back, 'annotations')) {
+  boardChanged.hear(({ annotations }) => {
+    for (const id of idsIn(annotations)) {
       const view = views.get(id);
       if (view) view.stale = true;
     }

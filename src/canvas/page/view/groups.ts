@@ -55,21 +55,19 @@ export function installGroups(): void {
 
   const all = { draw: renderGroups };
   hearAll([boardLoaded, shownChanged], () => nextFrame(all));
-  boardChanged.hear(({ back }) => {
-    if (changesAround(back)) {
+  boardChanged.hear((change) => {
+    if (changesAround(change)) {
       nextFrame(all);
       return;
     }
-    const [items, drawings] = [idsIn(back, 'items'), idsIn(back, 'annotations')];
+    const [items, drawings] = [idsIn(change.items), idsIn(change.annotations)];
     noteChanged({
       items: items.size ? scene.items.filter(({ id }) => items.has(id)) : [],
       drawings: drawings.size ? scene.annotations.filter(({ id }) => drawings.has(id)) : [],
     });
     // Those that have left a group, too.
-    for (const { create, set } of back) {
-      const id = (create ?? set)?.['groupId'];
-      if (typeof id === 'string') changed.add(id);
-    }
+    for (const { updated, removed } of [change.items, change.annotations])
+      for (const { groupId } of [...updated.map(({ was }) => was), ...removed]) if (groupId) changed.add(groupId);
     nextFrame(changes);
   });
   const selection = { draw: markSelected };

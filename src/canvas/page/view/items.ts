@@ -1,7 +1,6 @@
 // One element for each item, alive as long as the item is on the board, and remade only when what it is made of
 // changes (another file, another widget), never for a move or an undo.
 
-import { type Change, idsIn } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
 import { announcement, type OpenList, openList } from '../../../page/announcement.ts';
 import { relevel, spread, topLevel } from '../../levels.ts';
@@ -124,19 +123,16 @@ function refresh(item: Item): void {
   view.face.draw?.();
 }
 
-function follow({ back }: BoardChange): void {
-  const changed = idsIn(back, 'items');
-  const isOther = ({ collection, order, create, remove }: Change): boolean =>
-    collection === 'items' && !!(order || create || remove);
-  if (back.some(isOther)) stack();
-  if (!changed.size) return;
-  const gone = new Set(changed);
+function follow({ items }: BoardChange): void {
+  const { added, updated, removed, isMoved } = items;
+  if (added.length || removed.length || isMoved) stack();
+  for (const { id } of removed) drop(id);
+  const changed = new Set([...added, ...updated.map(({ is }) => is)].map(({ id }) => id));
   // What was just raised is at the end.
-  for (let at = scene.items.length - 1; at >= 0 && gone.size; at--) {
+  for (let at = scene.items.length - 1; at >= 0 && changed.size; at--) {
     const item = scene.items[at]!;
-    if (gone.delete(item.id)) refresh(item);
+    if (changed.delete(item.id)) refresh(item);
   }
-  for (const id of gone) drop(id);
 }
 
 /** Gives the items their stacking levels, rewriting as few as the new order allows. */

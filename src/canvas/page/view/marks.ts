@@ -32,9 +32,9 @@ export function installMarks(): void {
     markSome([...wasSelected, ...selected]);
     wasSelected = selected;
   });
-  boardChanged.hear(({ back }) => {
-    if (changesAround(back)) markAll();
-    else markSome(idsIn(back, 'items'));
+  boardChanged.hear((change) => {
+    if (changesAround(change)) markAll();
+    else markSome(idsIn(change.items));
   });
   hearAll([shownChanged, boardLoaded], markAll);
 }
