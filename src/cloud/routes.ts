@@ -88,3 +88,7 @@ export const uploadRoutes = {
   completeUpload: post('/api/media-uploads/:upload/complete')<{ answer: Record<string, unknown> }>(),
   cancelUpload: remove('/api/media-uploads/:upload')<{ answer: Done }>(),
 };
+
+export const usageRoutes = {
+  alerts: get('/api/admin/usage/alerts')<{ answer: { alerts: { id: string; message: string }[] } }>(),
+};

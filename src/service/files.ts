@@ -2,7 +2,7 @@
 // database stands for a whole file: write aside, sync, rename, and only then commit the name.
 
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
+import { open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 export class Files {
@@ -29,6 +29,15 @@ export class Files {
 
   async drop(kind: string, id: string): Promise<void> {
     await rm(this.path(kind, id), { force: true });
+  }
+
+  /** Bytes of everything in the folder. */
+  async size(): Promise<number> {
+    const entries = await readdir(this.folder, { recursive: true, withFileTypes: true });
+    let sum = 0;
+    for (const entry of entries)
+      if (entry.isFile()) sum += (await stat(join(entry.parentPath, entry.name)).catch(() => ({ size: 0 }))).size;
+    return sum;
   }
 
   /** The ids of every file of a kind. */

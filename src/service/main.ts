@@ -13,6 +13,11 @@ const usage = `npm run service -- [options]
   --rest-after <min>   ends by itself after so many minutes in which nobody has used it
 `;
 
+// Nobody else on this computer reads what the service writes.
+process.umask(0o077);
+// A failure that nobody waits for is no reason to leave everybody without the service: what counts is in transactions.
+process.on('uncaughtException', (error) => console.error(error));
+
 try {
   const { values } = parseArgs({
     options: {

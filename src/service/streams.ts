@@ -13,6 +13,13 @@ const longestQueue = 4 * 1024 * 1024;
 
 type Listener = { account: string; response: ServerResponse };
 
+/** One that has been ended stays until its last bytes are gone. */
+function send({ response }: Listener, line: string): void {
+  if (response.writableEnded) return;
+  if (response.writableLength > longestQueue) response.destroy();
+  else response.write(line);
+}
+
 export class Streams {
   readonly #places = new Map<string, Set<Listener>>();
 
@@ -22,8 +29,8 @@ export class Streams {
       const listener = { account, response };
       const listeners = this.#places.get(place) ?? new Set();
       this.#places.set(place, listeners.add(listener));
-      response.write('{"type":"connected"}\n');
-      const beat = setInterval(() => response.write('\n'), pause);
+      send(listener, '{"type":"connected"}\n');
+      const beat = setInterval(() => send(listener, '\n'), pause);
       const end = setTimeout(() => response.end(), lifetime);
       response.once('close', () => {
         clearInterval(beat);
@@ -40,11 +47,7 @@ export class Streams {
     if (!listeners) return;
     const line = `${JSON.stringify(news)}\n`;
     if (line.length > longestLine) throw new Error(`An event of type ${news.type} is too long.`);
-    for (const { account, response } of listeners) {
-      if (only !== undefined && account !== only) continue;
-      if (response.writableLength > longestQueue) response.destroy();
-      else response.write(line);
-    }
+    for (const listener of listeners) if (only === undefined || listener.account === only) send(listener, line);
   }
 
   /** Ends the streams there, or those of a member who may no longer hear them. */

@@ -14,7 +14,7 @@ for (const time of all<HTMLTimeElement>('time'))
 
 closeMenus();
 for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
-askBeforeDeleting();
+askFirst();
 for (const link of all<HTMLInputElement>('.link > input')) link.addEventListener('focus', () => link.select());
 for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
 
@@ -83,19 +83,20 @@ function arrange(list: HTMLElement): void {
     });
 }
 
-function askBeforeDeleting(): void {
-  const dialog = document.querySelector<HTMLDialogElement>('#home-delete-board-dialog');
-  if (!dialog) return;
+/** Nothing is taken away before its question has been answered. */
+function askFirst(): void {
   document.addEventListener('click', ({ target }) => {
-    const button = (target as Element).closest('[data-delete]');
-    const tile = button?.closest<HTMLElement>('.board-tile');
-    if (!tile) return;
-    tile.querySelector('details')!.open = false;
-    dialog.querySelector('h2 > span')!.textContent = tile.dataset['name'] ?? '';
-    dialog.querySelector('form')!.action = `/boards/${tile.dataset['board']}/delete`;
+    const button = (target as Element).closest<HTMLElement>('[data-asks]');
+    const { asks = '', name = '', action = '' } = button?.dataset ?? {};
+    const dialog = document.getElementById(asks) as HTMLDialogElement | null;
+    if (!dialog) return;
+    for (const menu of all<HTMLDetailsElement>('details[open]')) menu.open = false;
+    dialog.querySelector('h2 > span')!.textContent = name;
+    dialog.querySelector('form')!.action = action;
     dialog.showModal();
   });
-  dialog.querySelector('[value="cancel"]')!.addEventListener('click', () => dialog.close());
+  for (const cancel of all<HTMLButtonElement>('dialog [value="cancel"]'))
+    cancel.addEventListener('click', () => cancel.closest('dialog')!.close());
 }
 
 const pictureSize = 256;
@@ -114,6 +115,7 @@ function takePicture(field: HTMLInputElement): void {
     const canvas = Object.assign(document.createElement('canvas'), { width: pictureSize, height: pictureSize });
     const place = [(width - side) / 2, (height - side) / 2, side, side, 0, 0, pictureSize, pictureSize] as const;
     canvas.getContext('2d')!.drawImage(picture, ...place);
+    into.disabled = false;
     into.value = canvas.toDataURL('image/jpeg', 0.9);
     const shown = document.createElement('img');
     shown.alt = '';

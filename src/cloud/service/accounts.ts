@@ -24,24 +24,28 @@ const tables = [
      account TEXT, refused INTEGER NOT NULL DEFAULT 0, session TEXT
    ) WITHOUT ROWID;
    CREATE TABLE invitations (email TEXT PRIMARY KEY COLLATE NOCASE, invited_at INTEGER NOT NULL) WITHOUT ROWID;`,
+  // The address that colleagues see is one thing, the one to sign in with another.
+  `ALTER TABLE accounts ADD COLUMN contact TEXT NOT NULL DEFAULT '';
+   UPDATE accounts SET contact = email;`,
 ];
 
 export const teamName = (store: Store): string => store.get<{ name: string }>('SELECT name FROM workspace')?.name ?? '';
 
 export const profileOf = (store: Store, account: string): Profile =>
-  store.get<Profile>('SELECT id, name, avatar, email, website, socials FROM accounts WHERE id = ?', account)!;
+  store.get<Profile>(
+    'SELECT id, name, avatar, contact AS email, website, socials FROM accounts WHERE id = ?',
+    account,
+  )!;
 
-/** Changes what is named, or nothing at all. The address is how a member signs in, so nobody else may have it. */
+/** Changes what is named, or nothing at all. */
 export function changeProfile(
   store: Store,
   account: string,
   fields: { [Name in keyof ProfileFields]?: unknown },
 ): void {
   const profile = readProfile({ ...profileOf(store, account), ...fields });
-  const { id } = store.get<{ id: string }>('SELECT id FROM accounts WHERE email = ?', profile.email) ?? { id: account };
-  if (id !== account) throw new Refusal(409, 'Another member has this email address.', { about: 'email' });
   store.run(
-    'UPDATE accounts SET name = ?, avatar = ?, email = ?, website = ?, socials = ? WHERE id = ?',
+    'UPDATE accounts SET name = ?, avatar = ?, contact = ?, website = ?, socials = ? WHERE id = ?',
     ...[profile.name, profile.avatar, profile.email, profile.website, profile.socials, account],
   );
 }
@@ -61,8 +65,8 @@ export function createAccount(
     const role = store.get('SELECT 1 FROM accounts') ? 'member' : 'owner';
     if (role === 'owner') store.run('INSERT INTO workspace VALUES (1, ?)', workspace);
     store.run(
-      'INSERT INTO accounts (id, email, name, role, created_at, password) VALUES (?, ?, ?, ?, ?, ?)',
-      ...[id, email, name, role, now(), password],
+      'INSERT INTO accounts (id, email, contact, name, role, created_at, password) VALUES (?, ?, ?, ?, ?, ?, ?)',
+      ...[id, email, email, name, role, now(), password],
     );
   });
   return id;
@@ -76,7 +80,13 @@ function readProfile({ name, avatar, email, website, socials }: { [Name in keyof
   if (!isText(website, 500) || !/^(https?:\/\/.+)?$/i.test(website.trim()))
     throw new Refusal(400, 'A website begins with https://.', { about: 'website' });
   if (!isText(socials, 5000)) throw new Refusal(400, 'These links are too long.');
-  return { name: readName(name), email: readEmail(email), avatar, website: website.trim(), socials };
+  return {
+    name: readName(name),
+    email: email === '' ? '' : readEmail(email),
+    avatar,
+    website: website.trim(),
+    socials,
+  };
 }
 
 export function readName(value: unknown): string {

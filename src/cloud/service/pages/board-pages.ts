@@ -8,7 +8,6 @@ import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
 import { type Bytes, get, post } from '../../route.ts';
 import type { BoardView } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
-import type { Role } from '../board-access.ts';
 import {
   type BoardEntry,
   boardsOf,
@@ -20,15 +19,8 @@ import {
 } from '../boards.ts';
 import { boardOwnerOnPage, reader, viewerOnPage, visitor } from '../guards.ts';
 import type { Account } from '../sessions.ts';
-import { formPage, homePage, icon, moment } from './frame.ts';
+import { asks, formPage, homePage, icon, moment, question, roleNames } from './frame.ts';
 import { html, type Markup } from './html.ts';
-
-const roles: Readonly<Record<Role, string>> = {
-  owner: 'Owner',
-  editor: 'Editor',
-  assigned: 'Assigned',
-  viewer: 'Viewer',
-};
 
 const firstName = (name: string): string => name.split(' ')[0]!;
 
@@ -38,7 +30,7 @@ export function boardPages(service: Service): Handler[] {
   function tile(board: BoardEntry, account: Account): Markup {
     const { id, name, visibility, role, edited_at, edited_by, editor } = board;
     const isPrivate = visibility === 'private';
-    const access = isPrivate && role === 'owner' ? 'Private' : `${isPrivate ? 'Private' : 'Team'} · ${roles[role]}`;
+    const access = isPrivate && role === 'owner' ? 'Private' : `${isPrivate ? 'Private' : 'Team'} · ${roleNames[role]}`;
     return html`<article
       class="board-tile"
       data-board="${id}"
@@ -63,28 +55,18 @@ export function boardPages(service: Service): Handler[] {
             role === 'owner' &&
             html`<a class="vq-menu-row" href="/boards/${id}/access">${icon('people')}Members and access</a>
               <hr />
-              <button class="vq-menu-row danger" type="button" data-delete>${icon('trash')}Delete board…</button>`
+              <button class="vq-menu-row danger" ${asks('home-delete-board-dialog', name, `/boards/${id}/delete`)}>${icon('trash')}Delete board…</button>`
           }
         </div>
       </details>
     </article>`;
   }
 
-  const deleteDialog = html`<dialog
-    id="home-delete-board-dialog"
-    class="home-delete-board-dialog"
-    aria-labelledby="delete-board"
-  >
-    <form method="post">
-      <h2 id="delete-board">Delete “<span></span>”?</h2>
-      <p>It moves to Recently deleted. Until you restore it, nobody can open it.</p>
-      <input type="hidden" name="confirmed" value="yes" />
-      <footer>
-        <button type="button" value="cancel">Cancel</button>
-        <button class="danger">Delete board</button>
-      </footer>
-    </form>
-  </dialog>`;
+  const deleteDialog = question(
+    { id: 'home-delete-board-dialog', verb: 'Delete' },
+    'It moves to Recently deleted. Until you restore it, nobody can open it.',
+    'Delete board',
+  );
 
   const toolbar = (q: string, look: ReturnType<typeof readHomeLook>): Markup =>
     html`<div class="home-toolbar" id="home-toolbar" role="search">

@@ -6,6 +6,8 @@ import { Reply } from '../../../service/reply.ts';
 import type { Service } from '../../../service/subject.ts';
 import { when } from '../../when.ts';
 import { teamName } from '../accounts.ts';
+import type { Role } from '../board-access.ts';
+import type { Person } from '../members.ts';
 import type { Account } from '../sessions.ts';
 import { html, type Markup } from './html.ts';
 
@@ -80,6 +82,43 @@ export const avatar = (
   html`<span class="avatar ${look}" aria-hidden="true"
     >${hasPicture ? html`<img src="/people/${id}/picture" alt="" />` : initials(name)}</span
   >`;
+
+export const roleNames: Readonly<Record<Role, string>> = {
+  owner: 'Owner',
+  editor: 'Editor',
+  assigned: 'Assigned',
+  viewer: 'Viewer',
+};
+
+/** A row of a list of people, with what can be done at its end. */
+export const personLine = (person: Person, reader: string, controls: Markup): Markup =>
+  html`<div class="line">
+    ${avatar(person, person.id === reader ? '' : 'other')}
+    <span class="who"><strong>${person.name}</strong><small>${person.email}</small></span>
+    ${controls}
+  </div>`;
+
+/** A question before something is taken away. The page's script opens it, with the name of what is meant. */
+export const question = (
+  { id, verb, after = '' }: { id: string; verb: string; after?: string },
+  text: string,
+  button: string,
+): Markup =>
+  html`<dialog id="${id}" class="${id}" aria-labelledby="${id}-title">
+    <form method="post">
+      <h2 id="${id}-title">${verb} “<span></span>”${after}?</h2>
+      <p>${text}</p>
+      <input type="hidden" name="confirmed" value="yes" />
+      <footer>
+        <button type="button" value="cancel">Cancel</button>
+        <button class="danger">${button}</button>
+      </footer>
+    </form>
+  </dialog>`;
+
+/** What makes a button open a question: the name that it asks about, and where a yes goes. */
+export const asks = (id: string, name: string, action: string): Markup =>
+  html`type="button" data-asks="${id}" data-name="${name}" data-action="${action}"`;
 
 /** A page that holds one form. */
 export const formPage = (

@@ -5,10 +5,14 @@ import { Reply, redirect } from '../../../service/reply.ts';
 import { type Handler, on, type Service, type Subject } from '../../../service/subject.ts';
 import { type Bytes, get } from '../../route.ts';
 import { anyone } from '../guards.ts';
+import { accessPages } from './access-page.ts';
 import { boardPages } from './board-pages.ts';
 import { formPage } from './frame.ts';
 import { html } from './html.ts';
+import { peoplePages } from './people-page.ts';
+import { profilePages } from './profile-page.ts';
 import { signInPages } from './sign-in.ts';
+import { usagePages } from './usage-page.ts';
 
 const assetFiles = ({ assets: { style, script } }: Service): Handler =>
   on(get('/assets/:name')<{ answer: Bytes }>(), anyone, ({ path }) => {
@@ -21,7 +25,10 @@ const assetFiles = ({ assets: { style, script } }: Service): Handler =>
 export const pages: Subject = {
   name: 'pages',
   tables: [],
-  handlers: (service) => [assetFiles(service), ...signInPages(service), ...boardPages(service)],
+  handlers: (service) => [
+    assetFiles(service),
+    ...[signInPages, boardPages, accessPages, profilePages, peoplePages, usagePages].flatMap((part) => part(service)),
+  ],
 };
 
 /** What a visitor sees of a refusal. Whoever isn't signed in is told so, and comes back here afterwards. */

@@ -90,15 +90,14 @@ test('ends a session where it began, and 90 days after its last use', async () =
 });
 
 test('keeps what a member says of himself in order', async () => {
-  const [bram, ilse] = [service.member('Bram'), service.member('Ilse')];
+  const bram = service.member('Bram');
   await ask(bram, accountRoutes.changeProfile, { body: { name: ' Bram  Kok ', website: 'https://bram.example' } });
   expect((await ask(bram, accountRoutes.profile, {})).profile).toMatchObject({ name: 'Bram Kok', avatar: '' });
   const cases = [
-    [{ email: 'ILSE@northlight.example' }, 'Another member has this email address.'],
+    [{ email: 'bram' }, 'Enter an email address.'],
     [{ website: 'javascript:alert(1)' }, 'A website begins with https://.'],
     [{ avatar: 'data:text/html;base64,PGI+' }, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.'],
   ] as const;
   for (const [body, sentence] of cases)
     await expect(ask(bram, accountRoutes.changeProfile, { body })).rejects.toThrow(sentence);
-  expect((await ask(ilse, accountRoutes.profile, {})).profile.email).toBe('ilse@northlight.example');
 });

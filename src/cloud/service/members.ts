@@ -1,0 +1,81 @@
+// Who is on a board, and who is in the workspace.
+
+import { isOneOf } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import type { Store } from '../../service/store.ts';
+import { boardPlace } from '../../service/streams.ts';
+import type { Service } from '../../service/subject.ts';
+import type { Visibility } from '../routes.ts';
+import { type BoardRow, memberRoles, type Role } from './board-access.ts';
+
+export type Person = { id: string; name: string; email: string; hasPicture: number };
+export type BoardMember = Person & { role: Role };
+
+const person = "a.id, a.name, a.email, a.avatar <> '' AS hasPicture";
+
+/** Everybody in the workspace, its owner first. Test users are none of the team. */
+export const people = (store: Store): (Person & { role: 'owner' | 'member' })[] =>
+  store.all(
+    `SELECT ${person}, role FROM accounts a WHERE left_at IS NULL AND is_test = 0
+     ORDER BY role = 'owner' DESC, name COLLATE NOCASE`,
+  );
+
+/** The owner first, then those who were given a role. */
+export const boardMembers = (store: Store, board: string): BoardMember[] =>
+  store.all<BoardMember>(
+    `SELECT ${person}, 'owner' AS role FROM boards JOIN accounts a ON a.id = owner WHERE boards.id = @board
+     UNION ALL
+     SELECT * FROM (SELECT ${person}, m.role FROM board_members m JOIN accounts a ON a.id = account
+                    WHERE board = @board ORDER BY a.name COLLATE NOCASE)`,
+    { board },
+  );
+
+/** Finds a colleague by name or address. */
+export function findPerson(store: Store, text: string): Person {
+  const wanted = text.trim().toLowerCase();
+  const found = people(store).filter(({ name, email }) => [name.toLowerCase(), email.toLowerCase()].includes(wanted));
+  if (found.length === 1) return found[0]!;
+  const sentence = found.length
+    ? 'Several people have this name. Enter the email address.'
+    : 'Nobody in this workspace has this name or address.';
+  throw new Refusal(404, sentence, { about: 'who' });
+}
+
+/** What the application has open of the board learns at once that something about its people has changed. */
+const tellMembers = ({ streams }: Service, board: string): void => streams.tell(boardPlace(board), { type: 'canvas' });
+
+export function setVisibility(service: Service, board: BoardRow, visibility: Visibility): void {
+  if (board.visibility === visibility) return;
+  service.store.run('UPDATE boards SET visibility = ? WHERE id = ?', visibility, board.id);
+  tellMembers(service, board.id);
+}
+
+/** Null takes the member off the board. */
+export function setRole(service: Service, board: BoardRow, account: string, role: string | null): void {
+  const { store, streams } = service;
+  if (account === board.owner) throw new Refusal(400, 'The owner of a board keeps it.', { about: 'who' });
+  if (role === null) {
+    store.run('DELETE FROM board_members WHERE board = ? AND account = ?', board.id, account);
+    streams.end(boardPlace(board.id), account);
+  } else if (isOneOf(role, memberRoles))
+    store.run('INSERT OR REPLACE INTO board_members VALUES (?, ?, ?)', board.id, account, role);
+  else throw new Refusal(400, 'There is no such role.');
+  tellMembers(service, board.id);
+}
+
+/** Ends an account. Its boards go to the owner of the workspace, so that nothing is lost to the team. */
+export function removePerson({ store, streams, now }: Service, account: string): void {
+  store.write(() => {
+    const { id: owner } = store.get<{ id: string }>("SELECT id FROM accounts WHERE role = 'owner'")!;
+    if (owner === account) throw new Refusal(400, 'The owner of the workspace stays.');
+    store.run('UPDATE accounts SET left_at = ? WHERE id = ?', now(), account);
+    store.run('UPDATE boards SET owner = ? WHERE owner = ?', owner, account);
+    store.run(
+      `DELETE FROM board_members
+       WHERE account = @account OR account = @owner AND board IN (SELECT id FROM boards WHERE owner = @owner)`,
+      { account, owner },
+    );
+    store.run('DELETE FROM sessions WHERE account = ?', account);
+  });
+  for (const place of streams.places) streams.end(place, account);
+}

@@ -1,0 +1,110 @@
+// Who may open a board. One form: whichever of its buttons is pressed, everything that it shows is taken over.
+
+import { Refusal } from '../../../service/refusal.ts';
+import { type Reply, redirect } from '../../../service/reply.ts';
+import { readForm } from '../../../service/request.ts';
+import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { type Bytes, get, post } from '../../route.ts';
+import { teamName } from '../accounts.ts';
+import { type BoardRow, memberRoles } from '../board-access.ts';
+import { boardOwnerOnPage } from '../guards.ts';
+import { type BoardMember, boardMembers, findPerson, people, setRole, setVisibility } from '../members.ts';
+import type { Account } from '../sessions.ts';
+import { formPage, icon, personLine, roleNames } from './frame.ts';
+import { html, type Markup } from './html.ts';
+
+export function accessPages(service: Service): Handler[] {
+  const { store } = service;
+
+  const roleSelect = (name: string, label: string, chosen: string): Markup =>
+    html`<select name="${name}" aria-label="${label}">
+      ${memberRoles.map(
+        (role) => html`<option value="${role}" ${role === chosen && html`selected`}>${roleNames[role]}</option>`,
+      )}
+    </select>`;
+
+  const choice = (board: BoardRow, value: string, label: string, text: string): Markup =>
+    html`<label class="line">
+      <input type="radio" name="visibility" value="${value}" ${board.visibility === value && html`checked`} />
+      <span class="who"><strong>${label}</strong><small>${text}</small></span>
+    </label>`;
+
+  function accessPage(account: Account, board: BoardRow, note = '', refusal?: Refusal, who = ''): Reply {
+    const members = boardMembers(store, board.id);
+    const others = people(store).filter(({ id }) => !members.some((member) => member.id === id));
+    const line = (member: BoardMember) =>
+      personLine(
+        member,
+        account.id,
+        member.role === 'owner'
+          ? html`<span class="fixed">Owner</span>`
+          : html`${roleSelect(`role ${member.id}`, `Role of ${member.name}`, member.role)}
+              <button class="icon-button" name="remove" value="${member.id}" aria-label="Remove ${member.name}"
+                title="Remove">${icon('close')}</button>`,
+      );
+    return formPage(
+      service,
+      { title: `Members of ${board.name}`, wide: true, status: refusal?.status },
+      html`<h1>Members and access</h1>
+        <p>${board.name}</p>
+        <form method="post" class="sections">
+          <button hidden></button>
+          <section>
+            <h2>Who can open it</h2>
+            <div class="card">
+              ${choice(board, 'private', 'Private', 'Only the members below')}
+              ${choice(board, 'team', 'Team', `Everyone at ${teamName(store)} can view it`)}
+            </div>
+          </section>
+          <section>
+            <h2>Members</h2>
+            <div class="card">
+              ${members.map(line)}
+              <div class="add">
+                <input name="who" value="${who}" list="people" placeholder="Name or email" aria-label="Name or email"
+                  autocomplete="off" ${refusal && html`class="invalid" autofocus`} />
+                <datalist id="people">
+                  ${others.map(({ name, email }) => html`<option value="${email}">${name}</option>`)}
+                </datalist>
+                ${roleSelect('role', 'Role', 'editor')}
+                <button>Add</button>
+              </div>
+            </div>
+            ${refusal && html`<p class="field-error" role="alert">${refusal.message}</p>`}
+            <p class="hint">Assigned members edit only the records that are assigned to them.</p>
+          </section>
+          <footer>
+            <span class="hint" role="status">${note}</span>
+            <a class="button" href="/account">Back to boards</a>
+            <button class="primary">Save changes</button>
+          </footer>
+        </form>`,
+    );
+  }
+
+  return [
+    on(get('/boards/:board/access')<{ query: { saved?: string }; answer: Bytes }>(), boardOwnerOnPage, (request) =>
+      accessPage(request.account, request.board, request.query.saved && 'Saved.'),
+    ),
+
+    on(post('/boards/:board/access')<{ answer: Bytes }>(), boardOwnerOnPage, async (request) => {
+      const { account, board } = request;
+      const form = await readForm(request);
+      const { who = '', remove } = form;
+      try {
+        store.write(() => {
+          setVisibility(service, board, form['visibility'] === 'team' ? 'team' : 'private');
+          for (const { id, role } of boardMembers(store, board.id)) {
+            const wanted = id === remove ? null : form[`role ${id}`];
+            if (wanted !== undefined && wanted !== role) setRole(service, board, id, wanted);
+          }
+          if (who.trim()) setRole(service, board, findPerson(store, who).id, form['role'] ?? 'viewer');
+        });
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return accessPage(account, board, '', error, who);
+      }
+      return redirect(`/boards/${board.id}/access?saved=1`);
+    }),
+  ];
+}

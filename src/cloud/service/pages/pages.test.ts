@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../../../tests/service.ts';
+import { ask } from '../../core/ask.ts';
+import { boardRoutes } from '../../routes.ts';
+import { sessionCookie } from '../guards.ts';
+
+let service: TestService;
+let mara: TestMember;
+let ilse: TestMember;
+beforeAll(async () => {
+  service = await startTestService();
+  mara = service.member('Mara');
+  ilse = service.member('Ilse');
+});
+afterAll(() => service.stop());
+
+async function visit(member: TestMember, path: string, form?: Record<string, string>) {
+  const answer = await fetch(service.origin + path, {
+    headers: { Cookie: `${sessionCookie}=${member.token}` },
+    redirect: 'manual',
+    ...(form && { method: 'POST', body: new URLSearchParams(form) }),
+  });
+  return { status: answer.status, to: answer.headers.get('location') ?? '', text: await answer.text() };
+}
+
+async function newBoard(name: string): Promise<string> {
+  const { to } = await visit(mara, '/boards/new', { name });
+  return to.replace('/boards/', '');
+}
+
+const listed = async (member: TestMember) =>
+  (await ask(member, boardRoutes.boards, { query: {} })).boards.map(({ id, access }) => [id, access]);
+
+test('a board that was deleted can be restored by its owner alone', async () => {
+  const board = await newBoard('Chairs');
+  expect((await visit(mara, `/boards/${board}/delete`, {})).status).toBe(400);
+  expect(await visit(mara, `/boards/${board}/delete`, { confirmed: 'yes' })).toMatchObject({ to: '/boards/deleted' });
+  expect((await visit(mara, `/boards/${board}`)).status).toBe(404);
+  expect((await visit(ilse, `/boards/${board}/restore`, {})).status).toBe(404);
+  expect((await visit(mara, '/boards/deleted')).text).toContain('Chairs');
+  await visit(mara, `/boards/${board}/restore`, {});
+  expect(await listed(mara)).toContainEqual([board, 'owner']);
+});
+
+test('the owner of a board says who may do what', async () => {
+  const board = await newBoard('Lamps');
+  const access = (member: TestMember, form?: Record<string, string>) => visit(member, `/boards/${board}/access`, form);
+  expect((await access(ilse)).status).toBe(404);
+  expect((await access(mara, { who: 'Nobody', role: 'editor' })).text).toContain('Nobody in this workspace has this');
+  await access(mara, { visibility: 'private', who: 'ilse', role: 'editor' });
+  expect(await listed(ilse)).toEqual([[board, 'editor']]);
+  expect((await access(ilse)).status).toBe(403);
+
+  // Assigned members edit records; on the board itself they look.
+  const { body } = await ilse(`/api/boards/${board}/chat/events`);
+  await access(mara, { visibility: 'private', [`role ${ilse.id}`]: 'assigned' });
+  expect(await listed(ilse)).toEqual([[board, 'viewer']]);
+  // Who is taken off the board hears no more of it.
+  await access(mara, { visibility: 'private', remove: ilse.id });
+  expect(await new Response(body).text()).toBe('{"type":"connected"}\n{"type":"canvas"}\n');
+  expect(await listed(ilse)).toEqual([]);
+});
+
+test('the boards of a member who leaves go to the owner of the workspace', async () => {
+  const bram = service.member('Bram');
+  const { board } = await ask(bram, boardRoutes.createBoard, { body: { name: 'Vases', visibility: 'private' } });
+  expect((await visit(ilse, `/people/${bram.id}/remove`, {})).status).toBe(403);
+  await visit(mara, `/people/${bram.id}/remove`, {});
+  expect(await listed(mara)).toContainEqual([board.id, 'owner']);
+  await expect(ask(bram, boardRoutes.boards, { query: {} })).rejects.toMatchObject({ status: 401 });
+});
+
+test('every page has the icons that it shows', async () => {
+  const board = await newBoard('<script>alert("Q")</script>');
+  const pages = ['/account', '/boards/new', '/boards/deleted', `/boards/${board}`, `/boards/${board}/access`];
+  for (const path of [...pages, '/profile', '/people', '/usage']) {
+    const { status, text } = await visit(mara, path);
+    expect([path, status]).toEqual([path, 200]);
+    for (const [, icon] of text.matchAll(/href="#([\w-]+)"/g)) expect(text).toContain(`<symbol id="${icon}"`);
+    expect(text).not.toContain('<script>');
+  }
+});
