@@ -22,4 +22,12 @@ test('the wheel is kept from magnifying the page, and left alone otherwise', asy
   await page.keyboard.up('Control');
   seen.push(await isCancelled());
   expect(seen).toEqual(['false', 'true', 'false']);
+
+  // The key goes down while another program has the keyboard.
+  const turn = (ctrlKey: boolean) =>
+    page.evaluate((ctrlKey) => dispatchEvent(new WheelEvent('wheel', { ctrlKey, cancelable: true })), ctrlKey);
+  await page.evaluate(() => dispatchEvent(new Event('blur')));
+  expect([await turn(true), await turn(false)]).toEqual([false, true]);
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  expect(await turn(true)).toBe(true);
 });
