@@ -25,7 +25,7 @@ export type Unit = {
 };
 
 /** How many units were moved, and how many locked ones left where they are. */
-type Arranged = { moved: number; skipped: number };
+export type Arranged = { moved: number; skipped: number };
 
 type Ids = Iterable<string>;
 
@@ -128,7 +128,7 @@ function freeUnits(scene: Scene, ids: Ids, groupIds?: Ids): { free: Unit[]; skip
   return { free, skipped: units.length - free.length };
 }
 
-type Place = { readonly unit: Unit; readonly x: number; readonly y: number };
+export type Place = { readonly unit: Unit; readonly x: number; readonly y: number };
 
 /** Each column as wide as its widest unit, each row as tall as its tallest. `end` is a gap below the last row. */
 function grid(units: readonly Unit[], columns: number, gap: number, x: number, y: number) {
@@ -150,7 +150,7 @@ function grid(units: readonly Unit[], columns: number, gap: number, x: number, y
 }
 
 /** One pass for all moves: they change where things are, but not what the moves look up. */
-function place(scene: Scene, places: readonly Place[]): void {
+export function place(scene: Scene, places: readonly Place[]): void {
   withSceneIndex(scene, () => {
     for (const { unit, x, y } of places) moveUnit(scene, unit, x - unit.rect.x, y - unit.rect.y);
   });

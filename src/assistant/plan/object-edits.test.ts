@@ -3,11 +3,12 @@ import { expect, test } from 'vitest';
 import { normalizeLayers } from '../../model/layers.ts';
 import { scene as read, text as write } from '../../model/notation.ts';
 import { randomScene } from '../../model/random-scene.ts';
-import type { Collection, Scene } from '../../model/scene.ts';
+import type { Collection } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { board, drawing, group, item } from '../../model/small-scene.ts';
 import { boardContext } from './board-context.ts';
 import { editCollections } from './edit-check.ts';
+import { attempt, idsAt, mostly } from './hostile.ts';
 import { applyObjectEdits } from './object-edits.ts';
 import type { Action } from './plan.ts';
 import { validateTargets } from './targets.ts';
@@ -147,26 +148,22 @@ test('the assistant sees the board without media, stills and points', () => {
   expect(JSON.stringify(context)).not.toMatch(/url|thumbnail|"points"/);
 });
 
-const oddity = fc.constantFrom<unknown>(null, '', 'g0', 'l0', 5, 0, -1, true, 'x', [], {}, [null], 1e9);
-/** Mostly what may stand there. */
-const value = (...fitting: unknown[]) =>
-  fc.oneof({ weight: 5, arbitrary: fc.constantFrom(...fitting) }, { weight: 1, arbitrary: oddity });
 const properties = {
-  x: value(9),
-  w: value(90),
-  locked: value(false),
-  name: value('New'),
-  text: value('New text'),
-  groupId: value('g0', 'g1', null),
-  parentId: value('g0', 'g1', 'l0', 'l1', null),
-  manualFrame: value(true, false),
-  color: value('#112233'),
-  shape: value('box'),
-  checklist: value(list),
-  widget: value({ version: 1, html: '', css: '', js: '' }),
-  playback: value({ time: 5 }),
-  points: value([{ x: 1, y: 2 }]),
-  textRuns: value([{ start: 0, end: 3, key: 'bold', value: true }]),
+  x: mostly(9),
+  w: mostly(90),
+  locked: mostly(false),
+  name: mostly('New'),
+  text: mostly('New text'),
+  groupId: mostly('g0', 'g1', null),
+  parentId: mostly('g0', 'g1', 'l0', 'l1', null),
+  manualFrame: mostly(true, false),
+  color: mostly('#112233'),
+  shape: mostly('box'),
+  checklist: mostly(list),
+  widget: mostly({ version: 1, html: '', css: '', js: '' }),
+  playback: mostly({ time: 5 }),
+  points: mostly([{ x: 1, y: 2 }]),
+  textRuns: mostly([{ start: 0, end: 3, key: 'bold', value: true }]),
 };
 const property = fc.oneof(
   ...Object.entries(properties).map(([key, value]) => value.map((value) => ({ [key]: value }))),
@@ -174,36 +171,27 @@ const property = fc.oneof(
 const patch = fc.tuple(property, property).map(([one, other]) => ({ ...one, ...other }));
 const hostile = fc.record({
   kind: fc.constantFrom('update', 'update', 'update', 'stack', 'ungroup', 'delete', 'note'),
-  collection: value(...editCollections),
+  collection: mostly(...editCollections),
   places: fc.array(fc.nat(9), { minLength: 1, maxLength: 2 }),
-  patch: fc.oneof({ weight: 9, arbitrary: patch }, { weight: 1, arbitrary: oddity }),
-  direction: value('up', 'down', 'front', 'back'),
+  patch: fc.oneof({ weight: 9, arbitrary: patch }, { weight: 1, arbitrary: mostly({}) }),
+  direction: mostly('up', 'down', 'front', 'back'),
 });
-type Hostile = typeof hostile extends fc.Arbitrary<infer T> ? T : never;
-
-/** With ids that are on the board, if there are any. */
-function aimed(scene: Scene, { places, ...action }: Hostile): Action {
-  const records = scene[action.collection as Collection] ?? [];
-  return { ...action, ids: [...new Set(places.map((place) => records[place % records.length]?.id ?? 'gone'))] };
-}
 
 test('whatever a plan holds, the board given stays, and the result can be saved or is refused in a sentence', () => {
-  let saved = 0;
+  let passed = 0;
   fc.assert(
-    fc.property(randomScene, fc.array(hostile, { minLength: 2, maxLength: 3 }), (scene: Scene, list) => {
-      const actions = list.map((action) => aimed(normalizeLayers(scene), action));
-      const before = structuredClone(scene);
-      for (const plan of [actions, ...actions.map((action) => [action])])
-        try {
-          validateScene(applyObjectEdits(scene, plan));
-          saved++;
-        } catch (error) {
-          // Nothing but sentences meant for the reader: no TypeError of ours.
-          expect((error as Error).constructor, String(error)).toBe(Error);
-        }
-      expect(scene).toEqual(before);
+    fc.property(randomScene, fc.array(hostile, { minLength: 2, maxLength: 3 }), (scene, list) => {
+      normalizeLayers(scene);
+      const actions = list.map(
+        ({ places, ...action }): Action => ({ ...action, ids: idsAt(scene[action.collection as Collection], places) }),
+      );
+      const plans = [actions, ...actions.map((action) => [action])];
+      passed += attempt(
+        scene,
+        plans.map((plan) => () => validateScene(applyObjectEdits(scene, plan))),
+      );
     }),
     { numRuns: 1500 },
   );
-  expect(saved).toBeGreaterThan(50);
+  expect(passed).toBeGreaterThan(100);
 });

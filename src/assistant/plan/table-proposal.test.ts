@@ -1,9 +1,9 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { exampleMembers, exampleTable, outcome, tableOf } from '../../tables/example.ts';
-import { TableValidationError } from '../../tables/refusal.ts';
 import { type Table, types } from '../../tables/table.ts';
 import { validateTable } from '../../tables/table-validation.ts';
+import { attempt, mostly } from './hostile.ts';
 import type { Action } from './plan.ts';
 import { offeredFieldTypes, tableBatchSchema } from './table-batch-schema.ts';
 import { proposeTable } from './table-proposal.ts';
@@ -143,11 +143,6 @@ test('sections are added, nested, ordered and removed, and a removed one lets go
 });
 
 const shot = 'c0ffee00-0000-4000-8000-000000000001';
-const word = fc.constantFrom('name', 'Name', 'number', 'river', 'new1', 'constructor', '__proto__', '', 'X');
-const oddity = fc.oneof(word, fc.constantFrom(null, undefined, 5, true, [], {}), fc.array(word, { maxLength: 3 }));
-/** Mostly what fits some action, and else anything. */
-const mostly = (...fitting: unknown[]) =>
-  fc.oneof({ weight: 4, arbitrary: fc.constantFrom(...fitting) }, { weight: 1, arbitrary: oddity });
 const settings = fc.dictionary(
   fc.constantFrom('name', 'options', 'formula', 'format', 'colors', 'parentId', 'description'),
   mostly(null, 'Dawn', ['Calm'], '{number} + 1'),
@@ -163,9 +158,9 @@ const hostile = fc.record(
     ids: mostly([shot], ['river'], ['date']),
     fieldType: mostly(...types),
     options: mostly(undefined, ['Calm']),
-    column: fc.oneof(settings, oddity),
-    patch: fc.oneof(settings, oddity),
-    values: fc.oneof(fc.dictionary(fc.constantFrom('Name', ...types), mostly('5', 'Open'), { maxKeys: 2 }), oddity),
+    column: fc.oneof(settings, mostly({})),
+    patch: fc.oneof(settings, mostly({})),
+    values: fc.oneof(fc.dictionary(fc.constantFrom('Name', ...types), mostly('5', 'Open'), { maxKeys: 2 }), mostly({})),
     sectionId: mostly('river', '', undefined),
     timeZone: mostly(undefined, 'Europe/Berlin'),
   },
@@ -174,27 +169,18 @@ const hostile = fc.record(
 
 test('whatever a plan holds, the table given stays, and the result can be saved or is refused in a sentence', () => {
   const given = exampleTable(3);
-  const before = structuredClone(given);
-  let saved = 0;
+  let passed = 0;
   fc.assert(
     fc.property(fc.array(hostile, { minLength: 1, maxLength: 3 }), (actions) => {
       let ids = 0;
-      try {
-        validateTable(
-          proposeTable(given, actions as Action[], members, () => `new${++ids}`),
-          exampleMembers,
-        );
-        saved++;
-      } catch (error) {
-        // Nothing but sentences meant for the reader: no TypeError of ours.
-        expect([Error, TableValidationError], String(error)).toContain((error as Error).constructor);
-      }
-      expect(given).toEqual(before);
+      const newId = () => `new${++ids}`;
+      passed += attempt(given, [
+        () => validateTable(proposeTable(given, actions as Action[], members, newId), exampleMembers),
+      ]);
     }),
     { numRuns: 1000 },
   );
-
-  expect(saved).toBeGreaterThan(50);
+  expect(passed).toBeGreaterThan(50);
 });
 
 test('models are offered every field type', () => {
