@@ -5,6 +5,7 @@ import { stat } from 'node:fs/promises';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { byteRange } from '../media/byte-range.ts';
+import { Refusal } from './refusal.ts';
 
 export class Reply {
   readonly status: number;
@@ -33,7 +34,9 @@ export async function file(
   request?: { message: IncomingMessage },
   headers: OutgoingHttpHeaders = {},
 ): Promise<Reply> {
-  const { size } = await stat(path);
+  const { size } = await stat(path).catch((cause: NodeJS.ErrnoException) => {
+    throw cause.code === 'ENOENT' ? new Refusal(404, 'This file is missing in the online service.', { cause }) : cause;
+  });
   const range = byteRange(request?.message.headers.range, size);
   if (range === null) return new Reply(416, { 'Content-Range': `bytes */${size}` });
   const { start, end } = range ?? { start: 0, end: size - 1 };

@@ -62,11 +62,12 @@ export async function startService({
   try {
     store.migrate([...subjects, { name: 'uploads', tables: uploadTables }]);
     own = await listen(port ?? settings.port, port === undefined);
+    if (own !== settings.port) writeSettings(folder, { ...settings, port: own });
   } catch (error) {
+    server.close();
     store.close();
     throw error;
   }
-  if (own !== settings.port) writeSettings(folder, { ...settings, port: own });
 
   const here = `http://127.0.0.1:${own}`;
   const origin = address ? new URL(address).origin : here;

@@ -59,6 +59,8 @@ export class Store {
           this.get<{ version: number }>('SELECT version FROM versions WHERE subject = ?', name)?.version ?? 0;
         if (version > tables.length)
           throw new Error('This folder was written by a newer version of Quillfen. Install that version here as well.');
+        // Writing nothing, the service also starts on a full disk.
+        if (version === tables.length) continue;
         for (const step of tables.slice(version)) this.#database.exec(step);
         this.run('INSERT OR REPLACE INTO versions VALUES (?, ?)', name, tables.length);
       }

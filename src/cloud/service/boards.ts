@@ -112,6 +112,7 @@ export const boards: Subject = {
 
   handlers: (service) => {
     const { store, files, streams, now } = service;
+    dropOldArchives(service);
     return [
       on(boardRoutes.boards, member, ({ account, query }) => {
         const view = isOneOf(query.view, ['mine', 'team', 'invited'] as const) ? query.view : undefined;
@@ -163,6 +164,16 @@ export const boards: Subject = {
 
   uploads: ({ store, now }) => ({ scene: sceneArchive(store, now) }),
 };
+
+/** Those that were replaced shortly before the service stopped. One that is still being saved stays. */
+function dropOldArchives({ store, files }: Service): void {
+  for (const id of files.ids('archives')) {
+    const isNamed =
+      store.get('SELECT 1 FROM boards WHERE archive = ?', id) ??
+      store.get('SELECT 1 FROM uploads WHERE id = ? AND answer IS NULL', id);
+    if (!isNamed) void files.drop('archives', id).catch(() => {});
+  }
+}
 
 /** A whole board as one file, saved over the one that its sender knows. */
 function sceneArchive(store: Store, now: () => number): UploadKind {

@@ -2,6 +2,7 @@
 // after it was last used.
 
 import { createHash, randomBytes } from 'node:crypto';
+import { isDiskFull } from '../../service/refusal.ts';
 import type { Service } from '../../service/subject.ts';
 
 export type Account = { id: string; name: string; email: string; role: 'owner' | 'member'; isTest: boolean };
@@ -42,11 +43,19 @@ export function accountOf({ store, now }: Keeping, token: string): Account | und
   );
   if (!row || row.ends < now()) return undefined;
   const { is_test, used, ends, ...account } = row;
-  if (now() - used > step)
-    store.write(() => {
-      if (!used) store.run('DELETE FROM pairings WHERE session = ?', key);
-      // A look through a test user's eyes ends when it was meant to.
-      store.run('UPDATE sessions SET used = ?, ends = ? WHERE hash = ?', now(), is_test ? ends : now() + lifetime, key);
-    });
+  if (now() - used > step) noteUse({ store, now }, key, !used, is_test ? ends : now() + lifetime);
   return { ...account, isTest: is_test === 1 };
+}
+
+function noteUse({ store, now }: Keeping, key: string, isFirst: boolean, ends: number): void {
+  try {
+    store.write(() => {
+      // The application has its token, so nobody asks for it again.
+      if (isFirst) store.run('DELETE FROM pairings WHERE session = ?', key);
+      store.run('UPDATE sessions SET used = ?, ends = ? WHERE hash = ?', now(), ends, key);
+    });
+  } catch (error) {
+    // Looking at boards must go on without any room for this.
+    if (!isDiskFull(error)) throw error;
+  }
 }

@@ -2,7 +2,7 @@
 // that finishing an upload takes no time. What then becomes of the file is said by its kind.
 
 import { existsSync, mkdirSync } from 'node:fs';
-import { open, rm } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isText, isWithin } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -13,6 +13,8 @@ import { member } from './guards.ts';
 
 const partSize = 8 * 1024 * 1024;
 const largest = 2 * 1024 ** 3;
+/** Nobody goes on with an upload after a month. */
+const longestPause = 30 * 24 * 60 * 60 * 1000;
 
 export const uploadTables: Migrations = [
   `CREATE TABLE uploads (
@@ -52,9 +54,23 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
       store.run('DELETE FROM upload_parts WHERE upload = ?', row.id);
       return done;
     });
-    // On Windows a file stays while somebody reads it.
-    if (givenUp) await files.drop(kind.folder, givenUp).catch(() => {});
+    // Somebody may just be about to read it. What is still there at the next start goes then.
+    if (givenUp) setTimeout(() => files.drop(kind.folder, givenUp).catch(() => {}), 10_000).unref();
     return answer;
+  }
+
+  for (const { id } of store.all<{ id: string }>(
+    'SELECT id FROM uploads WHERE answer IS NULL AND started_at < ?',
+    now() - longestPause,
+  ))
+    void forget(id);
+
+  async function forget(id: string): Promise<void> {
+    store.write(() => {
+      store.run('DELETE FROM uploads WHERE id = ?', id);
+      store.run('DELETE FROM upload_parts WHERE upload = ?', id);
+    });
+    await files.drop('uploads', id).catch(() => {});
   }
 
   return [
@@ -110,11 +126,7 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
     on(uploadRoutes.cancelUpload, member, async ({ account, path }) => {
       const { id, answer } = find(path.upload, account.id);
       if (answer || finishing.has(id)) return {};
-      store.write(() => {
-        store.run('DELETE FROM uploads WHERE id = ?', id);
-        store.run('DELETE FROM upload_parts WHERE upload = ?', id);
-      });
-      await rm(files.path('uploads', id), { force: true });
+      await forget(id);
       return {};
     }),
   ];
