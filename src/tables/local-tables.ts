@@ -4,48 +4,48 @@
 import { isObject } from '../model/reading.ts';
 import { TableValidationError } from './refusal.ts';
 import { jsonBytes } from './sizes.ts';
-import { TABLE_BYTES, TABLE_LIMIT, type Table, validId } from './table.ts';
+import { TABLE_BYTES, TABLE_LIMIT, validId } from './table.ts';
 import { validateTable } from './table-validation.ts';
+import type { KeptTables } from './transaction.ts';
 
-export type LocalTables = {
+export type LocalTables = KeptTables & {
   version: 1;
   id: string;
-  /** Rises by one with every change. */
-  revision: number;
-  /** In board order. */
-  tables: { table: Table & { id: string }; revision: number }[];
   /** The last changes applied, oldest first, so that none is applied twice. */
   receipts: { id: string; payload: string }[];
-  /** The last revision of each deleted table: revisions never repeat. */
-  trash: Record<string, number>;
 };
 
 /** The one member of a local board. */
 export const localMember = { id: 'local-user', name: 'You (local)', role: 'owner' } as const;
 
 const storeBytes = 8_000_000;
-const receiptLimit = 64;
+export const receiptLimit = 64;
 
 /** Stores that passed. Every request and every save asks again. */
 const checked = new WeakSet<object>();
+/** Their tables, with their sizes in bytes: most of them are the same in the next store. */
+const checkedTables = new WeakMap<object, number>();
 
 /** The store, or the first fault found in it. */
 export function validateLocalTables(store: unknown): LocalTables {
   if (!isStore(store)) throw new TableValidationError(400, 'Invalid local table storage.');
   if (checked.has(store)) return store;
-  const bytes = jsonBytes(store);
-  if (bytes > storeBytes)
+  const sizes = store.tables.map((entry) => checkedTables.get(entry) ?? jsonBytes(entry ?? null));
+  const commas = Math.max(0, sizes.length - 1);
+  if (sizes.reduce((sum, size) => sum + size, jsonBytes({ ...store, tables: [] }) + commas) > storeBytes)
     throw new TableValidationError(413, 'Local tables exceed 8 MB. Split this board before adding more data.');
   const members = new Set<string>([localMember.id]);
   const taken = new Set<string>();
-  for (const entry of store.tables) {
+  for (const [place, entry] of store.tables.entries()) {
     const id = entry?.table?.id;
     if (!validId(id) || taken.has(id) || !isRevision(entry.revision))
       throw new TableValidationError(400, 'Invalid or duplicate local table.');
     taken.add(id);
+    if (checkedTables.has(entry)) continue;
     validateTable(entry.table, members);
-    if (bytes > TABLE_BYTES && jsonBytes(entry.table) > TABLE_BYTES)
+    if (sizes[place]! > TABLE_BYTES && jsonBytes(entry.table) > TABLE_BYTES)
       throw new TableValidationError(413, 'This table is too large.');
+    checkedTables.set(entry, sizes[place]!);
   }
   for (const receipt of store.receipts)
     if (!validId(receipt?.id) || typeof receipt.payload !== 'string')

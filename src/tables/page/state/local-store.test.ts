@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import type { LocalTables } from '../../local-tables.ts';
+import type { StoredTable, Transaction } from '../../requests.ts';
+import { type LocalBoard, localTables } from './local-store.ts';
+
+const table = (id: string, name = id): StoredTable => {
+  return { id, name, columns: [{ id: 'name', name: 'Name', type: 'text' }], rows: [] };
+};
+const writes = (...tables: [StoredTable, revision: number][]) =>
+  tables.map(([table, revision]) => ({ tableId: table.id, revision, table }));
+
+/** A board with its store. `body` makes a transaction on the board as it is. */
+function openBoard() {
+  const scene: ReturnType<LocalBoard['scene']> = { colorLibraryId: 'c1' };
+  const disk = { saves: 0, failure: '' };
+  let loaded = scene;
+  const persist = async (board: typeof scene, next: LocalTables) => {
+    board.localTables = next;
+    disk.saves++;
+    if (disk.failure) throw new Error(disk.failure);
+  };
+  const store = localTables({ scene: () => loaded, persist });
+  const kept = () => (scene.localTables ?? { revision: 0, tables: [] }) as LocalTables;
+  let count = 0;
+  return {
+    store,
+    disk,
+    kept,
+    leave: () => (loaded = { colorLibraryId: 'c2' }),
+    body: (operations: Transaction['operations'], more: Partial<Transaction> = {}): Transaction => {
+      return { operationId: `op-${++count}`, catalogRevision: kept().revision, operations, ...more };
+    },
+    /** The revisions of the tables afterwards, or how the transaction was refused. */
+    async save(payload: Transaction): Promise<string> {
+      try {
+        const { catalog } = await store.request(store.key, 'tables-transaction', { payload });
+        return catalog.tables.map(({ id, revision }) => `${id}${revision}`).join(' ');
+      } catch (error) {
+        return `${(error as { status: number }).status} ${(error as Error).message}`;
+      }
+    },
+  };
+}
+
+test('tables are stored by revision, which never repeats', async () => {
+  const { save, body, kept } = openBoard();
+  expect(await save(body(writes([table('a'), -1], [table('b'), -1])))).toBe('a0 b0');
+  expect(await save(body(writes([table('a'), 0])))).toBe('a1 b0');
+  expect(await save(body([{ tableId: 'a', revision: 1, table: null }]))).toBe('b0');
+  expect(await save(body(writes([table('a'), -1])))).toBe('b0 a2');
+  expect(await save(body(writes([table('a'), 2]), { order: ['a', 'b'] }))).toBe('a3 b0');
+  expect(kept().revision).toBe(5);
+});
+
+test('what was stored already is answered again, and stored once', async () => {
+  const { save, body, kept } = openBoard();
+  const first = body(writes([table('a'), -1]));
+  await save(first);
+  await save(body(writes([table('b'), -1])));
+  const before = kept();
+  expect(await save(first)).toBe('a0 b0');
+  expect(kept()).toBe(before);
+  expect(await save({ ...first, operations: [] })).toBe(
+    '409 This operation ID was already used for a different change.',
+  );
+});
+
+test('a transaction that does not fit the board is refused whole', async () => {
+  const { save, body, kept } = openBoard();
+  await save(body(writes([table('a'), -1], [table('b'), -1])));
+  const before = kept();
+  const circle = {
+    ...table('a'),
+    columns: [...table('a').columns, { id: 'f', name: 'F', type: 'formula', formula: '{F}' }],
+  };
+  const order = '400 Choose the complete local table order.';
+  const cases: [Transaction, string][] = [
+    [body(writes([table('a'), 0]), { catalogRevision: 0 }), '409 Local tables changed. Retry to reconcile your draft.'],
+    [body(writes([table('c'), -1], [table('a'), 3])), '409 This table changed. Retry to reconcile your draft.'],
+    [body(writes([table('a'), 0], [table('a'), 0])), '400 Choose each local table only once.'],
+    [body([{ tableId: 'a', revision: 0, table: table('b') }]), '400 The table identity does not match its target.'],
+    [body([], { order: ['a'] }), order],
+    [body([], { order: ['a', 'a'] }), order],
+    [body([], { operationId: '?' }), '400 Invalid local table transaction.'],
+    [
+      body(writes([circle as StoredTable, 0])),
+      '400 Circular calculation: a / F → a / F. Change one of these field references.',
+    ],
+  ];
+  for (const [payload, refusal] of cases) expect(await save(payload)).toBe(refusal);
+  expect(kept()).toBe(before);
+});
+
+test('a change that did not reach the disk can be sent again', async () => {
+  const { save, body, disk, kept } = openBoard();
+  disk.failure = 'The disk is full.';
+  const change = body(writes([table('a'), -1]));
+  expect(await save(change)).toBe('500 The disk is full.');
+  disk.failure = '';
+  expect([await save(change), kept().revision, disk.saves]).toEqual(['a0', 1, 2]);
+});
+
+test('nothing goes to another board than it was meant for', async () => {
+  const { store, save, body, leave, kept } = openBoard();
+  const { key } = store;
+  const saving = save(body(writes([table('a'), -1])));
+  await Promise.resolve();
+  leave();
+  expect(await saving).toBe('409 Board changed before saving.');
+  expect(kept().revision).toBe(0);
+  await expect(store.request(key, 'tables-list')).rejects.toThrow('Board changed. Reopen its tables.');
+});
+
+test('reading a table brings the others that it may link to', async () => {
+  const { store, save, body } = openBoard();
+  await save(body(writes([table('a'), -1], [table('b'), -1])));
+  const state = await store.request(store.key, 'tables-get', { tableId: 'a' });
+  expect(state).toMatchObject({ revision: 0, table: { id: 'a' }, relatedTables: { b: { id: 'b' } }, access: 'owner' });
+  const refused: [Promise<unknown>, string][] = [
+    [store.request(store.key, 'tables-get', { tableId: 'c' }), 'This local table is unavailable.'],
+    [
+      store.request(store.key, 'related-table', { targetBoard: 'other', targetTable: 'a' }),
+      'Cross-board sharing requires a cloud board.',
+    ],
+    [store.request(store.key, 'calendar-create' as 'enabled'), 'This operation needs a cloud board.'],
+  ];
+  for (const [answer, refusal] of refused) await expect(answer).rejects.toThrow(refusal);
+});

@@ -1,0 +1,133 @@
+// The tables of a local board, kept in its scene. It answers what the online service answers for a team board, to
+// the one member that there is.
+
+import type { Scene } from '../../../model/scene.ts';
+import { tableCatalog } from '../../catalog.ts';
+import { type LocalTables, localMember, receiptLimit, validateLocalTables } from '../../local-tables.ts';
+import { TableValidationError } from '../../refusal.ts';
+import type { Catalog, TableAction, TableRequests, TableState, Transacted, Transaction } from '../../requests.ts';
+import { copyTable } from '../../table.ts';
+import { isTransaction, transacted } from '../../transaction.ts';
+
+type Board = Pick<Scene, 'colorLibraryId' | 'localTables'>;
+
+export type LocalBoard = {
+  /** The scene that is loaded now. */
+  scene(): Board;
+  /** Puts the store into the scene and saves the board. Fails if that isn't the scene any more. */
+  persist(scene: Board, store: LocalTables): Promise<void>;
+};
+
+type Answers = { [Action in TableAction]: (...data: Parameters<TableRequests[Action]>) => unknown };
+
+export type LocalStore = {
+  /** The board's key, as far as its tables are concerned. */
+  readonly key: string;
+  /** `board` is the key of the board that the request was meant for. */
+  request<Action extends TableAction>(
+    board: string,
+    action: Action,
+    ...data: Parameters<TableRequests[Action]>
+  ): Promise<ReturnType<TableRequests[Action]>>;
+};
+
+export function localTables({ scene, persist }: LocalBoard): LocalStore {
+  let last: Promise<unknown> = Promise.resolve();
+
+  const answers: Answers = {
+    enabled: () => true,
+    'tables-list': () => catalogOf(storeOf(scene())),
+    'tables-bootstrap': () => catalogOf(storeOf(scene())),
+    'tables-reference-impact': () => ({ effects: [] }),
+    'tables-get': ({ tableId }) => stateOf(storeOf(scene()), tableId),
+    'related-table': ({ targetBoard, targetTable }) => {
+      const store = storeOf(scene());
+      if (targetBoard && targetBoard !== store.id) refuse(403, 'Cross-board sharing requires a cloud board.');
+      return stateOf(store, targetTable);
+    },
+    'tables-transaction': ({ payload }) => transact(payload),
+  };
+
+  async function transact(body: Transaction): Promise<Transacted> {
+    const board = scene();
+    const store = storeOf(board);
+    if (!isTransaction(body)) refuse(400, 'Invalid local table transaction.');
+    const payload = await sha256(JSON.stringify(body));
+    const receipt = store.receipts.find(({ id }) => id === body.operationId);
+    if (receipt && receipt.payload !== payload)
+      refuse(409, 'This operation ID was already used for a different change.');
+    if (receipt) return save(board, store);
+    const receipts = [...store.receipts, { id: body.operationId, payload }].slice(-receiptLimit);
+    return save(board, validateLocalTables({ ...store, ...transacted(store, body), receipts }));
+  }
+
+  async function save(board: Board, store: LocalTables): Promise<Transacted> {
+    if (scene() !== board) refuse(409, 'Board changed before saving.');
+    try {
+      await persist(board, store);
+    } catch (cause) {
+      // The board may hold the change by now, though not on disk. Sent again, it is recognised by its receipt.
+      throw Object.assign(new Error((cause as Error).message, { cause }), { status: 500 });
+    }
+    return { catalog: catalogOf(store) };
+  }
+
+  return {
+    get key() {
+      return storeOf(scene()).id;
+    },
+    request(board, action, ...data) {
+      const answer = async () => {
+        if (board !== storeOf(scene()).id) refuse(409, 'Board changed. Reopen its tables.');
+        if (!Object.hasOwn(answers, action)) refuse(400, needsCloud);
+        return (answers[action] as (...data: unknown[]) => never)(...data);
+      };
+      const answered = last.then(answer);
+      last = answered.catch(() => {});
+      return answered;
+    },
+  };
+}
+
+const needsCloud =
+  'This operation needs a cloud board. Local tables support records, fields, links, views and Undo; cloud sharing, uploads and notifications are unavailable here.';
+
+/** A board has no store before its first table. */
+function storeOf({ localTables, colorLibraryId }: Board): LocalTables {
+  if (localTables !== undefined) return validateLocalTables(localTables);
+  return { version: 1, id: `local-${colorLibraryId}`, revision: 0, tables: [], receipts: [], trash: {} };
+}
+
+const catalogOf = ({ revision, tables }: LocalTables): Catalog => ({
+  revision,
+  me: localMember.id,
+  access: localMember.role,
+  members: [localMember],
+  tables: tables.map(({ table, revision }, position) => tableCatalog(table, revision, position)),
+  referenceSources: [],
+  workPolicies: {},
+});
+
+function stateOf({ tables }: LocalTables, tableId: string): TableState {
+  const found = tables.find(({ table }) => table.id === tableId);
+  if (!found) refuse(404, 'This local table is unavailable.');
+  const others = tables.flatMap(({ table }) => (table.id === tableId ? [] : [[table.id, table] as const]));
+  return {
+    tableId,
+    revision: found.revision,
+    table: copyTable(found.table) as TableState['table'],
+    relatedTables: Object.fromEntries(others),
+    me: localMember.id,
+    access: localMember.role,
+    members: [localMember],
+  };
+}
+
+async function sha256(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+function refuse(status: number, message: string): never {
+  throw new TableValidationError(status, message);
+}
