@@ -36,3 +36,8 @@ export function readJson(text: unknown): unknown {
     return undefined;
   }
 }
+
+/** Refuses with the sentence unless it holds. */
+export function demand(holds: boolean, sentence: string): asserts holds {
+  if (!holds) throw new Error(sentence);
+}

@@ -4,7 +4,7 @@
 
 import { validateLocalTables } from '../tables/local-tables.ts';
 import { isColor } from './colors.ts';
-import { type Fields, fields, isFlag, isList, isOneOf, isText, isWithin } from './reading.ts';
+import { demand, type Fields, fields, isFlag, isList, isOneOf, isText, isWithin } from './reading.ts';
 import { annotationTypes, type Collection, fonts, itemTypes, limits, type Scene, shapes } from './scene.ts';
 
 type Ids = ReadonlySet<unknown>;
@@ -283,10 +283,6 @@ export function isSound(collection: Collection, record: unknown): boolean {
   } catch {
     return false;
   }
-}
-
-function demand(holds: boolean, sentence: string): asserts holds {
-  if (!holds) throw new Error(sentence);
 }
 
 function isNew(id: unknown, seen: Set<unknown>): boolean {

@@ -8,7 +8,7 @@ export type Plan = { readonly summary: string; readonly actions: readonly Action
 /** A model wrote this. Whoever carries the action out reads the fields of its kind and trusts none of them. */
 export type Action = Fields & { readonly kind: string };
 
-const isId = (value: unknown): boolean => isText(value, 100) && value !== '';
+export const isId = (value: unknown): boolean => isText(value, 100) && value !== '';
 
 /** Up to 5000 different ids. */
 export const areIds = (value: unknown): value is readonly string[] =>
