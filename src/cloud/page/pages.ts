@@ -26,11 +26,14 @@ function closeMenus(): void {
   });
   document.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
-    for (const menu of menus()) {
-      menu.open = false;
-      menu.querySelector('summary')?.focus();
-    }
+    for (const menu of menus()) close(menu);
   });
+}
+
+/** The keyboard goes back to where the menu was opened. */
+function close(menu: HTMLDetailsElement): void {
+  menu.open = false;
+  menu.querySelector('summary')?.focus();
 }
 
 /** Searches, filters and sorts what is there; only the layout and the order are kept. */
@@ -90,7 +93,8 @@ function askFirst(): void {
     const { asks = '', name = '', action = '' } = button?.dataset ?? {};
     const dialog = document.getElementById(asks) as HTMLDialogElement | null;
     if (!dialog) return;
-    for (const menu of all<HTMLDetailsElement>('details[open]')) menu.open = false;
+    const menu = button!.closest('details');
+    if (menu) close(menu);
     dialog.querySelector('h2 > span')!.textContent = name;
     dialog.querySelector('form')!.action = action;
     dialog.showModal();
