@@ -33,7 +33,7 @@ export function router(handlers: readonly Handler[]): (method: string, path: str
     if (!handler) return null;
     const named: Record<string, string> = {};
     for (const [at, part] of handler.path.slice(1).split('/').entries())
-      if (part.startsWith(':')) named[part.slice(1)] = decodeURIComponent(parts[at]!);
+      if (part.startsWith(':')) named[part.slice(1)] = decoded(parts[at]!);
     return { handler, path: named };
   };
 }
@@ -44,4 +44,12 @@ function walk(at: Branch, parts: readonly string[], depth: number): Branch | und
   const written = at.parts.get(part);
   const found = written && walk(written, parts, depth + 1);
   return found ?? (part && at.named ? walk(at.named, parts, depth + 1) : undefined);
+}
+
+function decoded(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
 }

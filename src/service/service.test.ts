@@ -1,9 +1,13 @@
 import { createHmac } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
 import { ask, askBytes } from '../cloud/core/ask.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { makeSettings, readSettings, writeSettings } from './settings.ts';
 
 let service: TestService;
 let mara: TestMember;
@@ -101,6 +105,17 @@ test('refuses other sites and wrong hosts', async () => {
   expect(await status({ 'Sec-Fetch-Site': 'cross-site' })).toBe(403);
   expect(await status({ Host: 'elsewhere.example' }, '/api/me', 'GET')).toBe(421);
   expect(await status({})).toBe(200);
+});
+
+test('moves to another port when its own is taken, and stays there', async () => {
+  const taken = Number(new URL(service.origin).port);
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-service-'));
+  writeSettings(folder, { ...makeSettings(folder), port: taken });
+  const moved = await startTestService({ folder, port: undefined });
+  const port = Number(new URL(moved.origin).port);
+  await moved.stop();
+  expect([port > taken, readSettings(folder)?.port]).toEqual([true, port]);
+  rmSync(folder, { recursive: true });
 });
 
 test('proves that it serves its folder', async () => {

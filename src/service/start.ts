@@ -29,7 +29,7 @@ export type ServiceOptions = {
   port?: number | undefined;
   /** Where others reach the service, when HTTPS stands in front of it. */
   address?: string | undefined;
-  /** Switches the diagnostics on. */
+  /** Switches the diagnostics on, unless others reach the service. */
   diagnostics?: string | undefined;
   /** Ends the service after so many milliseconds in which nobody has used it. */
   restAfter?: number | undefined;
@@ -84,7 +84,7 @@ export async function startService({
   };
   const kinds = Object.assign({}, ...subjects.map(({ uploads }) => uploads?.(service)));
   const find = router([...subjects.flatMap(({ handlers }) => handlers(service)), ...answerUploads(service, kinds)]);
-  const diagnostics = secret ? new Diagnostics(secret, service.streams) : undefined;
+  const diagnostics = secret && !address ? new Diagnostics(secret, service.streams) : undefined;
   let used = Date.now();
   let busy = 0;
 
@@ -104,7 +104,8 @@ export async function startService({
   });
 
   async function answer(message: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname, searchParams } = new URL(message.url ?? '/', here);
+    const asked = here + message.url;
+    const { pathname, searchParams } = new URL(URL.canParse(asked) ? asked : here);
     const method = message.method ?? 'GET';
     const isApi = /^\/(api|auth\/desktop|diagnostics)\//.test(pathname);
     const reply = async (): Promise<Reply> => {

@@ -7,11 +7,15 @@ import type { Guard, Service } from '../../service/subject.ts';
 import { type BoardRow, type Role, roleOn } from './board-access.ts';
 import { type Account, accountOf } from './sessions.ts';
 
-/** Pages of other sites can't act here, whoever is signed in. */
+/** Pages of other sites can't act here, whoever is signed in. The host has been checked before. */
 function refuseOtherSites({ message }: Incoming, { origin }: Service): void {
-  const { origin: sender, 'sec-fetch-site': site = 'none' } = message.headers;
-  const isOurs = sender === undefined ? site === 'none' || site === 'same-origin' : sender === origin;
-  if (message.method !== 'GET' && !isOurs) throw new Refusal(403, 'Another site has sent this request.');
+  if (message.method === 'GET') return;
+  const { origin: sender, host, 'sec-fetch-site': site = 'none' } = message.headers;
+  const isOurs =
+    sender === undefined
+      ? site === 'none' || site === 'same-origin'
+      : sender === origin || (URL.canParse(sender) && new URL(sender).host === host);
+  if (!isOurs) throw new Refusal(403, 'Another site has sent this request.');
 }
 
 export const anyone: Guard<unknown> = (request, service) => {

@@ -28,7 +28,13 @@ export function signInPages(service: Service): Handler[] {
   const attempts = new Attempts();
 
   /** Only to this site, whatever an address says. */
-  const nextPage = ({ next = '' }: Wish): string => (/^\/(?![/\\])/.test(next) ? next : '/account');
+  function nextPage({ next = '/account' }: Wish): string {
+    const { origin, pathname, search } = new URL(
+      URL.canParse(next, service.origin) ? next : '/account',
+      service.origin,
+    );
+    return origin === service.origin ? pathname + search : '/account';
+  }
 
   async function signIn({ email = '', password = '' }: Fields): Promise<string> {
     const key = email.trim().toLowerCase();
