@@ -42,7 +42,9 @@ export function stackLayers(scene: Scene, moving: ReadonlySet<Layer>, direction:
   const order = layers.map((layer): number => stacked.get(around(layer))!.next().value!);
   scene.layers = order.map((place) => layers[place]!);
   // With the items in the same order there is mostly nothing left to do.
-  scene.items = order.flatMap((place) => items.slice(first[place], first[place + 1]));
+  scene.items = [];
+  for (const place of order)
+    for (let at = first[place]!; items[at]?.layerId === layers[place]!.id; at++) scene.items.push(items[at]!);
   normalizeLayers(scene);
 }
 

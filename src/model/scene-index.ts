@@ -103,7 +103,11 @@ export function chain<R extends { id: string; parentId?: string | null }>(
  * Keeps the last answer for as long as the records are the same, and have the same `key`, if it depends on one. To see
  * that takes a fraction of the time of a new answer. Ids never change.
  */
-function kept<R, V>(build: (records: readonly R[]) => V, key?: (record: R) => unknown): (records?: readonly R[]) => V {
+function kept<R, V>(
+  build: (records: readonly R[]) => V,
+  key?: (record: R) => unknown,
+  fits?: (answer: V, records: readonly R[]) => boolean,
+): (records?: readonly R[]) => V {
   let last: readonly R[] = [];
   let keys: readonly unknown[] = [];
   let answer = build(last);
@@ -117,16 +121,16 @@ function kept<R, V>(build: (records: readonly R[]) => V, key?: (record: R) => un
     if (isLast(records)) return answer;
     last = [...records];
     if (key) keys = last.map(key);
-    answer = build(last);
+    if (!fits?.(answer, last)) answer = build(last);
     return answer;
   };
 }
 
 const groupOf = ({ groupId }: Item): string | undefined => groupId || undefined;
 
-const itemsById = kept(byId<Item>);
-const groupsById = kept(byId<Group>);
-const layersById = kept(byId<Layer>);
+const itemsById = kept(byId<Item>, undefined, holds);
+const groupsById = kept(byId<Group>, undefined, holds);
+const layersById = kept(byId<Layer>, undefined, holds);
 const orderOfItems = kept(order);
 const itemsByGroup = kept((items: readonly Item[]) => listsBy(items, groupOf), groupOf);
 
@@ -134,6 +138,11 @@ function byId<R extends { id: string }>(records: readonly R[] = []): ReadonlyMap
   const found = new Map<string, R>();
   for (const record of records) found.set(record.id, record);
   return found;
+}
+
+/** Records that only changed places are found as before. */
+function holds<R extends { id: string }>(known: ReadonlyMap<string, R>, records: readonly R[]): boolean {
+  return known.size === records.length && records.every((record) => known.get(record.id) === record);
 }
 
 function order(records: readonly { id: string }[] = []): ReadonlyMap<string, number> {

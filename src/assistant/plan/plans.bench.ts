@@ -2,6 +2,7 @@
 
 import { median, report } from '../../../tests/measure.ts';
 import { boardL } from '../../model/board-l.ts';
+import { captureAssistantState, refreshAssistantState } from './identity.ts';
 import { applyObjectEdits } from './object-edits.ts';
 import type { Action } from './plan.ts';
 
@@ -22,5 +23,21 @@ report(
   '40 edits of board L, checked and carried out',
   median(() => applyObjectEdits(scene, edits)),
   50,
+  ' ms',
+);
+
+report(
+  'The identity of a plan for board L',
+  median(() => captureAssistantState(scene, 1, 'board')),
+  10,
+  ' ms',
+);
+const identity = captureAssistantState(scene, 1, 'board');
+scene.items.at(-1)!.x += 5;
+const plan = { summary: '', actions: edits };
+report(
+  'Carrying 40 edits over to board L after it has changed elsewhere',
+  median(() => refreshAssistantState(plan, identity, scene, 2, 'board')),
+  20,
   ' ms',
 );
