@@ -32,13 +32,6 @@ export const member: Guard<{ account: Account }> = (request, service) => {
   return { account };
 };
 
-/** The owner of the workspace. */
-export const workspaceOwner: Guard<{ account: Account }> = (request, service) => {
-  const who = member(request, service);
-  if (who.account.role !== 'owner') throw new Refusal(403, 'Only the owner of the workspace can do this.');
-  return who;
-};
-
 /** The cookie by which the service's pages know a browser, and Home. */
 export const sessionCookie = '__Host-pn_session';
 
@@ -59,11 +52,17 @@ export const reader: Guard<{ account: Account }> = (request, service) => {
   return { account };
 };
 
-export const workspaceOwnerOnPage: Guard<{ account: Account }> = (request, service) => {
-  const who = reader(request, service);
-  if (who.account.role !== 'owner') throw new Refusal(403, 'Only the owner of the workspace can do this.');
-  return who;
-};
+/** The owner of the workspace. */
+export const workspaceOwner = owningWorkspace(member);
+export const workspaceOwnerOnPage = owningWorkspace(reader);
+
+function owningWorkspace(known: Guard<{ account: Account }>): Guard<{ account: Account }> {
+  return (request, service) => {
+    const who = known(request, service);
+    if (who.account.role !== 'owner') throw new Refusal(403, 'Only the owner of the workspace can do this.');
+    return who;
+  };
+}
 
 type OnBoard = { account: Account; board: BoardRow; role: Role };
 
