@@ -29,6 +29,7 @@ import {
   type StoredMedium,
   storeMedium,
 } from './archive-file.ts';
+import { isOn } from './drives.ts';
 import { fileStatus, versionOf } from './file-version.ts';
 
 /**
@@ -42,9 +43,9 @@ export type SavedArchive = { path: string; version: string; media: SavedMedium[]
 
 /**
  * What earlier saves left, and archives that were opened, the newest last. It goes to each save's worker and comes
- * back with its answer.
+ * back from it. Drives that are `lost` don't answer, and are left alone.
  */
-export type EarlierSaves = { profile?: string; archives: SavedArchive[] };
+export type EarlierSaves = { profile?: string; archives: SavedArchive[]; lost?: string[] };
 
 /**
  * An archive that was opened, for later saves to build on. `unpacked` tells where each of its media lies now. Answers
@@ -70,19 +71,18 @@ export function openedArchive(
   return status && media.length === unpacked.size ? { path, version: versionOf(status), media } : undefined;
 }
 
-/** Forgets the archives that somebody else has changed, moved or deleted. */
-export function forgetChanged(earlier: EarlierSaves): void {
-  earlier.archives = earlier.archives.filter(({ path, version }) => {
-    const status = fileStatus(path);
-    return status && versionOf(status) === version;
-  });
+/** Asked only of an archive that is about to be used: its drive may not answer, and others may do as well. */
+function isUnchanged({ path, version }: SavedArchive, { lost }: EarlierSaves): boolean {
+  const status = isOn(lost, path) ? undefined : fileStatus(path);
+  return !!status && versionOf(status) === version;
 }
 
 /** The medium as an earlier save has it: users delete files that they have put on a board. */
 export function stillSaved(original: string, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
-  for (const { path, media } of earlier.archives.toReversed()) {
-    const medium = media.find((saved) => saved.original === original);
-    if (medium) return { size: medium.size, version: medium.version, source: path, at: contentOf(medium) };
+  for (const archive of earlier.archives.toReversed()) {
+    const medium = archive.media.find((saved) => saved.original === original);
+    if (medium && isUnchanged(archive, earlier))
+      return { size: medium.size, version: medium.version, source: archive.path, at: contentOf(medium) };
   }
   return undefined;
 }
@@ -128,14 +128,14 @@ function reuse(
   const isNeeded = ({ original, version }: SavedMedium) => needed.get(original)?.version === version;
   const bases = earlier.archives.filter(({ media }) => media.length && media.every(isNeeded));
   const spare = spareFor(destination, earlier);
-  const kept = bases.find(({ path }) => path === spare);
+  const kept = bases.find((archive) => archive.path === spare && isUnchanged(archive, earlier));
   // A recovery copy may be a second name of the same file.
   if (kept && statSync(kept.path).nlink === 1) {
     renameSync(kept.path, temporary);
     return kept.media;
   }
   if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
-  const last = bases.findLast(({ path }) => path !== spare);
+  const last = bases.findLast((archive) => archive.path !== spare && isUnchanged(archive, earlier));
   if (last) copyFileSync(last.path, temporary, constants.COPYFILE_FICLONE);
   return last?.media ?? [];
 }

@@ -2,21 +2,51 @@
 
 import { Worker } from 'node:worker_threads';
 import { movedWith } from './board-text.ts';
+import { watchDrives } from './drives.ts';
 import type { Jobs } from './save-jobs.ts';
 import type { JobAnswer } from './save-worker.ts';
 
-/** A board's text among the arguments moves to the thread: the caller no longer has it afterwards. */
-export function inBackground<Job extends keyof Jobs>(job: Job, ...args: Parameters<Jobs[Job]>): ReturnType<Jobs[Job]> {
+type Answer<Job extends keyof Jobs> = Promise<Awaited<ReturnType<Jobs[Job]>>>;
+
+/**
+ * A board's text among the arguments moves to the thread: the caller no longer has it afterwards. A function among them
+ * hears what the job tells on its way.
+ */
+export const inBackground = <Job extends keyof Jobs>(job: Job, ...args: Parameters<Jobs[Job]>): Answer<Job> =>
+  start(job, args).answer;
+
+/** The same for a job that works in these folders, too, whose drives may stop answering. Then it fails. */
+export async function inBackgroundOn<Job extends keyof Jobs>(
+  folders: string[],
+  job: Job,
+  ...args: Parameters<Jobs[Job]>
+): Answer<Job> {
+  const { worker, answer } = start(job, args);
+  const done = new AbortController();
+  try {
+    return await Promise.race([answer, watchDrives(folders, done.signal)]);
+  } finally {
+    done.abort();
+    // One that still waits for its drive does nothing more when that answers again.
+    void worker.terminate();
+  }
+}
+
+function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Worker; answer: Answer<Job> } {
+  const args = given.filter((arg) => typeof arg !== 'function');
+  const hear = given.find((arg) => typeof arg === 'function');
+  const worker = new Worker(new URL('./save-worker.js', import.meta.url), {
+    workerData: { job, args },
+    transferList: movedWith(...args),
+  });
   const answer = new Promise((resolve, reject) => {
-    const worker = new Worker(new URL('./save-worker.js', import.meta.url), {
-      workerData: { job, args },
-      transferList: movedWith(...args),
+    worker.on('message', (message: JobAnswer) => {
+      if ('news' in message) hear?.(message.news);
+      else if (message.ok) resolve(message.value);
+      else reject(new Error(message.error));
     });
-    worker.on('message', (message: JobAnswer) =>
-      message.ok ? resolve(message.value) : reject(new Error(message.error)),
-    );
     worker.on('error', reject);
     worker.on('exit', () => reject(new Error('Background save stopped.')));
   });
-  return answer as ReturnType<Jobs[Job]>;
+  return { worker, answer: answer as Answer<Job> };
 }

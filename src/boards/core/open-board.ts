@@ -1,11 +1,13 @@
 // Which board the canvas shows, as the core knows it. Every switch makes a new record: whoever has to wait compares
 // records to learn whether "the" board is still the same.
 
+import type { KnownFile } from './file-version.ts';
+
 export type OpenBoard = {
   /** The scene file that it is saved to; null for an untitled board. */
   path: string | null;
   /** How that file was when it was last read or written here. */
-  version?: string;
+  file?: KnownFile | undefined;
   /** The page's last word on unsaved changes. */
   dirty: boolean;
   /** False until the page shows it: what the page sends before that still belongs to the last board. */

@@ -6,11 +6,13 @@ import { adoptAsset, publicAssets } from '../../media/core/assets.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { jsonText } from '../../platform/json-text.ts';
 import type { Canvas } from '../../shell/core/canvas-window.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { BoardLoad } from '../board-files.ts';
 import type { SavedArchive } from './archive-versions.ts';
-import { fileVersion } from './file-version.ts';
-import { inBackground } from './in-background.ts';
+import { elsewhere } from './drives.ts';
+import type { KnownFile } from './file-version.ts';
+import { inBackground, inBackgroundOn } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { openBoard, switchBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
@@ -47,26 +49,28 @@ export function boardOpener(options: OpeningOptions) {
     if (!openBoard().path) await inBackground('preserveStartup', profile);
   }
 
-  async function load(file: string, name: string): Promise<BoardLoad> {
-    const { scene, assets, archive } = await inBackground('open', file, cacheDir);
+  async function load(path: string, name: string): Promise<{ board: BoardLoad; file: KnownFile | undefined }> {
+    const opened = await inBackgroundOn(elsewhere([path], profile), 'open', path, cacheDir).catch((error) => {
+      throw fileFailure(error, 'open this scene');
+    });
+    const { scene, assets, archive, file } = opened;
     for (const asset of assets) adoptAsset(asset);
     if (archive) buildOn(archive);
-    return { scene: jsonText(scene), assets: publicAssets(), name };
+    return { board: { scene: jsonText(scene), assets: publicAssets(), name }, file };
   }
 
   /** Opens a scene file as the board's own, so that the next save goes there. */
-  async function openFile(file: string, name: string): Promise<BoardLoad> {
+  async function openFile(path: string, name: string): Promise<BoardLoad> {
     await preserveUntitled();
-    const version = await fileVersion(file);
-    const board = await load(file, name);
-    switchBoard(file, version ? { version } : {});
+    const { board, file } = await load(path, name);
+    switchBoard(path, { file });
     return board;
   }
 
   /** Opens a scene file as an unsaved board without one. */
-  async function openCopy(file: string, name: string, dirty: boolean): Promise<BoardLoad> {
+  async function openCopy(path: string, name: string, dirty: boolean): Promise<BoardLoad> {
     await preserveUntitled();
-    const board = await load(file, name);
+    const { board } = await load(path, name);
     switchBoard(null, { dirty });
     return board;
   }
@@ -103,7 +107,7 @@ export function boardOpener(options: OpeningOptions) {
   /** Offers the last autosave, whichever board it is of. */
   async function recover(): Promise<BoardLoad | null> {
     const autosave = autosaveFile(profile);
-    if (!(await fileVersion(autosave))) return null;
+    if (!(await inBackground('isThere', autosave))) return null;
     const { response } = await showDialog(canvas.window(), {
       title: 'Recover your board',
       message: 'Restore the most recent autosaved board?',

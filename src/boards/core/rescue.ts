@@ -4,15 +4,14 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import type { Medium } from './archive-versions.ts';
+import { type EarlierSaves, stillSaved } from './archive-versions.ts';
 import { copyBytes } from './copy-bytes.ts';
 
-/** Answers the path of the copy. */
-export async function copyFromSave(
-  { source, at, size }: Omit<Medium, 'name'>,
-  original: string,
-  cacheDir: string,
-): Promise<string> {
+/** Answers the path of the copy, or nothing when no save has the file. */
+export async function rescue(original: string, earlier: EarlierSaves, cacheDir: string): Promise<string | undefined> {
+  const saved = stillSaved(original, earlier);
+  if (!saved) return undefined;
+  const { source, at, size } = saved;
   const folder = join(cacheDir, randomUUID());
   mkdirSync(folder, { recursive: true });
   const copy = join(folder, basename(original));

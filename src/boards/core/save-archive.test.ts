@@ -6,7 +6,7 @@ import { afterEach, beforeEach, test } from 'vitest';
 import { openPromise } from 'yauzl';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
-import { fileVersion } from './file-version.ts';
+import { versionOf } from './file-version.ts';
 import { openArchive, openToSave } from './open-archive.ts';
 import { saveArchive, saveArchives } from './save-archive.ts';
 
@@ -128,14 +128,14 @@ test('the media of a board that was opened come from its archive, as long as tha
   // What differs in the archive alone shows where the bytes come from.
   await writeFile(file, (await readFile(file, 'latin1')).replace('meow', 'miau'), 'latin1');
   for (const [version, word] of [
-    [await fileVersion(file), 'miau'],
+    [versionOf(await stat(file)), 'miau'],
     [archive!.version, 'meow'],
   ] as const) {
     await save(version);
     assert.ok((await readFile(copy, 'latin1')).includes(word));
   }
   await writeFile(scene.items[0]!.assetId!, 'purr purr');
-  await save(await fileVersion(file));
+  await save(versionOf(await stat(file)));
   assert.equal(await content(copy), 'cat=purr purr dog=woof | cat dog');
 });
 

@@ -8,14 +8,8 @@ import { fileFailure } from '../../shell/core/file-failure.ts';
 import { unfinishedName } from '../../shell/core/unfinished.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName, type PackedScene, packScene } from './archive-file.ts';
-import {
-  type EarlierSaves,
-  forgetChanged,
-  keepVersion,
-  type Medium,
-  stillSaved,
-  writeVersion,
-} from './archive-versions.ts';
+import { type EarlierSaves, keepVersion, type Medium, stillSaved, writeVersion } from './archive-versions.ts';
+import { isOn } from './drives.ts';
 import { fileStatus, versionOf } from './file-version.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
@@ -25,12 +19,16 @@ const tooLarge = () => new Error('This scene is too large to save safely. Split 
 export const saveArchive = (destination: string, scene: Scene, getAsset: GetAsset): Promise<void> =>
   saveArchives([destination], scene, getAsset, { archives: [] });
 
+/** What happens around each file. */
+type Steps = { before?(destination: string): Promise<unknown>; after?(): void };
+
 /** Writes the same board to several files, one after the other; none after one that fails. */
 export async function saveArchives(
   destinations: string[],
   scene: Scene,
   getAsset: GetAsset,
   earlier: EarlierSaves,
+  steps: Steps = {},
 ): Promise<void> {
   validateScene(scene);
   const items = scene.items.filter(({ type }) => type !== 'note');
@@ -39,12 +37,13 @@ export async function saveArchives(
   for (const path of originals.values()) names.set(path, mediumName(path));
   let packed: PackedScene | undefined;
   for (const destination of destinations) {
-    forgetChanged(earlier);
+    await steps.before?.(destination);
     const media = neededMedia(originals, names, earlier);
     packed ??= packScene(sceneText(scene, (item) => names.get(originals.get(item) ?? '')));
     await write(destination, media, packed, earlier).catch((error) => {
       throw fileFailure(error, 'save this scene');
     });
+    steps.after?.();
   }
 }
 
@@ -76,7 +75,7 @@ function neededMedia(
   let total = 0;
   for (const [item, path] of originals) {
     if (media.has(path)) continue;
-    const status = fileStatus(path);
+    const status = isOn(earlier.lost, path) ? undefined : fileStatus(path);
     const medium = status?.isFile()
       ? { size: status.size, version: versionOf(status), source: path, at: 0 }
       : stillSaved(path, earlier);

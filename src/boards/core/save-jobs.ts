@@ -1,16 +1,19 @@
 // The work on large files: boards are read, checked, packed and written in a thread of their own, so that the
 // core's stays free for the pages.
 
+import { basename } from 'node:path';
 import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/assets.ts';
 import type { Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
+import { archiveExtension } from '../archive.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
+import { fateOf, fileStatus, type KnownFile, knownFile } from './file-version.ts';
 import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
-import { copyFromSave } from './rescue.ts';
+import { rescue } from './rescue.ts';
 import { saveArchives } from './save-archive.ts';
 
 export type SaveJob = {
@@ -18,30 +21,61 @@ export type SaveJob = {
   scene: Scene | BoardText;
   assets: AssetRecord[];
   earlier: EarlierSaves;
+  own?: OwnFile | undefined;
 };
 
-export type OpenedBoard = { scene: BoardText; assets: AssetRecord[]; archive: SavedArchive | undefined };
+/** The board's own file among the destinations. */
+export type OwnFile = {
+  path: string;
+  known: KnownFile | undefined;
+  /** Where another program's version of it goes. Without this, that stays, and the save fails. */
+  keepIn?: string;
+};
+
+export type OpenedBoard = {
+  scene: BoardText;
+  assets: AssetRecord[];
+  archive: SavedArchive | undefined;
+  file: KnownFile | undefined;
+};
 
 export const jobs = {
-  async save({ destinations, scene, assets, earlier }: SaveJob): Promise<EarlierSaves> {
+  /** Answers what the last destination is now. `tell` hears after each what later saves can build on. */
+  async save(
+    { destinations, scene, assets, earlier, own }: SaveJob,
+    tell?: (earlier: EarlierSaves) => void,
+  ): Promise<KnownFile | undefined> {
     const records = new Map(assets.map((asset) => [asset.id, asset]));
     const board = scene instanceof Uint8Array ? (readBoard(scene) as Scene) : scene;
-    await saveArchives(destinations, board, (id) => records.get(id), earlier);
-    return earlier;
+    await saveArchives(destinations, board, (id) => records.get(id), earlier, {
+      before: async (path) => path === own?.path && (await giveWay(own)),
+      after: () => tell?.(earlier),
+    });
+    return knownFile(destinations.at(-1)!);
   },
+  isThere: async (path: string): Promise<boolean> => !!fileStatus(path),
   /** Answers the text again, which its sender no longer has. */
   async check(scene: BoardText): Promise<BoardText> {
     validateScene(readBoard(scene));
     return scene;
   },
   async open(source: string, cacheDir: string): Promise<OpenedBoard> {
+    const file = knownFile(source);
     const { scene, archive } = await openToSave(source, cacheDir, registerAsset);
     await clearUnfinished(source);
-    return { scene: writeBoard(scene), assets: [...assetRecords()], archive };
+    return { scene: writeBoard(scene), assets: [...assetRecords()], archive, file };
   },
   clearLeftovers,
-  copyFromSave,
+  rescue,
   preserveStartup,
   preserveRecovery,
 };
 export type Jobs = typeof jobs;
+
+/** Another program's version may matter to somebody. It may give way, but isn't lost. */
+async function giveWay({ path, known, keepIn }: OwnFile): Promise<void> {
+  const fate = fateOf(path, known);
+  if (fate && !keepIn)
+    throw new Error(`This board's file was ${fate} by another program. Save the board to write it again.`);
+  if (fate === 'changed' && keepIn) await preserveRecovery(path, keepIn, basename(path, archiveExtension));
+}

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
@@ -17,9 +17,8 @@ import { queueWrite } from './write-queue.ts';
 // The same jobs, without a thread.
 vi.mock('./in-background.ts', async () => {
   const { jobs } = await import('./save-jobs.ts');
-  return {
-    inBackground: (job: keyof typeof jobs, ...args: never[]) => (jobs[job] as (...args: never[]) => unknown)(...args),
-  };
+  const run = (job: keyof typeof jobs, ...args: never[]) => (jobs[job] as (...args: never[]) => unknown)(...args);
+  return { inBackground: run, inBackgroundOn: (_: string[], ...job: Parameters<typeof run>) => run(...job) };
 });
 
 let profile = '';
@@ -91,6 +90,10 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
   assert.deepEqual(saved, { path, name: 'Trip', homeSaved: true });
   assert.deepEqual(await saver.saveBoardOptions(), { needsName: false });
   assert.deepEqual(await saver.autosave(board('b')), { path });
+  // Nobody has changed the board: its file stays as it is.
+  assert.deepEqual([await recovery(), await read(path)], ['b', 'a']);
+  heardDirty(true);
+  assert.deepEqual(await saver.autosave(board('b')), { path });
   assert.deepEqual([await recovery(), await read(path)], ['b', 'b']);
   assert.deepEqual(await saver.save(board('c'), false), saved);
   assert.equal(await read(path), 'c');
@@ -155,6 +158,13 @@ test('what a page sends is never saved into another board', async () => {
 test('a file that another program moved or changed is left alone until the user saves', async () => {
   const file = (chosen = join(profile, 'a.pelliton'));
   await saver.save(board('a'), true);
+  heardDirty(true);
+  // Touched, and put there again: no change.
+  await utimes(file, 1, 1);
+  await saver.autosave(board('a'));
+  await copyFile(file, join(profile, 'b.pelliton'));
+  await rename(join(profile, 'b.pelliton'), file);
+  await saver.autosave(board('a'));
   await rename(file, join(profile, 'b.pelliton'));
   await assert.rejects(saver.autosave(board('b')), {
     message: "This board's file was moved or deleted by another program. Save the board to write it again.",

@@ -2,7 +2,7 @@
 // the board that was open when it was asked for, however long it has to wait for its turn.
 
 import { rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
 import type { Scene } from '../../model/scene.ts';
@@ -11,15 +11,17 @@ import type { Canvas } from '../../shell/core/canvas-window.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
 import type { ShowDialog } from '../../shell/core/message-box.ts';
 import { documentsFolder } from '../../shell/core/user-folders.ts';
-import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
+import { portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
-import { type EarlierSaves, forgetChanged, type SavedArchive, stillSaved } from './archive-versions.ts';
+import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
-import { fileVersion } from './file-version.ts';
-import { inBackground } from './in-background.ts';
+import { elsewhere, isNotAnswering, isOn, lostDrives, notAnswering } from './drives.ts';
+import type { KnownFile } from './file-version.ts';
+import { inBackground, inBackgroundOn } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
+import type { OwnFile } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
 export type SavingOptions = {
@@ -42,22 +44,44 @@ const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog }: SavingOptions) {
   let earlier: EarlierSaves = { profile, archives: [] };
 
-  /** Writes the board to each file in turn. A text is gone from the caller afterwards. */
-  async function saveInBackground(destinations: string | string[], scene: Scene | BoardText): Promise<void> {
+  /** Writes the board to each file in turn, and answers what the last one is now. */
+  async function saveInBackground(
+    destinations: string | string[],
+    scene: Scene | BoardText,
+    own?: OwnFile,
+  ): Promise<KnownFile | undefined> {
+    const paths = [destinations].flat();
     const assets = [...assetRecords()];
-    earlier = await inBackground('save', { destinations: [destinations].flat(), scene, assets, earlier });
+    const folders = elsewhere([...paths, ...assets.map(({ path }) => path)], profile);
+    for (;;) {
+      const lost = lostDrives();
+      const reached = paths.filter((path) => !isOn(lost, path));
+      // The text is gone once it has moved to a thread, and may be needed again.
+      const text = folders.length && scene instanceof Uint8Array ? scene.slice() : scene;
+      const job = { destinations: reached, scene: text, assets, earlier: { ...earlier, lost }, own };
+      const watched = folders.filter((folder) => !isOn(lost, folder));
+      try {
+        const file = reached.length
+          ? await inBackgroundOn(watched, 'save', job, (now) => (earlier = { profile, archives: now.archives }))
+          : undefined;
+        if (reached.length === paths.length) return file;
+        throw notAnswering();
+      } catch (error) {
+        // Whatever doesn't need the drive that has just stopped answering is saved without it.
+        if (!isNotAnswering(error) || lostDrives().length <= lost.length) throw fileFailure(error, 'save this scene');
+      }
+    }
   }
 
   /** Finds a medium whose file has gone in the last saves. Answers whether there is a file again. */
-  function rescue({ id, path }: AssetRecord): Promise<boolean> {
+  function rescueAsset({ id, path }: AssetRecord): Promise<boolean> {
     // In its turn, because a save replaces the archives.
     return queueWrite(async () => {
       const asset = findAsset(id);
       if (asset?.path !== path) return !!asset;
-      forgetChanged(earlier);
-      const saved = stillSaved(path, earlier);
-      if (saved) adoptAsset({ ...asset, path: await inBackground('copyFromSave', saved, path, cacheDir) });
-      return !!saved;
+      const copy = await inBackground('rescue', path, { ...earlier, lost: lostDrives() }, cacheDir);
+      if (copy) adoptAsset({ ...asset, path: copy });
+      return !!copy;
     });
   }
 
@@ -67,7 +91,7 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     // Nobody should choose a place for a board that can't be saved.
     const checked = await inBackground('check', await scene);
     if (!as) return saveFirst(board, checked, choice);
-    const path = board.path ?? join(documentsFolder(), portableSceneName());
+    const path = join(placeFor(board.path), board.path ? basename(board.path) : portableSceneName());
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
     if (!chosen) return null;
     const target = withArchiveExtension(chosen);
@@ -81,7 +105,7 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
 
   /** The file dialog asks before a file is replaced, but only for the name as it was typed. */
   async function mayWrite(path: string): Promise<boolean> {
-    if (!(await fileVersion(path))) return true;
+    if (!(await inBackgroundOn(elsewhere([path], profile), 'isThere', path))) return true;
     const { response } = await showDialog(canvas.window(), {
       title: 'Replace this scene?',
       message: `"${basename(path)}" is already there.`,
@@ -111,26 +135,24 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     enter?: () => Promise<LocalBoard>,
   ): Promise<Saved> {
     requireStillOpen(board);
-    // Another program's version may matter to somebody. It gives way, but isn't lost.
-    if ((await fateOf(board)) === 'changed' && board.path === path)
-      await inBackground('preserveRecovery', path, recoveryFolder(profile), basename(path, archiveExtension));
-    await saveInBackground(path, scene);
+    const own = board.path === path ? { path, known: board.file, keepIn: recoveryFolder(profile) } : undefined;
+    const file = await saveInBackground(path, scene, own);
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
-    board.path = path;
-    board.version = await fileVersion(path);
+    Object.assign(board, { path, file });
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
   }
 
   async function autosave(scene: Promise<BoardText>): Promise<Autosaved> {
     const board = shownBoard();
+    // A board that was only looked at goes into the recovery copy, but its file stays as it is.
+    const { dirty } = board;
     return queueWrite(async () => {
       const text = await scene;
       requireStillOpen(board);
-      const { path } = board;
-      const fate = await fateOf(board);
-      await saveInBackground(path && !fate ? [autosaveFile(profile), path] : autosaveFile(profile), text);
-      if (fate) throw new Error(`This board's file was ${fate} by another program. Save the board to write it again.`);
-      if (path) board.version = await fileVersion(path);
+      const { path, file } = board;
+      if (path && dirty)
+        board.file = await saveInBackground([autosaveFile(profile), path], text, { path, known: file });
+      else await saveInBackground(autosaveFile(profile), text);
       return { path };
     });
   }
@@ -150,12 +172,14 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
 
   return {
     saveInBackground,
-    rescue,
+    rescue: rescueAsset,
     save,
     autosave,
     saveBoardOptions,
     /** Spares the next saves from packing the media of a board that was opened. */
-    buildOn: (archive: SavedArchive) => void earlier.archives.push(archive),
+    buildOn(archive: SavedArchive): void {
+      earlier.archives = [...earlier.archives.filter(({ path }) => path !== archive.path), archive];
+    },
   };
 }
 
@@ -175,12 +199,9 @@ function requireStillOpen(board: OpenBoard): void {
   if (openBoard() !== board) throw new Error('Board changed before saving.');
 }
 
-/** What others have done to the board's file since it was read or written here. */
-async function fateOf({ path, version }: OpenBoard): Promise<'moved or deleted' | 'changed' | undefined> {
-  const now = path ? await fileVersion(path) : version;
-  if (now === version) return undefined;
-  return now ? 'changed' : 'moved or deleted';
-}
+/** Where a dialog begins: one in a folder that doesn't answer would hang. */
+const placeFor = (path: string | null): string =>
+  path && !isOn(lostDrives(), path) ? dirname(path) : documentsFolder();
 
 function readChoice(value: unknown): SaveChoice {
   const { name, destination } = (value ?? {}) as Partial<SaveChoice>;

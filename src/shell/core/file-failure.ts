@@ -12,6 +12,7 @@ const reasons: Readonly<Record<string, string>> = {
   ENAMETOOLONG: 'The name is too long. Choose a shorter one.',
   ENOTDIR: 'This file or its folder is no longer there. Choose another place.',
   EIO: 'The disk could not be read or written. Check that it is connected and try again.',
+  ETIMEDOUT: 'Its drive does not answer. Check that it is connected, or choose another place.',
   ENODEV: 'The disk could not be read or written. Check that it is connected and try again.',
 };
 

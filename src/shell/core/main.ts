@@ -2,6 +2,8 @@
 // ends with it.
 
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { lostDrives } from '../../boards/core/drives.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
 import { launch } from '../../platform/launch.ts';
@@ -47,4 +49,12 @@ try {
   console.error((error as Error).message);
   process.exitCode = 1;
 }
-process.exit();
+await end();
+
+/** Whatever still waits for a drive that doesn't answer would keep this process; only a kill gets it out of there. */
+async function end(): Promise<never> {
+  const isWaiting = () => lostDrives().length > 0 || process.getActiveResourcesInfo().includes('FSReqPromise');
+  for (let time = 0; time < 1000 && isWaiting(); time += 50) await wait(50);
+  if (isWaiting()) process.kill(process.pid, 'SIGKILL');
+  process.exit();
+}
