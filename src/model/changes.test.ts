@@ -30,7 +30,8 @@ test('the shared part of a board is what all members see, and records that stay 
 
 test('differences, their undo lists and their effect are what plain texts say they are', () => {
   fc.assert(
-    fc.property(randomScene, randomEdits, randomEdits, (scene, mine, theirs) => {
+    fc.property(randomScene, randomEdits, randomEdits, (given, mine, theirs) => {
+      const scene = copy(given);
       const before = shared(scene);
       makeEdits(scene, mine, 'mine');
       const after = shared(scene, before);
@@ -174,16 +175,18 @@ function plainReversal(before: Shared, after: Shared): Change[] {
     ]);
     return { ...change, expected: Object.fromEntries(expected) };
   });
+  const undone = plainApply(after, removalsLast(changes));
   for (const collection of collections) {
     const [order, expectedOrder] = [ids(before, collection), ids(after, collection)];
-    if (
-      json(order) !== json(expectedOrder) &&
-      !changes.some((change) => change.collection === collection && change.order)
-    )
-      changes.push({ collection, id: 'order', order, expectedOrder });
+    if (json(order) !== json(ids(undone, collection))) changes.push({ collection, id: 'order', order, expectedOrder });
   }
-  return [...changes.filter(({ remove }) => !remove), ...changes.filter(({ remove }) => remove)];
+  return removalsLast(changes);
 }
+
+const removalsLast = (changes: Change[]): Change[] => [
+  ...changes.filter(({ remove }) => !remove),
+  ...changes.filter(({ remove }) => remove),
+];
 
 const links = { items: ['groupId', 'layerId'], groups: ['parentId'], annotations: ['parent'], layers: ['parentId'] };
 

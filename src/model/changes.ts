@@ -50,9 +50,11 @@ export function reversal(before: Shared | Scene, after: Shared | Scene): Change[
   const is = shared(after, was);
   const guarded = differences(is, was).map(({ change, from }) => guard(change, from, is));
   for (const collection of collections) {
+    // Records that come back would stand on top.
+    if (!compare(is[collection], was[collection]).isInserted) continue;
     if (guarded.some((change) => change.collection === collection && change.order)) continue;
     const [order, expectedOrder] = [idsOf(was[collection]), idsOf(is[collection])];
-    if (!same(order, expectedOrder)) guarded.push({ collection, id: 'order', order, expectedOrder });
+    guarded.push({ collection, id: 'order', order, expectedOrder });
   }
   return removalsLast(guarded);
 }

@@ -1,7 +1,6 @@
 // The part of a scene that is compared, sent to others and undone. What only this computer keeps (players,
 // PDF pages, camera) is left out.
 
-import { idsOf, placesOf } from './ids.ts';
 import type { Annotation, Collection, Group, Item, Layer, Scene } from './scene.ts';
 import { collections } from './scene.ts';
 
@@ -72,19 +71,44 @@ function projectList(
   leaves: Leaves,
   copy: (collection: Collection, record: Fields) => Fields,
 ): readonly Fields[] {
-  let places: Int32Array | undefined;
+  const find = finder(last);
   let projected: Fields[] | undefined;
   for (let place = 0; place < records.length; place++) {
     const record = records[place]!;
-    // Most records stand where they stood.
-    let before = last[place];
-    if (before?.['id'] !== record['id']) before = last[(places ??= placesOf(idsOf(records), idsOf(last)))[place]!];
+    const before = find(record['id'], place);
     const now = before && isUnchanged(collection, record, before, leaves) ? before : copy(collection, record);
-    if (now !== last[place]) projected ??= last.slice(0, place);
-    projected?.push(now);
+    if (now === (projected ?? last)[place]) continue;
+    projected ??= [...last];
+    projected[place] = now;
   }
   if (!projected && records.length === last.length) return last;
-  return Object.freeze(projected ?? last.slice(0, records.length));
+  projected ??= [...last];
+  projected.length = records.length;
+  return Object.freeze(projected);
+}
+
+const lookahead = 8;
+
+/** Finds records by their ids, asked for in an order much like their own: most stand right behind the last one found. */
+function finder(records: readonly Fields[]): (id: unknown, place: number) => Fields | undefined {
+  let shift = 0;
+  let hasPassed = false;
+  let places: Map<unknown, number> | undefined;
+  return (id, place) => {
+    const next = place + shift;
+    if (records[next]?.['id'] === id) return records[next];
+    for (let at = next + 1; at <= next + lookahead && at < records.length; at++) {
+      if (records[at]!['id'] !== id) continue;
+      shift = at - place;
+      hasPassed = true;
+      return records[at];
+    }
+    // Whoever isn't near was put in here: what follows stands one farther back.
+    shift--;
+    if (next >= records.length && !hasPassed) return undefined;
+    places ??= new Map(records.map((record, at) => [record['id'], at]));
+    return records[places.get(id)!];
+  };
 }
 
 /** The order of fields doesn't count: no list of changes ever tells others of it. */

@@ -3,11 +3,10 @@
 
 import { canEdit } from '../../canvas/page/board/access.ts';
 import { camera, moveCamera, viewport } from '../../canvas/page/board/camera.ts';
-import { boardChanged } from '../../canvas/page/board/edits.ts';
+import { boardChanged, complete } from '../../canvas/page/board/edits.ts';
 import { boardLeaves, scene } from '../../canvas/page/board/scene.ts';
 import { groupSelection, selected, setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
 import { assetFocus, isHidden, setAssetFocus, setReview } from '../../canvas/page/board/shown.ts';
-import { amendSteps } from '../../canvas/page/board/steps.ts';
 import { setTool, type Tool, tool } from '../../canvas/page/board/tool.ts';
 import { finishInteraction } from '../../canvas/page/gestures/gesture.ts';
 import { playerOf } from '../../canvas/page/view/timed-drawings.ts';
@@ -57,10 +56,7 @@ export function openReview(item: Item): void {
     playing: playing.filter((other) => other !== item),
   };
   // From now on, comments of guests come here too, and not as notes beside it.
-  if (isImage && !item.reviewComments && canEdit()) {
-    item.reviewComments = [];
-    amendSteps(item.id, { reviewComments: [] });
-  }
+  if (isImage && !item.reviewComments && canEdit()) complete(item, { reviewComments: [] });
   review = { item, isImage, back, opening: back.camera };
   setReview(item.id);
   setAssetFocus({ id: item.id, camera: back.focus?.camera ?? back.camera });

@@ -3,7 +3,7 @@
 // compared afterwards. What follows an edit (elements, sync, autosave, undo) is told from here, with what has changed.
 
 import { apply } from '../../../model/apply.ts';
-import { type Changes, changes, exactly, reversal, type Shared, shared } from '../../../model/changes.ts';
+import { type Change, type Changes, changes, exactly, reversal, type Shared, shared } from '../../../model/changes.ts';
 import { idsOf, placesOf, renewRepeatedIds, shareIds } from '../../../model/ids.ts';
 import { normalizeLayers } from '../../../model/layers.ts';
 import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
@@ -64,7 +64,8 @@ busyWith.add(() => open.size > 0);
 export function beginEdit(): Edit {
   requireEdit();
   settle();
-  const mine: Open = { before: now(), local: local(), revision };
+  // Nothing changes the board but edits and `complete`: while none is open, it is known how it stands.
+  const mine: Open = { before: open.size ? now() : last, local: local(), revision };
   open.add(mine);
   return {
     get before() {
@@ -134,13 +135,27 @@ export function markSaved(saved = revision): boolean {
 
 /** Something arrived late for an item, such as its poster: to be saved, no step, and earlier undos still fit. */
 export function amend(item: Item, later: Partial<Item>): void {
-  const before = open.size ? now() : last;
-  Object.assign(item, later);
-  if (open.size) leaveToOthers(before, now());
-  const { thumbnail, playback, page, ...seen } = later;
-  if (thumbnail && !thumbnail.startsWith('data:')) Object.assign(seen, { thumbnail });
-  if (Object.keys(seen).length) amendSteps(item.id, seen);
+  complete(item, later);
   markChanged();
+}
+
+/** The same for what need not be saved either. */
+export function complete(item: Item, later: Partial<Item>): void {
+  Object.assign(item, later);
+  const { thumbnail, playback, page, ...set } = later;
+  if (thumbnail && !thumbnail.startsWith('data:')) Object.assign(set, { thumbnail });
+  if (!Object.keys(set).length) return;
+  amendSteps(item.id, set);
+  const change: Change = { collection: 'items', id: item.id, set };
+  last = carriedOut(last, [change]);
+  leaveAlone([change]);
+}
+
+const carriedOut = (board: Shared, changes: readonly Change[]): Shared => sharedAfter(apply(board, changes));
+
+/** Edits that are still open have nothing to do with these changes: they won't be in their steps. */
+function leaveAlone(changes: readonly Change[]): void {
+  for (const edit of open) edit.before = carriedOut(edit.before, changes);
 }
 
 /**
@@ -156,14 +171,8 @@ export function takeOver(next: Shared, by: BoardChange['by'], before: Shared = n
   tell(before, next, by);
 }
 
-/** Edits that are still open have nothing to do with this change: it won't be in their steps. */
-function leaveToOthers(before: Shared, after: Shared): void {
-  const change = open.size ? exactly(before, after) : [];
-  for (const other of open) other.before = sharedAfter(apply(other.before, change));
-}
-
 function tell(before: Shared, after: Shared, by: BoardChange['by']): void {
-  leaveToOthers(before, after);
+  if (open.size) leaveAlone(exactly(before, after));
   boardChanged.tell({ before, after, by, ...changes(before, after) });
 }
 
@@ -173,17 +182,17 @@ function rewrite<C extends Collection>(collection: C, before: Shared, next: Shar
   const rows = scene[collection] as Row[];
   const was = before[collection] as readonly Readonly<Row>[];
   const is = next[collection] as readonly Readonly<Row>[];
-  const places = placesOf(idsOf(is), idsOf(was));
+  const take = (row: Readonly<Row>, place: number): Row => {
+    if (place < 0) return { ...row, ...(collection === 'items' ? gone.get(row.id) : undefined) } as Row;
+    if (row !== was[place]) write(rows[place]!, was[place]!, row);
+    return rows[place]!;
+  };
+  // Mostly all stay where they are, up to one that came or went.
   const all: Row[] = [];
-  for (let at = 0; at < is.length; at++) {
-    const row = is[at]!;
-    const place = places[at]!;
-    if (place < 0) all.push({ ...row, ...(collection === 'items' ? gone.get(row.id) : undefined) } as Row);
-    else {
-      if (row !== was[place]) write(rows[place]!, was[place]!, row);
-      all.push(rows[place]!);
-    }
-  }
+  for (let at = 0; is[at] && (is[at] === was[at] || is[at]!.id === was[at]?.id); at++) all.push(take(is[at]!, at));
+  const start = all.length;
+  const places = placesOf(idsOf(is.slice(start)), idsOf(was.slice(start)));
+  for (const [at, place] of places.entries()) all.push(take(is[start + at]!, place < 0 ? place : start + place));
   scene[collection] = all as Scene[C];
 }
 
