@@ -66,6 +66,11 @@ export const icon = (name: string, look = 'vq-icon'): Markup =>
 
 const brand = html`<svg class="vq-brand-icon" aria-hidden="true"><use href="#brand" /></svg>`;
 
+/** Home's window has no frame of its own. */
+const closeHome = html`<a class="circle desktop-only" href="/desktop/quit" aria-label="Close" title="Close"
+  >${icon('close')}</a
+>`;
+
 /** A moment; the page's script puts it into the reader's own time zone. */
 export const moment = (at: number, now: number, withTime = false): Markup =>
   html`<time datetime="${new Date(at).toISOString()}" ${withTime && html`data-time`}>${when(at, now, withTime)}</time>`;
@@ -129,7 +134,7 @@ export const formPage = (
   page(
     service,
     { ...rest, kind: wide ? 'form-page' : 'form-page narrow' },
-    html`<header>${brand} Quillfen</header>
+    html`<header data-moves-window>${brand} Quillfen ${closeHome}</header>
       <main>${content}</main>`,
   );
 
@@ -154,7 +159,7 @@ export function homePage(
   return page(
     service,
     { title, kind: place === 'usage' ? 'home-admin' : 'home-page' },
-    html`<header>
+    html`<header data-moves-window>
         <a href="/account" aria-label="Your boards">${brand}</a>
         <details class="home-account" id="home-account">
           <summary aria-label="Account of ${account.name}">${avatar({ ...account, hasPicture })}</summary>
@@ -170,7 +175,7 @@ export function homePage(
             </form>
           </div>
         </details>
-        <a class="circle desktop-only" href="/desktop/quit" aria-label="Close" title="Close">${icon('close')}</a>
+        ${closeHome}
       </header>
       <nav class="home-sidebar" id="home-sidebar" aria-label="Home">
         <h2>${teamName(service.store)}</h2>
