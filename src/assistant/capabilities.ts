@@ -15,7 +15,7 @@ export const capabilitiesTool = {
   strict: true,
 } as const;
 
-const exampleBatch = {
+export const exampleBatch = {
   kind: 'table-batch',
   batch: {
     tables: [

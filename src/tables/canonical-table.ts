@@ -1,16 +1,17 @@
-// Whether two versions of a table say the same. Storage fills in defaults and notes who changed a record when; neither
-// counts, nor do saved views, which have rules of their own.
+// Whether two tables are the same saved state. Storage fills in defaults and adds what it knows itself.
 
 import { canonicalText } from './canonical-text.ts';
 import type { Column, Table } from './table.ts';
 
-export function canonicalTable({ savedViews: _, ...table }: Table): string {
-  const rows = table.rows.map(({ audit: _, ...row }) => row);
+/** The table as one text, without its saved views and what storage wrote into its records. */
+export function canonicalTable({ savedViews, ...table }: Table): string {
+  const rows = table.rows.map(({ audit, ...row }) => row);
   return canonicalText({ ...table, columns: table.columns.map(withDefaults), rows });
 }
 
 function withDefaults(column: Column): Column {
-  const { type, colors = {}, colorize, format = 'number', separator } = column;
-  if (type === 'choice' || type === 'multi') return { ...column, colors, colorize: colorize !== false };
-  return type === 'number' ? { ...column, format, separator: separator !== false } : column;
+  const { type, colors, colorize, format, separator } = column;
+  if (type === 'choice' || type === 'multi') return { ...column, colors: colors ?? {}, colorize: colorize !== false };
+  if (type === 'number') return { ...column, format: format ?? 'number', separator: separator !== false };
+  return column;
 }
