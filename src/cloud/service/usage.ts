@@ -1,7 +1,7 @@
 // What the owner of the workspace has to look after: room on the disk.
 
-import { randomUUID } from 'node:crypto';
 import { statfs } from 'node:fs/promises';
+import { isDiskFull } from '../../service/refusal.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import { usageRoutes } from '../routes.ts';
 import { workspaceOwner } from './guards.ts';
@@ -20,13 +20,20 @@ const isNearlyFull = ({ free, size }: { free: number; size: number }): boolean =
 
 /** What is wrong right now. The same trouble keeps its id as long as it lasts; when it comes back it gets a new one. */
 export async function alerts(service: Service): Promise<Alert[]> {
-  const { store, now } = service;
+  const { store, now, newId } = service;
   const isFull = isNearlyFull(await disk(service));
   const open = () => store.all<Alert>('SELECT id, message, began_at FROM alerts WHERE ended_at IS NULL');
   const known = open();
-  if (isFull && !known.length)
-    store.run('INSERT INTO alerts VALUES (?, ?, ?, NULL)', randomUUID(), 'The disk is nearly full.', now());
-  if (!isFull && known.length) store.run('UPDATE alerts SET ended_at = ? WHERE ended_at IS NULL', now());
+  if (isFull === known.length > 0) return known;
+  const alert = { id: newId(), message: 'The disk is nearly full.', began_at: now() };
+  try {
+    if (isFull) store.run('INSERT INTO alerts VALUES (?, ?, ?, NULL)', alert.id, alert.message, alert.began_at);
+    else store.run('UPDATE alerts SET ended_at = ? WHERE ended_at IS NULL', now());
+  } catch (error) {
+    if (!isDiskFull(error)) throw error;
+    // Too full to write even this down.
+    return [{ ...alert, id: 'full' }];
+  }
   return open();
 }
 

@@ -7,13 +7,14 @@ import { alerts, disk } from '../usage.ts';
 import { homePage, icon, moment } from './frame.ts';
 import { html } from './html.ts';
 
-const gigabytes = (bytes: number): string => `${(bytes / 1e9).toFixed(1)} GB`;
+const room = (bytes: number): string =>
+  bytes < 1e9 ? `${Math.round(bytes / 1e6)} MB` : `${(bytes / 1e9).toFixed(1)} GB`;
 
 export function usagePages(service: Service): Handler[] {
   return [
     on(get('/usage')<{ answer: Bytes }>(), workspaceOwnerOnPage, async ({ account }) => {
       const [{ free, size }, open, used] = [await disk(service), await alerts(service), await service.files.size()];
-      const row = (label: string, bytes: number) => html`<dt>${label}</dt><dd>${gigabytes(bytes)}</dd>`;
+      const row = (label: string, bytes: number) => html`<dt>${label}</dt><dd>${room(bytes)}</dd>`;
       return homePage(
         service,
         account,
@@ -26,7 +27,7 @@ export function usagePages(service: Service): Handler[] {
                 <div>
                   <strong>${message}</strong>
                   <p>
-                    ${gigabytes(free)} are free. Boards can’t be saved without room. Since
+                    ${room(free)} are free. Boards can’t be saved without room. Since
                     ${moment(began_at, service.now(), true)}.
                   </p>
                 </div>
