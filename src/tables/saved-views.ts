@@ -28,6 +28,10 @@ export function storedViews(views: unknown): SavedView[] {
   });
 }
 
+/** Those that the member can see. */
+export const visibleViews = (views: unknown, memberId: string): SavedView[] =>
+  storedViews(views).filter(({ scope, ownerId }) => scope === 'team' || ownerId === memberId);
+
 /** The stored list as one member's submission changes it. It is refused whole or taken whole. */
 export function mergeViews(stored: unknown, submitted: unknown, memberId: string): SavedView[] {
   const before = storedViews(stored);

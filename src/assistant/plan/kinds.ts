@@ -1,5 +1,6 @@
 // All that a plan can ask for. Its actions are carried out by families: those of one plan belong to one.
 
+import { settingsActions } from '../../tables/view-actions.ts';
 import { objectKinds } from './creation.ts';
 
 export const tableKinds = [
@@ -23,15 +24,7 @@ export const tableKinds = [
   'table-reorder',
   'table-delete',
   'table-batch',
-  'table-view-save',
-  'table-view-delete',
-  'table-view-apply',
-  'table-view-settings',
-  'table-template-save',
-  'table-template-apply',
-  'table-template-delete',
-  'table-undo',
-  'table-redo',
+  ...settingsActions,
 ] as const;
 
 export const actionKinds = ['note', 'move', 'command', ...tableKinds, ...objectKinds] as const;
