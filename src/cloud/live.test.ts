@@ -5,7 +5,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { accepted } from '../model/accepted.ts';
 import { type Change, reversal, type Shared, shared } from '../model/changes.ts';
-import { normalizeLayers } from '../model/layers.ts';
+import { moveLayer, normalizeLayers } from '../model/layers.ts';
 import { makeEdits, randomEdits, randomScene } from '../model/random-scene.ts';
 import { checklistName, checklistText } from '../model/rows.ts';
 import { type ChecklistRow, collections, type Item, type ReviewComment, type Scene } from '../model/scene.ts';
@@ -278,6 +278,16 @@ test('an undo takes back nothing that somebody else has changed, heard of or not
   bob.send();
   ann.travel('undo');
   expect(settled(service, [ann, bob]).items).toMatchObject([{ x: 9, y: 0 }]);
+});
+
+test('two who raise a picture each at the same moment both have it above all others', () => {
+  const service = new Service(board({ items: ['cat', 'dog', 'sea', 'sky'].map((id) => item(id)) }));
+  const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+  const raise = (id: string) => (scene: Scene) => moveLayer(scene, `layer-${id}`, scene.layers.at(-1)!.id, 'above');
+  ann.edit(raise('cat'));
+  bob.edit(raise('dog'));
+  expect(JSON.stringify(bob.live.pending)).not.toContain('sea');
+  expect(ids(settled(service, [ann, bob]).items)).toEqual(['sea', 'sky', 'cat', 'dog']);
 });
 
 test('news that begin after what is known are asked for again', () => {

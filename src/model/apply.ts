@@ -5,9 +5,9 @@
 import { idsOf, placesOf } from './ids.ts';
 import { merge } from './merging.ts';
 import { type Move, moved } from './moves.ts';
-import { isList, isText } from './reading.ts';
+import { fields, isList, isText } from './reading.ts';
 import { checklistName, checklistText } from './rows.ts';
-import { type Collection, collections, type Item, type Scene } from './scene.ts';
+import { type Checklist, type Collection, collections, type Scene } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -106,6 +106,8 @@ const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
 function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): Fields {
   if (typeof set !== 'object' || !Array.isArray(unset)) throw new Error('Invalid board change.');
   let edited: Record<string, unknown> | undefined;
+  /** The rows of several people. */
+  let rows: unknown;
   /** Without a value the field goes. */
   const write = (field: string, value?: unknown): void => {
     const guard = own(expected, field) as { value?: unknown; absent?: true } | undefined;
@@ -116,6 +118,7 @@ function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): 
     if (guard && !isMerged && !(guard.absent ? !Object.hasOwn(now, field) : same(before, guard.value))) return;
     if (forbidden.has(field)) throw new Error('Invalid field.');
     const next = isMerged ? merge(base, value ?? [], before, !!guard) : value;
+    if (field === 'checklist' && !same(next, value)) rows = next;
     if (value === undefined && (!isMerged || same(next, []))) {
       if (Object.hasOwn(now, field)) delete (edited ??= { ...record })[field];
     } else if (!same(before, next)) (edited ??= { ...record })[field] = next;
@@ -123,11 +126,15 @@ function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): 
   for (const [field, value] of Object.entries(set ?? {})) write(field, value);
   for (const field of unset) write(field);
   // The sender made the text and the name after his own rows.
-  const { checklist } = (edited ?? {}) as Partial<Item>;
-  if (checklist && had && !same(checklist, own(set, 'checklist')))
-    Object.assign(edited!, { text: checklistText({ checklist }), name: checklistName(checklist) });
+  if (isChecklist(rows))
+    edited = { ...(edited ?? record), text: checklistText({ checklist: rows }), name: checklistName(rows) };
   return edited ?? record;
 }
+
+const isChecklist = (value: unknown): value is Checklist => {
+  const { items } = fields(value);
+  return isList(items) && items.every((row) => isText(fields(row)['text']));
+};
 
 type Lists = Readonly<Record<Collection, ListInWork>>;
 
