@@ -1,3 +1,4 @@
+import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { queryBoard, sampledContext } from './board-query.ts';
 import { capabilities } from './capabilities.ts';
@@ -49,6 +50,18 @@ test('a search finds records by words, type and extension', () => {
     { collection: 'items', query: 5 },
   ])
     expect(() => queryBoard(context, args)).toThrow('Choose a board collection and a short search or extension.');
+});
+
+test('a search finds what stands in the JSON of a record', () => {
+  const value = fc.oneof(fc.constantFrom('Coast', 'a, b', 12, 0.5, true, null), fc.constant([1, 'x']));
+  const record = fc.dictionary(fc.constantFrom('id', 'name', 'width'), value);
+  const queries = ['coast', 'A, B', '12', '.5', 'u', 'dt', '"name":', '1,"x"', 'wid', 'x', '{', 'id'];
+  fc.assert(
+    fc.property(fc.array(record), fc.constantFrom(...queries), (items, query) => {
+      const found = items.filter((item) => JSON.stringify(item).toLowerCase().includes(query.toLowerCase()));
+      expect(queryBoard({ items }, { collection: 'items', query }).objects).toEqual(found);
+    }),
+  );
 });
 
 test('matches come in pages', () => {

@@ -52,11 +52,13 @@ export function queryBoard(context: Fields, args: Fields): BoardQueryResult {
       (ending === undefined || (isText(ending) && /^[a-z\d]{1,12}$/i.test(ending))),
     'Choose a board collection and a short search or extension.',
   );
+  const contains = query && searchFor(query);
+  const isFontQuery = !!query && /^fonts?$/i.test(query);
   const matches = listOf(context, collection).filter(
     (record) =>
       (type === undefined || record['type'] === type || (type === 'font' && isFont(record))) &&
       (ending === undefined || endsIn(record, [ending.toLowerCase()])) &&
-      (query === undefined || contains(record, query.toLowerCase())),
+      (!contains || contains(record) || (isFontQuery && isFont(record))),
   );
   const offset = clamp(wholeOf(args['offset']), 0, 50_000);
   const next = offset + clamp(wholeOf(args['limit']) || 100, 1, 100);
@@ -92,9 +94,28 @@ function endsIn({ name }: Fields, endings: readonly string[]): boolean {
   return isText(name) && endings.some((ending) => name.toLowerCase().endsWith(`.${ending}`));
 }
 
-/** In the record's JSON, so that models can search for fields as well. */
-const contains = (record: Fields, query: string): boolean =>
-  JSON.stringify(record).toLowerCase().includes(query) || (/^fonts?$/.test(query) && isFont(record));
+/** Finds what a search in the JSON of a record would find, names of fields included, in a fraction of the time. */
+function searchFor(query: string): (value: unknown) => boolean {
+  const text = query.toLowerCase();
+  // Only this can span several fields.
+  if (/["\\{}[\]:,]/.test(text)) return (record) => JSON.stringify(record).toLowerCase().includes(text);
+  const isNumeric = /^[-+.\de]+$/.test(text);
+  const names = new Map<string, boolean>();
+  const isNamed = (name: string): boolean => {
+    const known = names.get(name) ?? name.toLowerCase().includes(text);
+    names.set(name, known);
+    return known;
+  };
+  const contains = (value: unknown): boolean => {
+    if (typeof value === 'string') return value.toLowerCase().includes(text);
+    if (typeof value === 'number') return isNumeric && String(value).includes(text);
+    if (typeof value !== 'object' || value === null) return value !== undefined && String(value).includes(text);
+    if (isList(value)) return value.some(contains);
+    for (const name in value) if (isNamed(name) || contains((value as Fields)[name])) return true;
+    return false;
+  };
+  return contains;
+}
 
 /** The first of everything, with the long texts cut and the number of all beside it. */
 export function sampledContext(context: Fields): Fields {
