@@ -38,7 +38,7 @@ export function mergeTableDraft(
 
 /** An absent value is `undefined`, here and in what comes back. */
 function merged(base: unknown, local: unknown, remote: unknown, path: readonly string[], decide: Decide): unknown {
-  const text = path.length === 2 && path[0] === 'rows' ? recordText : JSON.stringify;
+  const text = path.length === 0 ? tableText : path.length === 2 && path[0] === 'rows' ? recordText : JSON.stringify;
   const [was, mine, theirs] = [text(base), text(local), text(remote)];
   if (mine === was) return remote;
   if (theirs === was || mine === theirs) return local;
@@ -60,6 +60,12 @@ function merged(base: unknown, local: unknown, remote: unknown, path: readonly s
     return Object.fromEntries([...keys].map((key, at) => [key, values[at]]).filter(([, value]) => value !== undefined));
   }
   return decide(path, local, remote);
+}
+
+/** Without who changed its records when: a table that was deleted and made again has new dates. */
+function tableText(table: unknown): string | undefined {
+  if (!isObject(table)) return undefined;
+  return JSON.stringify({ ...table, rows: (table['rows'] as Row[]).map(({ audit: _, ...row }) => row) });
 }
 
 /** A record's content, without who changed it when. */

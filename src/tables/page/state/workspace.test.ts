@@ -1,0 +1,197 @@
+import { expect, test, vi } from 'vitest';
+import { tableOf } from '../../example.ts';
+import type { StoredTable, TableAccess } from '../../requests.ts';
+import type { Value } from '../../table.ts';
+import { TestComputer, TestService } from './test-service.ts';
+import type { WorkspaceOptions } from './workspace.ts';
+
+const plan = () => tableOf('plan', { Name: 'text', Cost: 'number' }, ['A', 1], ['B', 2]) as StoredTable;
+const crew = () =>
+  tableOf('crew', { Name: 'text', Shots: { type: 'record', targetTable: 'plan' } }, [
+    'Ana',
+    ['r1', 'r2'],
+  ]) as StoredTable;
+
+type Options = Partial<WorkspaceOptions> & { access?: TableAccess; computer?: TestComputer };
+
+async function open(service: TestService, { access, computer = new TestComputer(), ...options }: Options = {}) {
+  const { workspace } = computer.start(service.asks('ana', [], access), options);
+  const read = async (id = 'plan') => (await workspace.load(id)).table!;
+  return {
+    workspace,
+    computer,
+    read,
+    /** Types into one cell, and answers whether that was stored. */
+    async type(row: number, field: string, value: Value): Promise<boolean> {
+      const table = await read();
+      table.rows[row]!.values[field] = value;
+      return (await workspace.replace(table)).completion;
+    },
+    /** The names of the tables in their order. */
+    tables: () => service.kept.tables.map(({ table }) => table.name).join(' '),
+  };
+}
+
+const cost = (service: TestService, row = 0) => service.table('plan')?.rows[row]?.values['Cost'];
+
+test('a change is corrected by the next one if storage refuses it', async () => {
+  const service = new TestService(plan());
+  const { workspace, type } = await open(service);
+  service.refusals.push(413);
+  expect(await type(0, 'Cost', 5)).toBe(false);
+  expect(workspace.status).toMatchObject({ pending: 1, error: 'Refused.', saving: false });
+  expect(await type(1, 'Cost', 6)).toBe(true);
+  expect([cost(service), cost(service, 1), workspace.status.error]).toEqual([5, 6, '']);
+  expect(service.outcomes).toEqual(['413', 'stored']);
+  await workspace.undo();
+  expect([cost(service), cost(service, 1)]).toEqual([1, 2]);
+});
+
+test('a change that the journal could not take is told, kept and sent later', async () => {
+  const service = new TestService(plan());
+  const { workspace, computer, type } = await open(service);
+  await type(0, 'Cost', 5);
+  computer.failure = 'The disk is full.';
+  expect(await type(0, 'Cost', 6)).toBe(false);
+  const message = 'Local table draft could not be saved: The disk is full. Keep the app open and export the draft.';
+  expect(workspace.status).toMatchObject({ pending: 1, error: message });
+  await expect(workspace.retry()).rejects.toThrow('The disk is full.');
+  expect([workspace.status.error, cost(service)]).toEqual(['The disk is full.', 5]);
+  computer.failure = '';
+  expect([await workspace.retry(), cost(service), workspace.status.error]).toEqual([true, 6, '']);
+});
+
+test('what was not stored is offered again after a crash, in order and once', async () => {
+  const service = new TestService(plan());
+  const first = await open(service);
+  service.refusals.push(500);
+  await first.type(0, 'Cost', 5);
+  await first.type(0, 'Cost', 6);
+  const { workspace, read } = await open(service, { computer: first.computer });
+  expect((await read()).rows[0]!.values['Cost']).toBe(6);
+  const message = 'Recovered unsaved table changes. Retry to reconcile them with storage.';
+  expect([workspace.status.error, cost(service)]).toEqual([message, 1]);
+  await workspace.retry();
+  await vi.waitFor(() => expect(workspace.status.pending).toBe(0));
+  expect([cost(service), service.outcomes]).toEqual([6, ['500', 'stored', 'stored']]);
+  await workspace.undo();
+  expect(cost(service)).toBe(5);
+});
+
+test('tables are created, ordered and deleted, and all of that can be undone', async () => {
+  const service = new TestService(plan(), crew());
+  const impacts: string[] = [];
+  let isWanted = false;
+  const confirmImpact: WorkspaceOptions['confirmImpact'] = ({ tableId, clearedLinks }) => {
+    impacts.push(`${tableId} ${clearedLinks}`);
+    return isWanted;
+  };
+  const { workspace, tables } = await open(service, { confirmImpact });
+  expect((await workspace.create('New'))?.table?.name).toBe('New');
+  await workspace.reorder(['crew', 'plan', service.kept.tables[2]!.table.id]);
+  expect(tables()).toBe('crew plan New');
+  expect(await workspace.remove('plan')).toBe(false);
+  isWanted = true;
+  expect(await workspace.remove('plan')).toBe(true);
+  expect([tables(), service.table('crew')!.rows[0]!.values['Shots'], impacts]).toEqual([
+    'crew New',
+    [],
+    ['plan 2', 'plan 2'],
+  ]);
+  const undone = [];
+  while (workspace.canUndo) undone.push([await workspace.undo(), tables()]);
+  expect(undone).toEqual([
+    [true, 'crew plan New'],
+    [true, 'plan crew New'],
+    [true, 'plan crew'],
+  ]);
+  expect(service.table('crew')!.rows[0]!.values['Shots']).toEqual(['r1', 'r2']);
+  while (workspace.canRedo) await workspace.redo();
+  expect(tables()).toBe('crew New');
+});
+
+test('nobody waits for ever when the table has gone meanwhile', async () => {
+  const service = new TestService(plan(), crew());
+  const { workspace, type, read } = await open(service);
+  const other = await open(service);
+  await read();
+  await other.workspace.remove('plan');
+  expect(await type(0, 'Cost', 5)).toBe(false);
+  expect(await workspace.retry()).toBe(false);
+  expect(workspace.status.conflicts).toMatchObject([{ path: '', tableId: 'plan', mine: { id: 'plan' } }]);
+  await workspace.discard();
+  expect(workspace.status).toMatchObject({ pending: 0, error: '', conflicts: [], activeId: 'crew' });
+});
+
+test('a change that says nothing new is not sent', async () => {
+  const service = new TestService(plan());
+  const { workspace, read, type } = await open(service);
+  expect(await type(0, 'Cost', 1)).toBe(true);
+  const table = await read();
+  table.rows[0]!.values = { Cost: 1, Name: 'A' };
+  expect(await (await workspace.replace(table)).completion).toBe(true);
+  expect(service.outcomes).toEqual([]);
+});
+
+test('each member does what his access allows', async () => {
+  const service = new TestService(plan(), crew());
+  const cases: [TableAccess, (member: Awaited<ReturnType<typeof open>>) => Promise<unknown>, string][] = [
+    ['viewer', ({ type }) => type(0, 'Cost', 5), 'This board is view only.'],
+    ['assigned', ({ type }) => type(0, 'Cost', 5), 'Assigned-work access needs an owner-configured work policy'],
+    ['assigned', ({ workspace }) => workspace.reorder(['crew', 'plan']), 'Assigned-work access cannot reorder tables.'],
+    [
+      'viewer',
+      ({ workspace }) => workspace.changeSettings(new Map([['quillfen-table-templates:ana', '[]']])),
+      'Template management requires Editor or owner access.',
+    ],
+  ];
+  for (const [access, act, refusal] of cases)
+    await expect(act(await open(service, { access }))).rejects.toThrow(refusal);
+  expect(service.outcomes).toEqual([]);
+});
+
+test('records can only be linked if they exist, but links that broke since stand in nobody’s way', async () => {
+  const service = new TestService(plan(), crew());
+  const { workspace, read } = await open(service);
+  const link = async (...ids: string[]) => {
+    const table = await read('crew');
+    table.rows[0]!.values['Shots'] = ids;
+    return (await workspace.replace(table)).completion;
+  };
+  await expect(link('r1', 'r9')).rejects.toThrow(
+    'crew / Shots.values: Record r9 is unavailable in plan. Inspect current record IDs.',
+  );
+  service.kept.tables[0]!.table.rows.pop();
+  expect(await link('r2')).toBe(true);
+});
+
+test('settings of this computer are changed whole, and undone unless somebody changed them since', async () => {
+  const service = new TestService(plan());
+  const { workspace, computer } = await open(service, { access: 'viewer' });
+  const { settings } = computer;
+  const [view, active] = ['table-view:b:plan', 'table-active-view:b:plan'];
+  const change = (query: string) =>
+    workspace.changeSettings(
+      new Map([
+        [active, 'v1'],
+        [view, JSON.stringify({ query })],
+      ]),
+      true,
+    );
+  await change('river');
+  // The same view, written in another way.
+  settings.setItem(view, '{"hidden":[],"query":"river"}');
+  expect([await workspace.undo(), settings.getItem(view), settings.getItem(active)]).toEqual([true, null, null]);
+  await workspace.redo();
+  settings.setItem(view, '{"query":"sea"}');
+  await expect(workspace.undo()).rejects.toThrow('These settings changed since this action.');
+  await expect(workspace.changeSettings(new Map([['theme', 'dark']]), true)).rejects.toThrow(
+    'Settings do not belong to this account and board.',
+  );
+  vi.spyOn(settings, 'setItem').mockImplementation((key) => {
+    if (key === view) throw new Error('Full.');
+  });
+  settings.removeItem(active);
+  await expect(change('lake')).rejects.toThrow('Full.');
+  expect([settings.getItem(active), settings.getItem(view)]).toEqual([null, '{"query":"sea"}']);
+});

@@ -1,0 +1,450 @@
+// The tables of one board, as the panel works with them. It hands out copies and takes back changed ones; each change is
+// checked, kept in the journal and sent over the very version that the copy was made from.
+
+import { canonicalTable } from '../../canonical-table.ts';
+import { blankTable } from '../../catalog.ts';
+import { assertColumnRemoval } from '../../column-delete.ts';
+import { clearDeletedLinks, type DeletionImpact, deletionImpact, incomingTables } from '../../deletion-impact.ts';
+import type { AskTables, Catalog, StoredTable, TableState } from '../../requests.ts';
+import { copyTable, own, TABLE_LIMIT, type Table } from '../../table.ts';
+import { mergeTableDraft } from '../../table-merge.ts';
+import type { WorkPolicy } from '../../work-policy.ts';
+import { BoardTables } from './board-tables.ts';
+import { assertChange, type BoardContext } from './change-checks.ts';
+import type { Drafts, Versions } from './drafts.ts';
+import { isSame, type Settings, TableHistory } from './history.ts';
+import { type DraftStorage, Journal } from './journal.ts';
+import { type Conflict, SaveQueue } from './save-queue.ts';
+
+export type WorkspaceOptions = {
+  readonly boardId: string;
+  readonly ask: AskTables;
+  /** Where the drafts of an account for this board are kept. */
+  drafts(accountId: string): DraftStorage;
+  readonly settings: Settings;
+  notify?(status: WorkspaceStatus): void;
+  /** Whether to go on with a change that clears links or removes fields or tables. */
+  confirmImpact?(impact: TableImpact): boolean | Promise<boolean>;
+};
+
+export type TableImpact = DeletionImpact & {
+  /** The table that loses something. */
+  readonly tableId: string;
+  readonly clearedLinks: number;
+};
+
+export type WorkspaceStatus = {
+  readonly saving: boolean;
+  /** How many changes aren't stored yet. */
+  readonly pending: number;
+  /** A sentence, or nothing. */
+  readonly error: string;
+  readonly conflicts: readonly Conflict[];
+  readonly activeId: string;
+};
+
+/** A table as the user sees it: with his own changes, also those that aren't stored yet. */
+export type WorkspaceState = {
+  readonly tableId: string;
+  /** -1 before it was stored. */
+  readonly revision: number;
+  /** A copy to work on; null if the board has no table. */
+  readonly table: StoredTable | null;
+  /** What its links reach. Not to be changed. */
+  readonly relatedTables: TableState['relatedTables'];
+  readonly workPolicy: WorkPolicy | undefined;
+  readonly catalog: Catalog;
+} & Pick<Catalog, 'me' | 'access' | 'members'>;
+
+/** A change that is safe in the journal. `completion` tells whether storage took it. */
+export type Saving = { readonly completion: Promise<boolean> };
+
+/** On a copy: the version that it was made from. Copies of the copy have it too. */
+const origin = Symbol('origin');
+type Copy = Table & { [origin]?: StoredTable };
+
+export class TableWorkspace {
+  readonly #options: WorkspaceOptions;
+  readonly #drafts: Drafts = { activeId: '', pending: [], history: [], future: [] };
+  readonly #tables: BoardTables;
+  readonly #queue: SaveQueue;
+  readonly #history: TableHistory;
+  #journal!: Journal;
+  #opening: Promise<void> | undefined;
+  /** How many changes are being checked. */
+  #preparing = 0;
+  #lastChange: Promise<unknown> = Promise.resolve();
+  /** What each version was made from. */
+  readonly #sources = new WeakMap<StoredTable, StoredTable>();
+  /** The version that was handed out or taken back last, by table. */
+  readonly #seen = new Map<string, StoredTable>();
+
+  constructor(options: WorkspaceOptions) {
+    this.#options = options;
+    const { ask, boardId, settings } = options;
+    const drafts = this.#drafts;
+    const isNeeded = (id: string) => id === drafts.activeId || this.#queue.latest(id) !== undefined;
+    const tables = (this.#tables = new BoardTables(ask, isNeeded));
+    const persist = () => this.persist();
+    const emit = () => this.#emit();
+    this.#queue = new SaveQueue({ ask, tables, drafts, persist, emit, onStored: (step) => this.#history.add(step) });
+    const isPreparing = () => this.#preparing > 0;
+    this.#history = new TableHistory({
+      ...{ boardId, tables, drafts, settings, persist, emit },
+      get isPreparing() {
+        return isPreparing();
+      },
+      save: async (changes, before, order) => (await this.#save(changes, before, { order, record: false })).completion,
+    });
+  }
+
+  get catalog(): Catalog {
+    return this.#tables.catalog;
+  }
+  get canUndo(): boolean {
+    return this.#history.canMove('history');
+  }
+  get canRedo(): boolean {
+    return this.#history.canMove('future');
+  }
+
+  get status(): WorkspaceStatus {
+    const { error, conflicts, isRunning } = this.#queue;
+    const { pending, activeId } = this.#drafts;
+    const isWaiting = pending.length > 0 && !error;
+    return {
+      saving: this.#history.isRunning || this.#preparing > 0 || isRunning || isWaiting,
+      pending: pending.length,
+      error: error?.message ?? '',
+      conflicts,
+      activeId,
+    };
+  }
+
+  #emit(): void {
+    this.#options.notify?.(this.status);
+  }
+
+  /** Reads the list of tables, and what was left unsaved. Everything else does this by itself. */
+  open(): Promise<void> {
+    this.#opening ??= this.#open().catch((error) => {
+      this.#opening = undefined;
+      throw error;
+    });
+    return this.#opening;
+  }
+
+  async #open(): Promise<void> {
+    await this.#tables.open();
+    const { me } = this.catalog;
+    this.#journal = new Journal(this.#options.drafts(me), this.#tables.revisions);
+    const kept = await this.#journal.read();
+    const selected = this.#options.settings.getItem(this.#activeKey);
+    this.#drafts.activeId = selected ?? this.#tables.order[0] ?? '';
+    if (kept === 'unreadable')
+      this.#queue.fail(new Error('Unsaved table changes could not be read. They were set aside on this computer.'));
+    else if (kept) {
+      const { activeId, pending, history, future } = kept;
+      Object.assign(this.#drafts, { history, future });
+      if (pending.length === 0) return;
+      this.#drafts.activeId = activeId || this.#drafts.activeId;
+      this.#queue.recover(pending);
+    }
+  }
+
+  get #activeKey(): string {
+    return `table-active:${this.catalog.me}:${this.#options.boardId}`;
+  }
+
+  async load(tableId: string, fresh = false): Promise<WorkspaceState> {
+    await this.open();
+    const latest = this.#queue.latest(tableId);
+    if (!tableId || (!this.#tables.has(tableId) && !latest)) return this.#stateOf(tableId, null);
+    if (!this.#tables.has(tableId)) return this.#stateOf(tableId, latest!);
+    const { table, revision, relatedTables } = await this.#tables.read(tableId, fresh);
+    const unsent = this.#queue.latest(tableId);
+    return this.#stateOf(tableId, unsent === undefined ? table : unsent, revision, relatedTables);
+  }
+
+  #stateOf(
+    tableId: string,
+    version: StoredTable | null,
+    revision = -1,
+    related: TableState['relatedTables'] = {},
+  ): WorkspaceState {
+    const { catalog } = this;
+    const { me, access, members, workPolicies } = catalog;
+    const relatedTables = Object.entries(related).flatMap(([id, table]) => {
+      const unsent = this.#queue.latest(id);
+      return unsent === null ? [] : [[id, unsent ?? table] as const];
+    });
+    return {
+      ...{ tableId: version ? tableId : '', revision, catalog, me, access, members },
+      table: version && this.#handOut(version),
+      relatedTables: Object.fromEntries(relatedTables),
+      workPolicy: own(workPolicies, tableId),
+    };
+  }
+
+  #handOut(version: StoredTable): StoredTable {
+    this.#seen.set(version.id, version);
+    return Object.assign(copyTable(version) as StoredTable, { [origin]: version });
+  }
+
+  /** The table that is open. */
+  async current(fresh = false): Promise<WorkspaceState> {
+    await this.open();
+    const { activeId } = this.#drafts;
+    if (!this.#tables.has(activeId) && !this.#queue.latest(activeId))
+      this.#drafts.activeId = this.#tables.order[0] ?? '';
+    return this.load(this.#drafts.activeId, fresh);
+  }
+
+  async select(tableId: string): Promise<WorkspaceState> {
+    await this.open();
+    if (!this.#tables.has(tableId)) throw new Error('Choose a current table.');
+    this.#drafts.activeId = tableId;
+    try {
+      this.#options.settings.setItem(this.#activeKey, tableId);
+    } catch {
+      // Then the first table is open at the next start.
+    }
+    return this.load(tableId);
+  }
+
+  /** Reads the list of tables again. */
+  async refresh(): Promise<Catalog> {
+    await this.open();
+    await this.#tables.refresh();
+    return this.catalog;
+  }
+
+  /**
+   * Saves a changed copy. `confirm` asks the user before links are cleared or fields removed; if he declines, nothing is
+   * saved. Changes are taken in the order of the calls, also while others are on their way.
+   */
+  async replace(next: Table, { record = true, confirm = true } = {}): Promise<Saving> {
+    const id = next.id || this.#drafts.activeId;
+    if (!id) throw new Error('Create or select a table first.');
+    const version = this.#takeBack(next, id);
+    return this.#inOrder(async () => {
+      const base = await this.#baseOf(version);
+      if (!base) return this.#save(new Map([[id, version]]), new Map([[id, null]]), { record });
+      assertColumnRemoval(base, version, this.catalog.tables);
+      const kept = new Set(version.rows.map((row) => row.id));
+      const removed = new Set(base.rows.flatMap((row) => (kept.has(row.id) ? [] : [row.id])));
+      const own = clearDeletedLinks(version, id, removed);
+      if (own.count > 0) version.rows = own.table.rows;
+      const others = await this.#withoutLinksTo(id, removed);
+      const clearedLinks = own.count + others.clearedLinks;
+      const impact = { ...deletionImpact(base, version, this.catalog.tables), tableId: id, clearedLinks };
+      const isAsked = confirm && (clearedLinks > 0 || impact.removedFields.length > 0);
+      if (isAsked && !(await this.#confirm(impact))) return cancelled;
+      const changes = new Map([[id, version], ...others.changes]);
+      return this.#save(changes, new Map([[id, base], ...others.before]), { record });
+    });
+  }
+
+  /** Saves several tables in one, as they are; null deletes one. `order` names all tables that there will be. */
+  async commit(tables: ReadonlyMap<string, Table | null>, options: SaveOptions = {}): Promise<Saving> {
+    const changes = new Map([...tables].map(([id, table]) => [id, table && this.#takeBack(table, id)]));
+    return this.#inOrder(async () => {
+      const before = new Map<string, StoredTable | null>();
+      for (const [id, version] of changes) before.set(id, await (version ? this.#baseOf(version) : this.#latest(id)));
+      return this.#save(changes, before, options);
+    });
+  }
+
+  /** Nothing if it could not be stored. The new table is open then. */
+  async create(
+    name: string,
+    id: string = crypto.randomUUID(),
+    timeZone = localZone(),
+  ): Promise<WorkspaceState | undefined> {
+    await this.open();
+    if (this.#tables.order.length >= TABLE_LIMIT) throw new Error('Use at most 32 tables.');
+    const { completion } = await this.commit(new Map([[id, blankTable(id, name, timeZone)]]));
+    return (await completion) ? this.select(id) : undefined;
+  }
+
+  /** Deletes a table, and the links to its records. Always asks the user. */
+  async remove(id: string): Promise<boolean> {
+    const { completion } = await this.#inOrder(async () => {
+      const version = await this.#latest(id);
+      if (!version) throw new Error('Choose a current table.');
+      const others = await this.#withoutLinksTo(id, new Set(version.rows.map((row) => row.id)));
+      const { clearedLinks } = others;
+      const impact = { ...deletionImpact(version, undefined, this.catalog.tables), tableId: id, clearedLinks };
+      if (!(await this.#confirm(impact))) return cancelled;
+      const changes = new Map<string, StoredTable | null>([[id, null], ...others.changes]);
+      const order = this.#tables.order.filter((other) => other !== id);
+      return this.#save(changes, new Map([[id, version], ...others.before]), { order });
+    });
+    if (!(await completion)) return false;
+    const [first] = this.#tables.order;
+    if (first) await this.select(first);
+    return true;
+  }
+
+  async reorder(order: readonly string[]): Promise<boolean> {
+    const { completion } = await this.#inOrder(async () => {
+      const [first] = this.#tables.order;
+      if (!first) throw new Error('Create a table first.');
+      const unchanged = new Map([[first, await this.#latest(first)]]);
+      return this.#save(unchanged, unchanged, { order });
+    });
+    return completion;
+  }
+
+  /** Each change waits until the one before it is in the journal. */
+  async #inOrder(change: () => Promise<Saving>): Promise<Saving> {
+    if (this.#history.isRunning)
+      throw new Error('Undo or Redo is still saving. Wait for it to finish, then try this change again.');
+    this.#preparing++;
+    const saving = this.#lastChange.then(() => this.open()).then(change);
+    this.#lastChange = saving.catch(() => {});
+    try {
+      this.#emit();
+      return await saving;
+    } finally {
+      this.#preparing--;
+      this.#emit();
+    }
+  }
+
+  async #save(changes: Versions, before: Versions, { order, record = true }: SaveOptions): Promise<Saving> {
+    const refused = this.#queue.refused;
+    if (refused) {
+      changes = new Map([...refused.changes, ...corrections(refused.changes, changes, before)]);
+      before = new Map([...before, ...refused.before]);
+    }
+    await assertChange({ changes, before, order }, this.#context);
+    if (refused) this.#queue.dropRefused();
+    const isKept = ([id, version]: [string, StoredTable | null]) => isSameTable(version, before.get(id));
+    if (this.#drafts.pending.length === 0 && isSame(order ?? this.#tables.order, this.#tables.order))
+      if ([...changes].every(isKept)) {
+        await this.persist();
+        this.#emit();
+        return { completion: Promise.resolve(true) };
+      }
+    const beforeOrder = this.#tables.order;
+    return this.#queue.add({ id: crypto.randomUUID(), changes, before, order, beforeOrder, record });
+  }
+
+  get #context(): BoardContext {
+    return {
+      catalog: this.catalog,
+      recordsOf: (id) => this.#latest(id, true),
+      sharedRecordsOf: async (targetBoard, targetTable) =>
+        (await this.#options.ask('related-table', { targetBoard, targetTable })).table,
+    };
+  }
+
+  /** A version of its own, which nobody changes any more. The copy counts as one of it from now on. */
+  #takeBack(copy: Copy, id: string): StoredTable {
+    const { [origin]: source = this.#seen.get(id), ...table } = copyTable({ ...copy, id }) as Copy;
+    const version = table as StoredTable;
+    if (source) this.#sources.set(version, source);
+    copy[origin] = version;
+    this.#seen.set(id, version);
+    return version;
+  }
+
+  /** The last version before this one that storage has or will get. What was refused in between never was. */
+  async #baseOf(version: StoredTable): Promise<StoredTable | null> {
+    const isReal = (source: StoredTable) => this.#tables.revisions.has(source) || this.#queue.hasHeld(source);
+    let source = this.#sources.get(version);
+    while (source && !isReal(source)) source = this.#sources.get(source);
+    return source ?? this.#latest(version.id);
+  }
+
+  /** The newest version, stored or not. */
+  async #latest(id: string, fresh = false): Promise<StoredTable | null> {
+    const unsent = this.#queue.latest(id);
+    if (unsent !== undefined) return unsent;
+    return this.#tables.has(id) ? (await this.#tables.read(id, fresh)).table : null;
+  }
+
+  async #withoutLinksTo(id: string, records: ReadonlySet<string>) {
+    const changes: [string, StoredTable][] = [];
+    const before: [string, StoredTable][] = [];
+    let clearedLinks = 0;
+    for (const incoming of records.size > 0 ? incomingTables(this.catalog.tables, id) : []) {
+      const version = await this.#latest(incoming);
+      if (!version) continue;
+      const { table, count } = clearDeletedLinks(version, id, records);
+      if (count === 0) continue;
+      clearedLinks += count;
+      changes.push([incoming, table as StoredTable]);
+      before.push([incoming, version]);
+    }
+    return { changes, before, clearedLinks };
+  }
+
+  async #confirm(impact: TableImpact): Promise<boolean> {
+    return (await this.#options.confirmImpact?.(impact)) ?? true;
+  }
+
+  /** Writes what isn't stored yet, and the steps that can be undone, to the journal. */
+  persist(): Promise<void> {
+    return this.#journal.write(this.#drafts);
+  }
+
+  /** Sends again what could not be stored. `preferLocal` settles conflicts in the user's favour. */
+  async retry(preferLocal = false): Promise<boolean> {
+    await this.open();
+    return this.#preparing === 0 && this.#queue.retry(preferLocal);
+  }
+
+  /** Gives up what isn't stored. */
+  async discard(): Promise<WorkspaceState> {
+    await this.open();
+    if (this.#preparing > 0) throw new Error('Wait for the in-flight save to finish.');
+    this.#queue.discard();
+    this.#tables.forget();
+    this.#emit();
+    await this.persist();
+    await this.#tables.refresh();
+    return this.current(true);
+  }
+
+  /** Answers whether there was a step to take back, and it could be. */
+  async undo(): Promise<boolean> {
+    await this.open();
+    return this.#history.move(true);
+  }
+
+  async redo(): Promise<boolean> {
+    await this.open();
+    return this.#history.move(false);
+  }
+
+  /** Changes what this computer keeps for the account and this board, as one step that can be undone. */
+  async changeSettings(values: ReadonlyMap<string, string | null>, viewOnly = false): Promise<void> {
+    await this.open();
+    return this.#history.changeSettings(values, viewOnly);
+  }
+}
+
+type SaveOptions = { readonly order?: readonly string[] /** Whether it can be undone. */; readonly record?: boolean };
+
+const cancelled: Saving = { completion: Promise.resolve(false) };
+
+const localZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
+
+/** The changes on top of what was refused, also where somebody made them without having seen it. */
+function corrections(refused: Versions, changes: Versions, before: Versions): Versions {
+  return new Map(
+    [...changes].map(([id, version]) => {
+      const draft = refused.get(id);
+      const base = before.get(id) ?? null;
+      return [id, draft && version && base !== draft ? mergeTableDraft(base, version, draft, true).table : version];
+    }),
+  );
+}
+
+function isSameTable(version: StoredTable | null, before: StoredTable | null | undefined): boolean {
+  if (!version || !before) return false;
+  const views = ({ savedViews = [] }: StoredTable) => JSON.stringify(savedViews);
+  return canonicalTable(version) === canonicalTable(before) && views(version) === views(before);
+}
