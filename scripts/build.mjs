@@ -133,7 +133,10 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
     build({
       ...shared,
       // Put by the core into each page before the page's own scripts; see src/platform/page/injected.ts.
-      entryPoints: { 'platform/injected': 'src/platform/page/injected.ts' },
+      entryPoints: {
+        'platform/injected': 'src/platform/page/injected.ts',
+        'platform/site': 'src/platform/page/site.ts',
+      },
       outdir: out,
       platform: 'browser',
       target: 'chrome120',

@@ -1,29 +1,43 @@
-// What only the browser's own settings can do, written before it starts on its folder.
+// What only the browser's own settings can do, written before it reads them. It keeps settings, cookies and storage for
+// each of its profiles: ours for all windows, and one for each site.
 //   - It opens connections ahead of time, to wherever a page might go next. A widget would only have to name an
 //     address to tell a stranger something, so this must be off.
 //   - It remembers how far a page was magnified. Nothing here does that on purpose, so each start is a way out.
+//   - It may ask the network through a proxy. Only the pages of a site have one: the gate that leads to it.
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { gateAddress } from './gate.ts';
 
-type Settings = { net?: { network_prediction_options?: number }; partition?: { per_host_zoom_levels?: object } };
+type Settings = {
+  net?: { network_prediction_options?: number };
+  partition?: { per_host_zoom_levels?: object };
+  proxy?: { mode: 'direct' } | { mode: 'fixed_servers'; server: string; bypass_list: string };
+};
+
+/** The browser's name for the profile of all windows without a site. */
+export const ownProfile = 'Default';
 
 const never = 2;
+const noProxy = { mode: 'direct' } as const;
 
-export function settleBrowser(folder: string): void {
-  const file = join(folder, 'Default', 'Preferences');
+/** Everything but our own pages goes through the gate; the browser would leave out all of this computer by itself. */
+export const throughGate = { server: gateAddress, bypass_list: '<-loopback>;shell.localhost' };
+
+export function settleBrowser(folder: string, profile = ownProfile): void {
+  const file = join(folder, profile, 'Preferences');
   let settings: Settings = {};
   try {
     settings = JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    mkdirSync(join(folder, 'Default'), { recursive: true });
+    mkdirSync(join(folder, profile), { recursive: true });
   }
-  const { net, partition } = settings;
-  if (net?.network_prediction_options === never && !partition?.per_host_zoom_levels) return;
   const changed: Settings = {
     ...settings,
-    net: { ...net, network_prediction_options: never },
-    partition: { ...partition, per_host_zoom_levels: undefined },
+    net: { ...settings.net, network_prediction_options: never },
+    partition: { ...settings.partition, per_host_zoom_levels: undefined },
+    proxy: profile === ownProfile ? noProxy : { mode: 'fixed_servers', ...throughGate },
   };
-  writeFileSync(file, JSON.stringify(changed));
+  const text = JSON.stringify(changed);
+  if (text !== JSON.stringify(settings)) writeFileSync(file, text);
 }

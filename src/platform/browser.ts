@@ -5,7 +5,7 @@ import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { settleBrowser } from './browser-settings.ts';
+import { ownProfile, settleBrowser } from './browser-settings.ts';
 import { Devtools } from './devtools.ts';
 import { findBrowser } from './find-browser.ts';
 import { takeLock } from './instance.ts';
@@ -43,16 +43,17 @@ export type BrowserStart = {
   /** Lets test programs attach to the running windows; never on a user's own profile. */
   attachable?: boolean;
 };
-export type Browser = { devtools: Devtools; process: ChildProcess; ended: Promise<void> };
+export type Browser = {
+  devtools: Devtools;
+  process: ChildProcess;
+  ended: Promise<void>;
+  /** Whether a page that breaks out of the browser is still locked in. */
+  hasSandbox: boolean;
+};
 
 export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
   const path = findBrowser();
-  // The browser itself would say so in every window.
-  if (asRoot && !attachable)
-    console.warn(
-      'Quillfen runs as root, where the browser has no sandbox: a harmful page could reach the whole computer. Start it as an ordinary user.',
-    );
   settleBrowser(folder);
   // The last run's port; a test program would believe it.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true });
@@ -61,10 +62,11 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
     [
       '--remote-debugging-pipe',
       `--user-data-dir=${folder}`,
+      // Else it would go on with the one used last, which may be a site's.
+      `--profile-directory=${ownProfile}`,
       `--app=${address}`,
       // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
       `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
-      '--no-proxy-server',
       // Keeps the bar away that would warn of the rules above in every window.
       '--test-type',
       '--no-first-run',
@@ -100,5 +102,5 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
     browser.once('error', () => resolve());
   });
   ended.then(() => devtools.end(`${path}, which shows Quillfen's windows, has ended.`));
-  return { devtools, process: browser, ended };
+  return { devtools, process: browser, ended, hasSandbox: !asRoot };
 }

@@ -14,6 +14,7 @@ import { rehearse, reportPort } from './rehearsal.ts';
 import { systemScreen } from './screen.ts';
 import { userSecrets } from './secrets.ts';
 import { answerPort } from './server.ts';
+import { SiteProfiles } from './site-profiles.ts';
 import type { BrowserWindow } from './window.ts';
 
 export type ChromiumOptions = {
@@ -29,16 +30,24 @@ export type Chromium = Host & {
   readonly ended: Promise<boolean>;
 };
 
+/** The browser itself would say so in every window. */
+const noSandbox =
+  'Quillfen runs as root, where the browser has no sandbox: a harmful page could reach the whole computer. Start it as an ordinary user.';
+
 export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptions): Chromium {
   const { browser, loopback, surfaces, surface } = launched;
   const { devtools } = browser;
   const server = answerPort(loopback, join(app, 'pages'), {
     enter: (token, host) => pages.enter(token, host),
-    documentReady: () => pages.firstReady.promise,
+    documentReady: () => pages.documentReady(),
+    isOpen: (door) => pages.isOpen(door),
   });
+  const read = (script: string) => readFileSync(join(app, 'platform', script), 'utf8');
   const pages = new Pages({
     devtools,
-    script: readFileSync(join(app, 'platform/injected.js'), 'utf8'),
+    script: read('injected.js'),
+    siteScript: () => read('site.js'),
+    profiles: new SiteProfiles(devtools, launched.folder, launched.headless),
     secret: server.secret,
     surfaces,
     answer,
@@ -63,11 +72,20 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
   };
   const host: Chromium = {
     ended,
-    open: (window) => (window === first ? pages.showFirst() : pages.open(window)),
+    async open(window) {
+      if (window === first) {
+        const shown = await pages.showFirst();
+        if (!browser.hasSandbox && !launched.rehearsal) console.warn(noSandbox);
+        return shown;
+      }
+      // The browser would put it into the profile used last.
+      if (window.site) await hidden.ready();
+      return pages.open(window);
+    },
     windows,
     focused,
     serve: server.serve,
-    setTheme: (css, marks = {}) => pages.setTheme({ css, marks }),
+    setTheme: (css, marks = {}, siteCss = '') => pages.setTheme({ css, marks, siteCss }),
     async openLink(address) {
       const { default: openInSystem } = await import('open');
       await openInSystem(address);

@@ -26,6 +26,10 @@ export class HiddenPage {
     return result.value;
   }
 
+  async ready(): Promise<void> {
+    await this.#open();
+  }
+
   #open(): Promise<string> {
     this.#session ??= this.#create();
     this.#session.catch(() => (this.#session = undefined));

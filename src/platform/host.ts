@@ -5,8 +5,8 @@
 import type { Rect, Size } from '../model/scene.ts';
 import type { BridgeTable } from '../shell/bridge.ts';
 
-/** Who sent a request: always a page's main frame, at its own address; all else is refused before. */
-export type Sender = { readonly window: HostWindow; readonly address: string };
+/** Who sent a request: always a page's main frame. What it shows is asked of the window. */
+export type Sender = { readonly window: HostWindow };
 
 /** Answers a message of a page's bridge. What it throws reaches the page as one sentence. */
 export type Answerer = (sender: Sender, channel: string, args: unknown[]) => unknown;
@@ -31,8 +31,38 @@ export type WindowOptions = {
   themed?: boolean;
   /** Whether a frame inside the page may go to an address; none may, unless this says so. */
   mayShow?: (navigation: FrameNavigation) => boolean;
-  /** The bridge object's name in the page, and its members. */
-  bridge?: { name: string; members: BridgeTable };
+  bridge?: Bridge;
+  /** Only a window with a site reaches anything outside the application: that site. */
+  site?: Site;
+};
+
+/** An object of the page that reaches the core: its name in the page, and its members. */
+export type Bridge = { name: string; members: BridgeTable };
+
+/** An online service whose pages a window may show beside our own. They get no bridge. */
+export type Site = {
+  /** Such as "https://boards.example.com"; plain http only on 127.0.0.1. */
+  origin: string;
+  /** Cookies and web storage are kept between runs under this name, apart from those of all other windows. */
+  partition: string;
+  /**
+   * The source of a script of ours for its pages. It runs before theirs, in a world apart: it shares the document with
+   * them, and they can neither see nor change it.
+   */
+  script?: string;
+  /** For that script alone. It has no `bulk` and no `path` members. */
+  bridge?: Bridge;
+};
+
+export type Cookie = {
+  name: string;
+  value: string;
+  /** Seconds from now. */
+  expires: number;
+  path?: string;
+  secure?: boolean;
+  httpOnly?: boolean;
+  sameSite?: 'Strict' | 'Lax' | 'None';
 };
 
 /** A frame's wish, at its first load, a later navigation and each redirect. Private addresses are as in records. */
@@ -77,6 +107,19 @@ export type HostWindow = {
   destroy(): Promise<void>;
   /** Resolves when the page has loaded again. */
   reload(): Promise<void>;
+  /** What it shows: the name of one of our pages, or the whole address of one of its site's. */
+  shown(): string;
+  /** Shows another page, named in the same way. Fails with one sentence when it can't be had. */
+  load(place: string, query?: Record<string, string>): Promise<void>;
+  /**
+   * Asked about each address that a page of its site, or a redirect, leads the main frame to, at other origins too.
+   * What it answers false to, and all that isn't at the site's origin, is not loaded; the page stays as it is.
+   */
+  mayGo?: (address: string) => boolean;
+  /** Sets a cookie of its site. */
+  setCookie(cookie: Cookie): Promise<void>;
+  /** Deletes all cookies and all that its site has stored. */
+  clearStorage(): Promise<void>;
   /** Has the browser let go of what it keeps only to be quick, such as decoded pictures that are out of view. */
   freeMemory(): Promise<void>;
   /** Runs a script in the page and awaits its promise. Fails, and never hangs, when the page's process is gone. */
@@ -96,6 +139,10 @@ export type WindowNews =
   | 'minimize'
   | 'resize'
   | 'loaded'
+  /** It shows another address, also one within the same page. */
+  | 'navigated'
+  /** The user followed a link of its site, and nobody answered. */
+  | 'unreachable'
   /** The page has not answered for a while; and it answers again. */
   | 'hung'
   | 'answering'
@@ -158,9 +205,9 @@ export type Host = {
   serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
   /**
    * Style text that every themed page has before its first paint, and the data attributes of its root element;
-   * setting them again renews the open pages.
+   * setting them again renews the open pages. Pages of a site get `siteCss` instead.
    */
-  setTheme(css: string, marks?: Record<string, string>): Promise<void>;
+  setTheme(css: string, marks?: Record<string, string>, siteCss?: string): Promise<void>;
   openLink(address: string): Promise<void>;
   /** Bytes used by all of the application's processes. */
   memory(): Promise<number>;

@@ -1,7 +1,6 @@
 // The core's end of one page's bridge: takes its messages in order, answers them, and keeps what is told to the
 // page until its socket is there.
 
-import type { WebSocket } from 'ws';
 import { sentence } from '../shell/bridge.ts';
 import { messageText } from './json-text.ts';
 import type { ToCore, ToPage } from './page/setup.ts';
@@ -9,12 +8,21 @@ import type { ToCore, ToPage } from './page/setup.ts';
 /** Answers a message; what it returns is sent back, what it throws becomes a sentence. */
 export type Taker = (channel: string, args: unknown[]) => unknown;
 
+/** What carries the messages: a WebSocket, or anything like it. */
+export type Line = {
+  readonly readyState: number;
+  readonly OPEN: number;
+  terminate(): void;
+  send(part: string | Uint8Array, options: { binary: boolean; fin: boolean }): void;
+  on(event: 'message' | 'error' | 'close', listener: (data: unknown) => void): unknown;
+};
+
 type Body = { arrived: Promise<Uint8Array>; settle(bytes: Uint8Array | Error): void };
 
 export class PageLink {
   readonly #take: Taker;
   readonly #bodies = new Map<string, Body>();
-  #socket: WebSocket | undefined;
+  #socket: Line | undefined;
   #early: ToPage[] = [];
 
   constructor(take: Taker) {
@@ -22,7 +30,7 @@ export class PageLink {
   }
 
   /** A page that loads again comes with a new socket. */
-  socket(socket: WebSocket): void {
+  socket(socket: Line): void {
     this.#socket?.terminate();
     this.#socket = socket;
     for (const body of this.#bodies.values()) body.settle(new Error('The page has loaded again.'));
@@ -54,7 +62,7 @@ export class PageLink {
     this.#bodies.clear();
   }
 
-  async #answer(socket: WebSocket, [id, channel, args, body]: ToCore): Promise<void> {
+  async #answer(socket: Line, [id, channel, args, body]: ToCore): Promise<void> {
     let answer: ToPage;
     try {
       if (body !== undefined) args[0] = this.#bodyOf(body);
@@ -88,7 +96,7 @@ export class PageLink {
   }
 }
 
-function sendMessage(socket: WebSocket, message: ToPage): void {
+function sendMessage(socket: Line, message: ToPage): void {
   const parts = messageText(message);
   for (const [at, part] of parts.entries()) socket.send(part, { binary: false, fin: at === parts.length - 1 });
 }

@@ -6,9 +6,19 @@ import type { Rect, Size } from '../model/scene.ts';
 import { addressOf, hostOf } from './addresses.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
+import { doorOf } from './gate.ts';
 import type { Answerer, WindowOptions } from './host.ts';
-import { filesName, hostChannel, type PageSetup, type PageState, type PageTheme } from './page/setup.ts';
+import {
+  filesName,
+  hostChannel,
+  type PageSetup,
+  type PageState,
+  type PageTheme,
+  type SiteSetup,
+  siteWorld,
+} from './page/setup.ts';
 import { PageLink, withResolvers } from './page-link.ts';
+import type { SiteProfiles } from './site-profiles.ts';
 import type { Surfaces } from './surfaces.ts';
 import { BrowserWindow } from './window.ts';
 
@@ -19,6 +29,9 @@ export type PagesOptions = {
   devtools: Devtools;
   /** The source of the script that runs first in every page and frame. */
   script: string;
+  /** The source of the one that runs beside a site's pages. */
+  siteScript(): string;
+  profiles: SiteProfiles;
   secret: string;
   surfaces: Surfaces;
   answer: Answerer;
@@ -31,7 +44,9 @@ export class Pages {
   /** By session. */
   readonly windows = new Map<string, BrowserWindow>();
   /** Resolves when the first page has been set up and may have its document. */
-  readonly firstReady = withResolvers<void>();
+  readonly #firstReady = withResolvers<void>();
+  /** The same for the page of a window with a site, which begins to load by itself as well. */
+  #siteReady: Promise<unknown> = Promise.resolve();
   readonly #options: PagesOptions;
   /** What runs first in every page and frame. Both know the word by which a frame tells its page of a press. */
   readonly #script: string;
@@ -44,7 +59,7 @@ export class Pages {
   #opening: Promise<unknown> = Promise.resolve();
   /** Main frames that are about to leave or load again, as opposed to closing. */
   readonly #leaving = new Set<string>();
-  #theme: PageTheme = { css: '', marks: {} };
+  #theme: PageTheme = { css: '', marks: {}, siteCss: '' };
 
   constructor(options: PagesOptions) {
     this.#options = options;
@@ -73,7 +88,19 @@ export class Pages {
     devtools.on('Page.frameStartedNavigating', ({ frameId }) => this.#leaving.add(frameId));
     devtools.on('Page.frameRequestedNavigation', ({ frameId }) => this.#leaving.add(frameId));
     devtools.on('Page.frameStoppedLoading', ({ frameId }) => this.#leaving.delete(frameId));
-    devtools.on('Page.frameNavigated', ({ frame }) => this.#leaving.delete(frame.id));
+    devtools.on('Page.frameNavigated', ({ frame }, session) => {
+      this.#leaving.delete(frame.id);
+      const window = this.#window(session);
+      if (frame.id === window?.id) window.went(frame.unreachableUrl ?? frame.url, !frame.unreachableUrl);
+    });
+    devtools.on('Page.navigatedWithinDocument', ({ frameId, url }, session) => {
+      const window = this.#window(session);
+      if (frameId === window?.id) window.went(url);
+    });
+    devtools.on('Runtime.executionContextsCleared', (_, session) => this.#window(session)?.endSite());
+    devtools.on('Runtime.bindingCalled', ({ name, payload, executionContextId }, session) => {
+      if (name === siteWorld.say) this.#window(session)?.hearSite(payload, executionContextId);
+    });
     devtools.on('Page.javascriptDialogOpening', (event, session) => this.#dialog(event, session ?? ''));
     devtools.on('Fetch.requestPaused', (event, session) => this.#navigates(event, session ?? ''));
     const watching = devtools.send('Target.setAutoAttach', {
@@ -89,7 +116,7 @@ export class Pages {
   /** The browser's own first window becomes the application's, and has waited for this without a document. */
   async showFirst(): Promise<BrowserWindow> {
     const window = await this.#firstWindow;
-    this.firstReady.resolve();
+    this.#firstReady.resolve();
     return window;
   }
 
@@ -111,19 +138,30 @@ export class Pages {
     return door?.host === host ? door.link : undefined;
   }
 
-  async setTheme({ css, marks }: PageTheme): Promise<void> {
+  /** Resolves when the browser may have a page's document: its window has been set up. */
+  async documentReady(): Promise<void> {
+    await this.#firstReady.promise;
+    await this.#siteReady;
+  }
+
+  /** Whether the site of an open window stands there. */
+  isOpen(door: string): boolean {
+    return [...this.windows.values()].some(({ options }) => options.site && doorOf(options.site.origin) === door);
+  }
+
+  async setTheme({ css, marks, siteCss }: PageTheme): Promise<void> {
     // Pages leave out their own window buttons then.
-    const theme = { css, marks: { ...marks, ...(this.#options.surfaces.keepFrames && { frame: 'system' }) } };
+    const theme = { css, siteCss, marks: { ...marks, ...(this.#options.surfaces.keepFrames && { frame: 'system' }) } };
     this.#theme = theme;
     const themed = [...this.windows.values()].filter(({ options }) => options.themed !== false);
     await Promise.all(
       themed.map(async (window) => {
         window.link.tell(hostChannel.theme, theme);
-        const before = window.script;
-        await this.#addScript(window);
+        const before = window.scripts;
+        await this.#addScripts(window);
         const { devtools } = this.#options;
-        const identifier = await before;
-        await devtools.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, window.session);
+        for (const identifier of await before)
+          await devtools.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }, window.session);
       }),
     ).catch(() => {}); // A window that closes meanwhile needs no theme.
   }
@@ -156,14 +194,20 @@ export class Pages {
     const { x, y } = options.place ?? (await this.#centre(options.size, parent));
     const place = `left=${x},top=${y}`;
     const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
+    const { site } = options;
     const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h},${place}'); 0`;
+    const openPage = async () =>
+      devtools.send('Runtime.evaluate', { expression, userGesture: true }, await this.#frames.opener());
+    const ready = withResolvers<void>();
+    if (site) this.#siteReady = ready.promise;
     try {
-      const open = async () =>
-        devtools.send('Runtime.evaluate', { expression, userGesture: true }, await this.#frames.opener());
-      open().catch(reject);
-      return await this.#setUp(await promise, options, surface);
+      (site ? this.#options.profiles.open(site.partition, addressOf(options)) : openPage()).catch(reject);
+      const window = await this.#setUp(await promise, options, surface);
+      if (site) await window.setBounds({ x, y, w, h });
+      return window;
     } finally {
       clearTimeout(timer);
+      ready.resolve();
       this.#expected = undefined;
     }
   }
@@ -174,10 +218,17 @@ export class Pages {
     return { x: Math.round(over.x + (over.w - w) / 2), y: Math.round(over.y + (over.h - h) / 2) };
   }
 
-  /** A new page is ours if one of our opener frames opened it and the core had asked for one. */
+  /**
+   * A new page is ours if the core had asked for one, and one of our opener frames opened it. That of a window with a
+   * site comes from nowhere, already on its way to the page of ours that nothing else may open.
+   */
   #admit(attached: Attached): void {
-    const { openerFrameId, targetId } = attached.targetInfo;
-    if (this.#expected && this.#frames.isOpener(openerFrameId)) {
+    const { openerFrameId, targetId, url } = attached.targetInfo;
+    const { options } = this.#expected ?? {};
+    if (
+      this.#expected &&
+      (options?.site ? !openerFrameId && url === addressOf(options) : this.#frames.isOpener(openerFrameId))
+    ) {
       this.#expected.resolve(attached);
       this.#expected = undefined;
       return;
@@ -204,7 +255,17 @@ export class Pages {
       devtools.send('Browser.getWindowForTarget', {}, sessionId),
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Inspector.enable', undefined, sessionId),
-      this.#addScript(window),
+      this.#addScripts(window),
+      ...(options.site
+        ? [
+            devtools.send('Runtime.enable', undefined, sessionId),
+            devtools.send(
+              'Runtime.addBinding',
+              { name: siteWorld.say, executionContextName: siteWorld.name },
+              sessionId,
+            ),
+          ]
+        : []),
       devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId),
       this.#frames.attach(sessionId),
       devtools.send('Runtime.runIfWaitingForDebugger', undefined, sessionId),
@@ -213,21 +274,36 @@ export class Pages {
     return window;
   }
 
-  async #addScript(window: BrowserWindow): Promise<void> {
+  async #addScripts(window: BrowserWindow): Promise<void> {
     const { options, token, session } = window;
+    const { site } = options;
+    const common = {
+      theme: options.themed === false ? { css: '', marks: {}, siteCss: '' } : this.#theme,
+      resizable: !options.frame && !this.#options.surfaces.keepFrames && options.resizable !== false,
+    };
     const setup: PageSetup = {
+      ...common,
       host: hostOf(options.page),
       token,
-      secret: this.#options.secret,
-      theme: options.themed === false ? { css: '', marks: {} } : this.#theme,
-      resizable: !options.frame && !this.#options.surfaces.keepFrames && options.resizable !== false,
+      // No site comes near the media of a board.
+      secret: site ? '' : this.#options.secret,
       ...(options.bridge && { bridge: options.bridge }),
+      ...(site && { site: new URL(site.origin).origin }),
     };
-    const source = `{const SETUP=${JSON.stringify(setup)};${this.#script}}`;
-    const { devtools } = this.#options;
-    const added = devtools.send('Page.addScriptToEvaluateOnNewDocument', { source }, session);
-    window.script = added.then(({ identifier }) => identifier);
-    await window.script;
+    const add = async (source: string, worldName?: string): Promise<string> => {
+      const { devtools } = this.#options;
+      const script = { source, ...(worldName && { worldName }) };
+      return (await devtools.send('Page.addScriptToEvaluateOnNewDocument', script, session)).identifier;
+    };
+    const added = [add(`{const SETUP=${JSON.stringify(setup)};${this.#script}}`)];
+    if (site) {
+      const beside: SiteSetup = { ...common, ...(site.bridge && { bridge: site.bridge }) };
+      const isThere = `window===window.top&&location.origin===${JSON.stringify(setup.site)}`;
+      const source = `if(${isThere}){const SETUP=${JSON.stringify(beside)};${this.#options.siteScript()}\n${site.script ?? ''}}`;
+      added.push(add(source, siteWorld.name));
+    }
+    window.scripts = Promise.all(added);
+    await window.scripts;
   }
 
   #take(window: BrowserWindow, channel: string, args: unknown[]): unknown {
@@ -245,11 +321,12 @@ export class Pages {
       case hostChannel.alive:
         return window.answered();
     }
-    const members = Object.values(window.options.bridge?.members ?? {});
+    const { bridge, site } = window.options;
+    const members = Object.values((window.isOutside ? site?.bridge : bridge)?.members ?? {});
     // Whatever a page does to its own object, it reaches no more than its table names.
     if (!members.some((member) => member.channel === channel && member.kind !== 'event'))
       throw new Error('Unavailable.');
-    return this.#options.answer({ window, address: addressOf(window.options) }, channel, args);
+    return this.#options.answer({ window }, channel, args);
   }
 
   async #paths({ session }: BrowserWindow, batch: number): Promise<string[]> {
@@ -268,7 +345,7 @@ export class Pages {
     const window = this.#window(session);
     if (!window) return;
     const leaving = this.#leaving.delete(window.id);
-    const accept = type === 'beforeunload' && leaving && window.mayLeave;
+    const accept = type === 'beforeunload' && leaving && (window.mayLeave || window.isOutside);
     this.#options.devtools.send('Page.handleJavaScriptDialog', { accept }, session).catch(() => {});
     if (type === 'beforeunload' && !leaving) window.close();
   }
@@ -279,7 +356,7 @@ export class Pages {
     const window = this.#window(this.#frames.page(session));
     const allowed =
       frameId === window?.id
-        ? request.url.split('?')[0] === addressOf({ page: window.options.page })
+        ? window.allows(request.url)
         : request.url === openerAddress || window?.options.mayShow?.(this.#frames.navigation(frameId, request.url));
     const answer = allowed
       ? devtools.send('Fetch.continueRequest', { requestId }, session)

@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { request } from 'node:http';
+import { createServer, request } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -11,11 +13,15 @@ const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 mkdirSync(join(folder, 'pages', 'board'), { recursive: true });
 writeFileSync(join(folder, 'pages', 'board', 'index.html'), 'The board');
 writeFileSync(join(folder, 'secret.txt'), 'A secret');
+const outside = createServer((_, response) => response.end('Outside')).listen(0, '127.0.0.1');
+await once(outside, 'listening');
+const site = `127.0.0.1:${(outside.address() as AddressInfo).port}`;
 const heard: string[] = [];
 const loopback = await listen();
 const { port } = loopback;
 const server = answerPort(loopback, join(folder, 'pages'), {
   documentReady: async () => {},
+  isOpen: (door) => door === site,
   enter: (token, host) =>
     token === 'right' && host === 'board.localhost'
       ? { socket: () => heard.push('socket'), body: (name) => heard.push(name) }
@@ -24,6 +30,8 @@ const server = answerPort(loopback, join(folder, 'pages'), {
 server.serve('pelmedia', async ({ url }) => ({ status: 200, headers: {}, body: url }));
 afterAll(() => {
   server.close();
+  outside.close();
+  outside.closeAllConnections();
   rmSync(folder, { recursive: true });
 });
 
@@ -75,8 +83,28 @@ test.each<[string, Ask, string]>([
   ],
   ['a large message', body, '204'],
   ['a large message from another page', { ...body, origin: 'http://stranger.example' }, '403 Unavailable'],
+  ['the site of a window', { host: site, path: `http://${site}/` }, '200 Outside'],
+  ['any other address', { host: '127.0.0.1:9', path: 'http://127.0.0.1:9/' }, '403'],
 ])('%s', async (_, wish, answer) => {
   expect(await ask(wish)).toBe(answer);
+});
+
+test('what is encrypted passes to the site of a window, and to nothing else', async () => {
+  const tunnel = async (door: string): Promise<string> => {
+    const socket = connect(port, '127.0.0.1');
+    socket.write(`CONNECT ${door} HTTP/1.1\r\nHost: ${door}\r\n\r\n`);
+    let text = String((await once(socket, 'data'))[0]);
+    if (text.includes(' 200 ')) {
+      socket.write(`GET / HTTP/1.1\r\nHost: ${door}\r\n\r\n`);
+      while (!text.includes('Outside')) text += (await once(socket, 'data'))[0];
+    }
+    socket.destroy();
+    return text.split('\r\n')[0]!;
+  };
+  expect([await tunnel(site), await tunnel('127.0.0.1:9')]).toEqual([
+    'HTTP/1.1 200 Connected',
+    'HTTP/1.1 403 Forbidden',
+  ]);
 });
 
 test('only what was let in has been heard', () => {

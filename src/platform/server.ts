@@ -9,6 +9,7 @@ import { extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
 import { pacing } from './pacing.ts';
@@ -53,6 +54,8 @@ export type BridgeDoor = {
   ): { socket(socket: WebSocket): void; body(name: string, bytes: Uint8Array | Error): void } | undefined;
   /** Resolves when the browser may have a page's document. */
   documentReady(): Promise<void>;
+  /** Whether a window's site stands at this host and port. */
+  isOpen(door: string): boolean;
 };
 
 export type LoopbackServer = {
@@ -70,7 +73,9 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
   const pace = pacing();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody, perMessageDeflate: false });
 
+  openTunnels(server, door.isOpen);
   hear((request, response) => {
+    if (passesGate(request)) return passOn(request, response, door.isOpen);
     answer(request, response).catch(() => {
       if (response.headersSent) response.destroy();
       else refuse(response, 500, 'Unavailable');

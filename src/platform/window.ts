@@ -1,11 +1,13 @@
 // One window of the application and its page.
 
 import type { Rect } from '../model/scene.ts';
+import { Course } from './course.ts';
 import type { Devtools } from './devtools.ts';
 import { type Edge, pulled } from './edge-resize.ts';
-import type { HostWindow, WindowNews, WindowOptions, WindowState } from './host.ts';
+import type { Cookie, HostWindow, WindowNews, WindowOptions, WindowState } from './host.ts';
 import { hostChannel, type PageState } from './page/setup.ts';
 import { type PageLink, withResolvers } from './page-link.ts';
+import { SiteLine } from './site-line.ts';
 import type { Surfaces } from './surfaces.ts';
 
 export type WindowParts = {
@@ -31,11 +33,14 @@ const patience = 15_000;
 export class BrowserWindow implements HostWindow {
   readonly loaded: Promise<void>;
   beforeClose?: () => boolean | Promise<boolean>;
-  /** The id of the script with the theme and the bridge. */
-  script = Promise.resolve('');
+  /** The ids of the scripts with the theme and the bridge. */
+  scripts: Promise<string[]> = Promise.resolve([]);
   /** Set while the page may load again; every other wish to leave is refused. */
   mayLeave = false;
+  mayGo?: (address: string) => boolean;
   readonly #parts: WindowParts;
+  readonly #course: Course;
+  #siteLine: SiteLine | undefined;
   readonly #listeners = new Map<WindowNews, Set<() => void>>();
   #state: PageState = { focused: false, visible: false, width: 0, height: 0 };
   #pointer = { x: 0, y: 0 };
@@ -47,10 +52,12 @@ export class BrowserWindow implements HostWindow {
   #pull: { from: { x: number; y: number }; bounds: Promise<Rect> } | undefined;
   #pulse: NodeJS.Timeout | undefined;
   #silentSince = 0;
+  #isLoading = false;
   #hung = false;
 
   constructor(parts: WindowParts) {
     this.#parts = parts;
+    this.#course = new Course(parts.options);
     this.#onTop = parts.options.onTop ?? false;
     this.#hidden = parts.options.hidden ?? false;
     const { promise, resolve } = withResolvers<void>();
@@ -190,6 +197,71 @@ export class BrowserWindow implements HostWindow {
       this.mayLeave = false;
       for (const stop of stops) stop();
     }
+  }
+
+  shown(): string {
+    return this.#course.shown;
+  }
+  get isOutside(): boolean {
+    return this.#course.isOutside;
+  }
+
+  allows(address: string): boolean {
+    return this.#course.allows(address, this.mayGo);
+  }
+
+  async load(place: string, query?: Record<string, string>): Promise<void> {
+    const url = this.#course.set(place, query);
+    const { promise: arrived, resolve } = withResolvers<void>();
+    const stops = [this.on('navigated', resolve), this.on('closed', resolve)];
+    this.mayLeave = true;
+    this.#isLoading = true;
+    try {
+      const { errorText } = await this.#parts.devtools.send('Page.navigate', { url }, this.session);
+      // Refused by the owner, or overtaken by another page, it is no failure.
+      if (errorText === 'net::ERR_ABORTED') return;
+      if (errorText) throw new Error(`${new URL(url).host} could not be reached.`);
+      await arrived;
+    } finally {
+      for (const stop of stops) stop();
+      this.mayLeave = false;
+      this.#isLoading = false;
+    }
+  }
+
+  went(address: string, isReached = true): void {
+    this.#course.went(address);
+    if (isReached) this.announce('navigated');
+    else if (!this.#isLoading) this.announce('unreachable');
+  }
+
+  /** The page is gone, and the script beside it. */
+  endSite(): void {
+    this.#siteLine?.terminate();
+    this.#siteLine = undefined;
+  }
+
+  /** A message of the script beside a page of its site. */
+  hearSite(text: string, context: number): void {
+    if (!this.#siteLine) {
+      this.#siteLine = new SiteLine(this.#parts.devtools, this.session, context);
+      this.link.socket(this.#siteLine);
+    }
+    this.#siteLine.emit('message', text);
+  }
+
+  async setCookie({ expires, ...cookie }: Cookie): Promise<void> {
+    const { devtools, options } = this.#parts;
+    const until = Date.now() / 1000 + expires;
+    const cookies = [{ ...cookie, url: options.site!.origin, expires: until }];
+    await devtools.send('Network.setCookies', { cookies }, this.session);
+  }
+
+  async clearStorage(): Promise<void> {
+    const { devtools, options } = this.#parts;
+    const { origin } = new URL(options.site!.origin);
+    await devtools.send('Network.clearBrowserCookies', undefined, this.session);
+    await devtools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }, this.session);
   }
 
   async freeMemory(): Promise<void> {

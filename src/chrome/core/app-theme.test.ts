@@ -18,8 +18,7 @@ beforeEach(() => {
 });
 
 const start = () => setup({ setTheme: async (_, marks) => void shown.push(marks!['colorMode']!) }, folder);
-const theme = (...args: unknown[]) =>
-  answerPage({ window: {} as HostWindow, address: 'http://board.localhost/' }, 'app-theme', args);
+const theme = (...args: unknown[]) => answerPage({ window: {} as HostWindow }, 'app-theme', args);
 const file = (): string => readFileSync(join(folder, 'appearance.json'), 'utf8');
 
 test('a chosen appearance shows at once and again after the next start', async () => {

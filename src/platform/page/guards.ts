@@ -12,13 +12,22 @@ type NavigateEvent = Event & {
 export function guardNavigation(): void {
   // The core hears of every wish to close and decides.
   addEventListener('beforeunload', (event) => event.preventDefault());
-  window.open = () => null;
-  window.print = () => {};
+  guardWindows();
   (window as unknown as { navigation: EventTarget }).navigation.addEventListener('navigate', (event) => {
     const { destination, navigationType, downloadRequest } = event as NavigateEvent;
     if (destination.sameDocument || navigationType === 'reload' || downloadRequest !== null) return;
     if (event.cancelable) event.preventDefault();
   });
+  guardLinks();
+}
+
+export function guardWindows(): void {
+  window.open = () => null;
+  window.print = () => {};
+}
+
+/** A link that would open a window does nothing. */
+export function guardLinks(): void {
   for (const type of ['click', 'auxclick'] as const)
     addEventListener(type, (event) => {
       const anchor = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);

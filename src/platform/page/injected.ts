@@ -4,11 +4,12 @@
 import { addEdges, addHandles } from './edges.ts';
 import { guardFocus, tellPresses } from './focus.ts';
 import { guardFrame } from './frame.ts';
-import { guardNavigation, reportState } from './guards.ts';
+import { guardNavigation, guardWindows, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject } from './object.ts';
 import { hostChannel, type PageSetup, type PageTheme } from './setup.ts';
 import { BridgeSocket } from './socket.ts';
+import { paintTheme } from './theme.ts';
 import { guardWheel } from './wheel.ts';
 
 declare const SETUP: PageSetup | undefined;
@@ -20,13 +21,18 @@ if (window !== window.top) {
   guardFrame();
   tellPresses(PRESS);
 }
+// The rest of what a site's pages get runs in a world apart.
+if (SETUP?.site === location.origin && window === window.top) guardWindows();
 // A page that loads while its theme changes may get this script twice.
 const isSetUp = '__quillfenSecret' in window;
 if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) {
-  const socket = new BridgeSocket(SETUP);
-  const paint = theme();
-  paint(SETUP.theme);
-  socket.hear(hostChannel.theme, (news) => paint(news as PageTheme));
+  const socket = new BridgeSocket(new WebSocket(`ws://${SETUP.host}/bridge?t=${SETUP.token}`), SETUP.token);
+  const paint = paintTheme();
+  paint(SETUP.theme.css, SETUP.theme.marks);
+  socket.hear(hostChannel.theme, (news) => {
+    const { css, marks } = news as PageTheme;
+    paint(css, marks);
+  });
   socket.hear(hostChannel.ask, () => socket.tell(hostChannel.alive, []));
   Object.defineProperty(window, '__quillfenSecret', { value: SETUP.secret });
   if (SETUP.bridge)
@@ -40,28 +46,11 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
   reportState(socket);
   addEventListener('load', () =>
     setTimeout(() => {
-      addOpener();
+      // Windows that open from here would belong to the site.
+      if (!SETUP.site) addOpener();
       if (SETUP.resizable) addEdges(socket);
     }),
   );
-}
-
-/** The first paint already has the style text. Scripts run before the root element exists, so its marks wait for it. */
-function theme(): (theme: PageTheme) => void {
-  const sheet = new CSSStyleSheet();
-  document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-  return ({ css, marks }) => {
-    sheet.replaceSync(css);
-    const mark = () => Object.assign(document.documentElement.dataset, marks);
-    if (document.documentElement) mark();
-    else {
-      const watch = new MutationObserver(() => {
-        watch.disconnect();
-        mark();
-      });
-      watch.observe(document, { childList: true });
-    }
-  };
 }
 
 /** The frame from which the core opens further windows: its process answers even while the page's own is busy. */

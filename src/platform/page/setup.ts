@@ -12,8 +12,14 @@ export type PageSetup = {
   /** A window without a frame is resized by its edges. */
   resizable: boolean;
   bridge?: { name: string; members: BridgeTable };
+  /** The origin of the site whose pages the window shows as well. */
+  site?: string;
 };
-export type PageTheme = { css: string; marks: Record<string, string> };
+export type PageTheme = { css: string; marks: Record<string, string>; siteCss: string };
+
+/** The same for the script beside a site's pages, which speaks to the core through two functions of its world. */
+export type SiteSetup = Pick<PageSetup, 'theme' | 'resizable' | 'bridge'>;
+export const siteWorld = { name: 'quillfen', say: '__quillfenSay', hear: '__quillfenHear' } as const;
 
 // Messages on the bridge's socket, as JSON:
 //   page to core: [id, channel, args] with id 0 when no answer is wanted, [id, channel, args, body] when the

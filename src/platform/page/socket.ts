@@ -1,7 +1,16 @@
 // The page's end of the bridge: one socket that keeps every message in order, and posts beside it for what is
 // too large to hold up the others.
 
-import type { PageSetup, ToCore, ToPage } from './setup.ts';
+import type { ToCore, ToPage } from './setup.ts';
+
+/** What carries the messages: a WebSocket, or anything like it. */
+export type Line = {
+  readonly readyState: number;
+  send(text: string): void;
+  onopen: ((event: Event) => void) | null;
+  onmessage: ((message: MessageEvent) => void) | null;
+  onclose: ((event: CloseEvent) => void) | null;
+};
 
 type Waiting = { resolve(value: unknown): void; reject(error: Error): void };
 type Listener = (news: unknown) => void;
@@ -11,7 +20,7 @@ const mostWaitingNews = 1000;
 
 export class BridgeSocket {
   readonly #token: string;
-  readonly #socket: WebSocket;
+  readonly #socket: Line;
   readonly #early: string[] = [];
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Set<Listener>>();
@@ -21,9 +30,10 @@ export class BridgeSocket {
   #next = 1;
   #ended = false;
 
-  constructor({ host, token }: Pick<PageSetup, 'host' | 'token'>) {
+  /** Without a token nothing can be posted beside the messages. */
+  constructor(line: Line, token = '') {
     this.#token = token;
-    this.#socket = new WebSocket(`ws://${host}/bridge?t=${token}`);
+    this.#socket = line;
     this.#socket.onopen = () => {
       for (const text of this.#early.splice(0)) this.#socket.send(text);
     };

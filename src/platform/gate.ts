@@ -1,0 +1,53 @@
+// The one way out for pages. The browser finds no address but our own; a window with a site gets this proxy, which lets
+// it through to that site alone.
+
+import { request as ask, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { connect } from 'node:net';
+import { pipeline } from 'node:stream';
+
+/** As the browser asks for it: a host among our own addresses. */
+export const gateAddress = 'http://gate.localhost:80';
+
+/** The host and port of an origin, as the browser names them to a proxy. */
+export function doorOf(origin: string): string {
+  const { protocol, hostname, port } = new URL(origin);
+  return `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`;
+}
+
+/** Is this request meant for somebody else? */
+export const passesGate = ({ url = '' }: IncomingMessage): boolean => url.startsWith('http://');
+
+/** What is encrypted, or no ordinary request, passes as it is. */
+export function openTunnels(server: Server, isOpen: (door: string) => boolean): void {
+  server.on('connect', ({ url: door = '' }, inside, head) => {
+    inside.on('error', () => {});
+    if (!isOpen(door)) return inside.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    const { hostname, port } = new URL(`tunnel://${door}`);
+    const outside = connect(Number(port), hostname.replace(/^\[|\]$/g, ''));
+    const refuse = () => inside.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+    outside.once('error', refuse);
+    outside.once('connect', () => {
+      outside.off('error', refuse);
+      inside.write('HTTP/1.1 200 Connected\r\n\r\n');
+      outside.write(head);
+      pipeline(inside, outside, inside, () => {});
+    });
+  });
+}
+
+export function passOn(request: IncomingMessage, response: ServerResponse, isOpen: (door: string) => boolean): void {
+  const url = new URL(request.url!);
+  if (!isOpen(doorOf(url.origin))) {
+    response.writeHead(403).end();
+    return;
+  }
+  const { 'proxy-connection': _, ...headers } = request.headers;
+  const outside = ask(url, { method: request.method!, headers }, (answer) => {
+    response.writeHead(answer.statusCode!, answer.headers);
+    pipeline(answer, response, () => {});
+  });
+  // The browser tells the same of a site that is not there.
+  outside.on('error', () => response.destroy());
+  response.on('close', () => outside.destroy());
+  pipeline(request, outside, () => {});
+}

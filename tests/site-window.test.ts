@@ -1,0 +1,149 @@
+// A window that shows the pages of an online service beside our own.
+
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { type Chromium, hostOn } from '../src/platform/chromium.ts';
+import type { HostWindow, WindowOptions } from '../src/platform/host.ts';
+import { launch } from '../src/platform/launch.ts';
+import { request } from '../src/shell/bridge.ts';
+import { builtApp } from './build.ts';
+import { startDesktop } from './desktop.ts';
+
+const seen: string[] = [];
+const service = createServer((asked: IncomingMessage, response) => {
+  const { url = '/', headers, method } = asked;
+  seen.push(`${method} ${url}${headers.cookie ? ` ${headers.cookie}` : ''}`);
+  if (url === '/old') return response.writeHead(302, { Location: '/new' }).end();
+  if (url === '/away') return response.writeHead(302, { Location: 'https://elsewhere.example/pay?x=1' }).end();
+  response.writeHead(200, {
+    'Content-Type': 'text/html',
+    'Content-Security-Policy': "default-src 'none'; script-src 'unsafe-inline'",
+  });
+  response.end(`<!doctype html><title>${url}</title><h1>Boards</h1><a id="go" href="/boards/1">1</a>
+    <a id="new" href="/other" target="_blank">2</a><a id="pay" href="/away">3</a><a id="old" href="/old">4</a>
+    <script>
+      localStorage.visits = Number(localStorage.visits ?? 0) + 1;
+      window.first = getComputedStyle(document.querySelector('h1')).color;
+    </script>`);
+}).listen(0, '127.0.0.1');
+await new Promise((resolve) => service.once('listening', resolve));
+const origin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+afterAll(() => {
+  service.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const members = { where: request<[], string>('where') };
+const common = { title: 'Quillfen', size: { w: 800, h: 600 }, background: '#fff', frame: false };
+const first: WindowOptions = { ...common, page: 'board' };
+const home: WindowOptions = {
+  ...common,
+  page: 'home',
+  size: { w: 700, h: 500 },
+  bridge: { name: 'welcome', members },
+  site: {
+    ...{ origin, partition: 'service', bridge: { name: 'desk', members } },
+    script: "addEventListener('load', async () => (document.title = 'desk ' + (await desk.where())))",
+  },
+};
+
+async function start(headless: boolean, profile = folder): Promise<{ host: Chromium; board: HostWindow }> {
+  const launched = await launch({ profile, first, headless, rehearsal: false });
+  const answer = ({ window }: { window: HostWindow }) => window.shown();
+  const host = hostOn(launched, { app: await builtApp(), first, answer });
+  await host.setTheme('h1 { color: rgb(1, 1, 1) }', {}, 'h1 { color: rgb(2, 2, 2) }');
+  const board = await host.open(first);
+  await board.loaded;
+  return { host, board };
+}
+const follow = (window: HostWindow, id: string) => window.evaluate(`document.getElementById('${id}').click()`);
+
+test.runIf(process.platform === 'linux')('what the service has stored is there again at the next start', async () => {
+  const { display } = await startDesktop();
+  process.env['DISPLAY'] = display;
+  const visits: unknown[] = [];
+  const profiles = [join(folder, 'first'), join(folder, 'second')];
+  for (const [time, profile] of profiles.entries()) {
+    // This process still holds the first one.
+    if (time) cpSync(profiles[0]!, profile, { recursive: true, filter: (path) => !/Singleton|lock/i.test(path) });
+    const { host } = await start(false, profile);
+    const window = await host.open(home);
+    await window.loaded;
+    const { w, h } = await window.bounds();
+    expect([w, h]).toEqual([700, 500]);
+    await window.load(`${origin}/account`);
+    await expect.poll(() => window.evaluate('document.title')).toContain('desk');
+    visits.push(await window.evaluate('localStorage.visits'));
+    await host.quit();
+  }
+  expect(visits).toEqual(['1', '2']);
+});
+
+test('a window shows a service and our own pages, and only these have a bridge', async () => {
+  const { host, board } = await start(true);
+  try {
+    const window = await host.open(home);
+    await window.loaded;
+    expect([window.shown(), await window.evaluate('welcome.where()')]).toEqual(['home', 'home']);
+    const went: string[] = [];
+    const asked: string[] = [];
+    window.on('navigated', () => went.push(window.shown().replace(origin, '')));
+    window.mayGo = (address) => {
+      asked.push(address.replace(origin, ''));
+      return !address.endsWith('/boards/1');
+    };
+
+    const cookie = { name: '__Host-session', value: 'x', expires: 60, path: '/', secure: true, httpOnly: true };
+    await window.setCookie({ ...cookie, sameSite: 'Lax' });
+    await window.load(`${origin}/account`);
+    expect(seen).toContain('GET /account __Host-session=x');
+    await expect.poll(() => window.evaluate('document.title')).toBe(`desk ${origin}/account`);
+    // The page's own scripts know nothing of ours, and its first paint has the style.
+    expect(await window.evaluate('[typeof welcome, typeof desk, window.first]')).toEqual([
+      'undefined',
+      'undefined',
+      'rgb(2, 2, 2)',
+    ]);
+    await host.setTheme('', {}, 'h1 { color: rgb(3, 3, 3) }');
+    await expect
+      .poll(() => window.evaluate("getComputedStyle(document.querySelector('h1')).color"))
+      .toBe('rgb(3, 3, 3)');
+
+    await follow(window, 'go');
+    await follow(window, 'new');
+    await follow(window, 'pay');
+    await expect.poll(() => asked).toContain('https://elsewhere.example/pay?x=1');
+    expect(window.shown()).toBe(`${origin}/account`);
+    await follow(window, 'old');
+    await expect.poll(() => window.shown()).toBe(`${origin}/new`);
+    await window.evaluate("history.pushState(null, '', '/new?view=list')");
+    await expect.poll(() => went).toEqual(['/account', '/new', '/new?view=list']);
+    expect(asked).toEqual(['/account', '/boards/1', '/away', 'https://elsewhere.example/pay?x=1', '/old', '/new']);
+    expect(seen.filter((each) => each.includes('/other') || each.includes('/boards/1'))).toEqual([]);
+
+    await window.load('home');
+    expect([window.shown(), await window.evaluate('welcome.where()')]).toEqual(['home', 'home']);
+    await window.clearStorage();
+    await window.load(`${origin}/cleared`);
+    expect(seen.at(-1)).toBe('GET /cleared');
+    await expect.poll(() => window.evaluate('localStorage.visits')).toBe('1');
+
+    // No other window gets out.
+    const reach = `fetch('${origin}/stolen', { mode: 'no-cors' }).then(() => 'reached', () => 'refused')`;
+    expect(await board.evaluate(reach)).toBe('refused');
+
+    service.close();
+    service.closeAllConnections();
+    const unreachable = new Promise<void>((resolve) => window.on('unreachable', resolve));
+    await follow(window, 'old');
+    await unreachable;
+    await expect(window.load(origin)).rejects.toThrow(/^127\.0\.0\.1:\d+ could not be reached\.$/);
+  } finally {
+    await host.quit();
+  }
+});
