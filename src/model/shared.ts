@@ -72,19 +72,19 @@ function projectList(
   copy: (collection: Collection, record: Fields) => Fields,
 ): readonly Fields[] {
   const find = finder(last);
-  let projected: Fields[] | undefined;
-  for (let place = 0; place < records.length; place++) {
-    const record = records[place]!;
+  const take = (record: Fields, place: number): Fields => {
     const before = find(record['id'], place);
-    const now = before && isUnchanged(collection, record, before, leaves) ? before : copy(collection, record);
-    if (now === (projected ?? last)[place]) continue;
-    projected ??= [...last];
-    projected[place] = now;
-  }
-  if (!projected && records.length === last.length) return last;
-  projected ??= [...last];
-  projected.length = records.length;
-  return Object.freeze(projected);
+    return before && isUnchanged(collection, record, before, leaves) ? before : copy(collection, record);
+  };
+  /** As far as both lists hold the same, none is made anew. */
+  let start = 0;
+  let first: Fields | undefined;
+  while (start < records.length && (first = take(records[start]!, start)) === last[start]) start++;
+  if (start === records.length && start === last.length) return last;
+  const end = start;
+  return Object.freeze(
+    records.map((record, place) => (place < end ? last[place]! : place === end ? first! : take(record, place))),
+  );
 }
 
 const lookahead = 8;

@@ -32,4 +32,4 @@ const cases: readonly (readonly [name: string, work: () => void, prepare?: () =>
 ];
 const stringify = median(() => JSON.stringify(scene), undefined, 11);
 for (const [name, work, prepare] of cases)
-  report(`${name} on a full board / JSON.stringify of it`, median(work, prepare) / stringify, 0.7);
+  report(`${name} on a full board / JSON.stringify of it`, median(work, prepare) / stringify, 0.5);

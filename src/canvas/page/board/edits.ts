@@ -188,12 +188,12 @@ function rewrite<C extends Collection>(collection: C, before: Shared, next: Shar
     return rows[place]!;
   };
   // Mostly all stay where they are, up to one that came or went.
-  const all: Row[] = [];
-  for (let at = 0; is[at] && (is[at] === was[at] || is[at]!.id === was[at]?.id); at++) all.push(take(is[at]!, at));
-  const start = all.length;
+  let start = 0;
+  while (is[start] && (is[start] === was[start] || is[start]!.id === was[start]?.id)) start++;
   const places = placesOf(idsOf(is.slice(start)), idsOf(was.slice(start)));
-  for (const [at, place] of places.entries()) all.push(take(is[start + at]!, place < 0 ? place : start + place));
-  scene[collection] = all as Scene[C];
+  const placeOf = (at: number): number =>
+    at < start ? at : places[at - start]! < 0 ? -1 : start + places[at - start]!;
+  scene[collection] = is.map((row, at) => take(row, placeOf(at))) as Scene[C];
 }
 
 function write(row: object, was: object, is: object): void {
