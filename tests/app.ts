@@ -5,6 +5,8 @@
 //   await app.page.click('#add-note');
 //   app.answerDialog(['/pictures/coast.png']);   // the next file dialog
 //   await app.stop();
+//
+// With a member of a test service (tests/service.ts), that one is signed in: `startApp({ member })`.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -13,6 +15,8 @@ import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { Rehearsal, Rehearsed } from '../src/platform/rehearsal.ts';
 import { builtApp } from './build.ts';
+import type { TestMember } from './service.ts';
+import { signIn } from './signed-in.ts';
 
 export type AppOptions = {
   /** An existing profile, which is then kept. */
@@ -20,6 +24,8 @@ export type AppOptions = {
   /** An X display such as ":107"; without one, nothing is seen. */
   display?: string;
   env?: Record<string, string>;
+  /** Is signed in, and their service is the one that the application uses. */
+  member?: TestMember;
   /** Whether the test reads what the core prints. */
   stdio?: 'inherit' | 'pipe';
 };
@@ -141,7 +147,8 @@ export async function startCore(options: AppOptions & { profile: string }) {
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
   const profile = options.profile ?? mkdtempSync(join(tmpdir(), 'quillfen-'));
-  const { core, ended, port } = await startCore({ ...options, profile });
+  const account = options.member && (await signIn(profile, options.member));
+  const { core, ended, port } = await startCore({ ...options, profile, env: { ...account, ...options.env } });
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const page = await until(() =>
     browser

@@ -28,7 +28,13 @@ async function builtAssets(): Promise<string> {
 }
 
 /** Calls the service in this member's name. */
-export type TestMember = Api & { id: string; token: string };
+export type TestMember = Api & {
+  id: string;
+  person: { name: string; email: string };
+  token: string;
+  /** Where the service is. */
+  origin: string;
+};
 
 export type TestService = Running & {
   folder: string;
@@ -66,12 +72,12 @@ export async function startTestService(options: Partial<ServiceOptions> = {}): P
     ...running,
     folder,
     member(name) {
-      const id = createAccount(service, {
-        name,
-        email: `${name.toLowerCase().replace(/\W+/g, '.')}@northlight.example`,
-      });
+      const person = { name, email: `${name.toLowerCase().replace(/\W+/g, '.')}@northlight.example` };
+      const id = createAccount(service, person);
       const token = openSession(service, id);
-      return Object.assign((route: string, request: RequestInit = {}) => call(route, request, token), { id, token });
+      const api: Api = (route, request = {}) => call(route, request, token);
+      // A function has a name of its own already.
+      return Object.assign(api, { id, person, token, origin });
     },
     diagnose,
     requests: async () =>

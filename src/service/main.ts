@@ -1,8 +1,8 @@
 // npm run service. The application starts it in the same way when no other address is set.
 
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { usualFolder } from './settings.ts';
 import { startService } from './start.ts';
 
 const usage = `npm run service -- [options]
@@ -36,7 +36,7 @@ try {
 }
 
 async function run(values: { folder?: string; port?: string; address?: string; 'rest-after'?: string }): Promise<void> {
-  const folder = resolve(values.folder ?? join(homedir(), 'Quillfen Service'));
+  const folder = resolve(values.folder ?? usualFolder());
   const running = await startService({
     folder,
     assets: join(import.meta.dirname, '../reskin'),

@@ -3,11 +3,13 @@
 
 import { createHmac, randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 export type Settings = { port: number; key: string };
 
-const usualPort = 43190;
+export const usualPort = 43190;
+export const usualFolder = (): string => join(homedir(), 'Quillfen Service');
 const settingsFile = (folder: string): string => join(folder, 'service.json');
 
 /** Undefined while no service has worked on the folder. */

@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -160,7 +161,7 @@ export async function startService({
     setInterval(
       () => {
         const isNeeded = busy || subjects.some((subject) => subject.isNeeded?.(service));
-        if (!isNeeded && Date.now() - used > restAfter) void stop();
+        if ((!isNeeded && Date.now() - used > restAfter) || !existsSync(folder)) void stop();
       },
       Math.min(restAfter, 10_000),
     );

@@ -3,7 +3,7 @@ import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeF
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import { api } from '../../cloud/core/api.ts';
+import type { Api } from '../../cloud/core/api.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
@@ -20,6 +20,10 @@ vi.mock('./in-background.ts', async () => {
   const run = (job: keyof typeof jobs, ...args: never[]) => (jobs[job] as (...args: never[]) => unknown)(...args);
   return { inBackground: run, inBackgroundOn: (_: string[], ...job: Parameters<typeof run>) => run(...job) };
 });
+
+const api: Api = async () => {
+  throw new Error('Sign in through Your boards first.');
+};
 
 let profile = '';
 let chosen: string | null = null;

@@ -1,8 +1,118 @@
-// The call to the online service in the name of the signed-in account. There is no sign-in yet, so every call fails
-// as one without an account does.
+// The call to the online service in the name of the signed-in account.
 
-export type Api = (route: string, options?: RequestInit) => Promise<Response>;
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { version } from '../../../package.json';
+import type { Secrets } from '../../platform/host.ts';
+import { accountRoutes, type Identity } from '../routes.ts';
+import { type CloudFetch, within } from './cloud-fetch.ts';
+import { type ServiceAddress, testOrigin } from './service-address.ts';
 
-export const api: Api = async () => {
-  throw Object.assign(new Error('Sign in through Your boards first.'), { status: 401 });
+export type ApiOptions = RequestInit & {
+  /** Hears how many bytes of the body have been handed over. */
+  onUploadProgress?: (sent: number) => void;
 };
+
+/** Answers what the service grants. A refusal fails with its sentence and `status`; without a `status`, nobody answered. */
+export type Api = (route: string, options?: ApiOptions) => Promise<Response>;
+
+export type ApiSetting = {
+  profile: string;
+  secrets: Pick<Secrets, 'available' | 'decrypt'>;
+  cloudFetch: CloudFetch;
+  address: ServiceAddress;
+};
+
+const refusal = (sentence: string, status?: number): Error =>
+  Object.assign(new Error(sentence), status !== undefined && { status });
+
+export const tokenFile = (profile: string): string => join(profile, 'cloud-account.enc');
+
+/** The stored sign-in; undefined without one, also when it can't be read. */
+export const readToken = async ({ profile, secrets }: Pick<ApiSetting, 'profile' | 'secrets'>) => {
+  try {
+    return await secrets.decrypt(readFileSync(tokenFile(profile)));
+  } catch {
+    return undefined;
+  }
+};
+
+export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
+
+/** In milliseconds, the body of the answer included. */
+const longest = 120_000;
+
+export function createApi(setting: ApiSetting): Api {
+  const { secrets, cloudFetch, address } = setting;
+  const isolated = testOrigin();
+  const origin = async () => isolated ?? (await address.origin());
+  /** Of a test user's view, the token that has proved to be that user's. */
+  let verified: string | undefined;
+
+  async function verify(token: string): Promise<void> {
+    const { id } = JSON.parse(readFileSync(join(setting.profile, 'test-user-view.json'), 'utf8'));
+    const asked = { headers: signedInAs(token), signal: within(15_000) };
+    const answer = await cloudFetch((await origin()) + accountRoutes.me.path, asked);
+    if (!answer.ok) throw refusal('Test-user view has expired or is offline. Return to your account.', answer.status);
+    const { user } = (await answer.json()) as Partial<Identity>;
+    if (user?.isTest !== true || user.id !== id)
+      throw refusal('This isolated profile did not authenticate as the selected test user. Return to your account.');
+    verified = token;
+  }
+
+  return async (route, { onUploadProgress, headers, signal, body, ...options } = {}) => {
+    // Whoever never signs in is never asked to open the system's key store.
+    if (existsSync(tokenFile(setting.profile)) && !(await secrets.available()))
+      throw refusal('Secure account storage unavailable.');
+    // Read anew each time, so that a change of the account counts from the next call on.
+    const token = await readToken(setting);
+    if (!token) throw refusal('Sign in through Your boards first.', 401);
+    if (process.env['QUILLFEN_TEST_USER_VIEW'] === '1' && token !== verified) await verify(token);
+    const sent = onUploadProgress && body instanceof Uint8Array ? inChunks(body, onUploadProgress) : body;
+    const answer = await cloudFetch((await origin()) + route, {
+      ...options,
+      ...(sent != null && { body: sent }),
+      ...(sent instanceof ReadableStream && { duplex: 'half' }),
+      headers: { ...plain(headers), ...signedInAs(token), 'X-Pelliton-Version': version },
+      signal: within(longest, signal),
+    });
+    if (answer.ok) return answer;
+    throw refusal(
+      (await refusalSentence(answer)) ?? 'Board could not be saved. Your local recovery copy is preserved.',
+      answer.status,
+    );
+  };
+}
+
+/** Names in lower case, so that ours replace the caller's however he has written them. */
+const plain = (headers: RequestInit['headers']): Record<string, string> => {
+  const record = Object.fromEntries(new Headers(headers));
+  delete record['authorization'];
+  delete record['x-pelliton-version'];
+  return record;
+};
+
+/** What the service says of a refusal, if it says anything. */
+export async function refusalSentence(answer: Response): Promise<string | undefined> {
+  const { error } = Object((await answer.json().catch(() => undefined)) as unknown) as { error?: unknown };
+  return typeof error === 'string' && error ? error : undefined;
+}
+
+const chunkSize = 128 * 1024;
+
+function inChunks(bytes: Uint8Array, onProgress: (sent: number) => void): ReadableStream<Uint8Array> {
+  let sent = 0;
+  return new ReadableStream(
+    {
+      pull(controller) {
+        if (sent === bytes.length) return controller.close();
+        const chunk = bytes.subarray(sent, sent + chunkSize);
+        sent += chunk.length;
+        controller.enqueue(chunk);
+        onProgress(sent);
+      },
+    },
+    // Else one chunk would count as sent before anybody has asked for it.
+    { highWaterMark: 0 },
+  );
+}

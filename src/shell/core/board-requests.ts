@@ -10,7 +10,7 @@ import { boardOpener } from '../../boards/core/opening.ts';
 import { recentBoards } from '../../boards/core/recent-boards.ts';
 import { listRecoveries } from '../../boards/core/recovery-startup.ts';
 import { type BoardSaver, boardSaver } from '../../boards/core/saving.ts';
-import { api } from '../../cloud/core/api.ts';
+import type { Api } from '../../cloud/core/api.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
 import { pelmedia } from '../../media/core/media.ts';
@@ -25,7 +25,13 @@ import { linkToOpen } from './links.ts';
 import type { ShowDialog } from './message-box.ts';
 import { setupSnipping } from './snip.ts';
 
-export function answerBoardRequests(host: Host, profile: string, canvas: Canvas, showDialog: ShowDialog): void {
+export function answerBoardRequests(
+  host: Host,
+  profile: string,
+  canvas: Canvas,
+  showDialog: ShowDialog,
+  api: Api,
+): void {
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
   const { dialogs } = host;

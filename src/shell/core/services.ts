@@ -8,6 +8,9 @@ import { fileURLToPath } from 'node:url';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
+import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
+import { serviceAddress } from '../../cloud/core/service-address.ts';
+import { accountSession } from '../../cloud/core/session.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import type { Launched } from '../../platform/launch.ts';
@@ -49,7 +52,13 @@ export async function startServices(
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
   await removeUploadedImports(join(profile, 'media-cache'));
-  answerBoardRequests(host, profile, canvas, showDialog);
+  const session = accountSession({
+    profile,
+    secrets: host.secrets,
+    cloudFetch: createCloudFetch(fetch),
+    address: serviceAddress(app, profile),
+  });
+  answerBoardRequests(host, profile, canvas, showDialog, session.api);
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.

@@ -1,0 +1,45 @@
+// The only way from the core to the online service. Whatever needs an account goes through `api`, which stands on this.
+
+export type CloudFetch = (address: string, options?: RequestInit) => Promise<Response>;
+
+const tooSlow = new Set([
+  'TimeoutError',
+  'AbortError',
+  'ETIMEDOUT',
+  'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+]);
+
+/** Answers whatever status comes back. It fails, with one sentence, only when there is no answer. */
+export const createCloudFetch =
+  (client: typeof fetch): CloudFetch =>
+  async (address, options = {}) => {
+    const headers = new Headers(options.headers);
+    // The client frames the body itself.
+    headers.delete('Content-Length');
+    try {
+      // A token must never follow a redirect to another address.
+      return await client(address, { ...options, headers, credentials: 'omit', redirect: 'error' });
+    } catch (cause) {
+      const { name, code } = ((cause as Error).cause ?? cause) as { name?: string; code?: string };
+      const isLate = [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
+      throw new Error(
+        isLate
+          ? 'The connection to Quillfen timed out. Please try again.'
+          : 'Could not reach Quillfen. Check your connection and try again. You can still work on a local canvas.',
+        { cause },
+      );
+    }
+  };
+
+/**
+ * Ends whatever listens to it after so many milliseconds, or with the caller's own signal. (`AbortSignal.any` would
+ * forget a time limit that nobody else holds on to.)
+ */
+export function within(limit: number, signal?: AbortSignal | null): AbortSignal {
+  const end = new AbortController();
+  setTimeout(() => end.abort(new DOMException('It took too long.', 'TimeoutError')), limit).unref();
+  if (signal?.aborted) end.abort(signal.reason);
+  signal?.addEventListener('abort', () => end.abort(signal.reason), { signal: end.signal });
+  return end.signal;
+}

@@ -1,0 +1,89 @@
+// The online service of this computer: it starts when it is first needed, is shared by all windows and accounts of the
+// user, and ends by itself when nobody uses it. Another user's program may stand at its address, so nothing goes there
+// before the answer has proved that it serves this very folder.
+
+import { spawn } from 'node:child_process';
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { once } from 'node:events';
+import { closeSync, openSync } from 'node:fs';
+import { Agent, get, type IncomingMessage } from 'node:http';
+import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { makeSettings, proof, readSettings, type Settings, usualPort } from '../../service/settings.ts';
+import type { ServiceAddress } from './service-address.ts';
+
+/** In milliseconds. */
+const longestStart = 20_000;
+/** After so many minutes without use it ends. */
+const patience = 10;
+
+const at = (port: number): string => `http://127.0.0.1:${port}`;
+
+export function ownService(program: string, folder: string): ServiceAddress {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  /** Holds as long as the connection on which the service has proved itself. */
+  let known: Promise<string> | undefined;
+
+  async function isOurs({ port, key }: Settings): Promise<boolean> {
+    const challenge = randomBytes(32).toString('base64url');
+    const request = get(`${at(port)}/api/service?challenge=${challenge}`, { agent, timeout: 3000 });
+    request.once('timeout', () => request.destroy());
+    try {
+      const [answer] = (await once(request, 'response')) as [IncomingMessage];
+      const { socket } = answer;
+      const { proof: told } = Object(await json(answer)) as { proof?: unknown };
+      const wanted = Buffer.from(proof({ key }, port, challenge));
+      const given = Buffer.from(String(told));
+      if (given.length !== wanted.length || !timingSafeEqual(given, wanted) || socket.destroyed) return false;
+      socket.once('close', () => (known = undefined));
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Answers whether that service has ended again. */
+  function start(): () => boolean {
+    const log = openSync(join(folder, 'service.log'), 'w', 0o600);
+    const service = spawn(process.execPath, [program, '--folder', folder, '--rest-after', String(patience)], {
+      cwd: folder,
+      detached: true,
+      stdio: ['ignore', log, log],
+      windowsHide: true,
+    });
+    closeSync(log);
+    service.unref();
+    let isOver = false;
+    for (const end of ['exit', 'error']) service.once(end, () => (isOver = true));
+    return () => isOver;
+  }
+
+  async function find(): Promise<string> {
+    let settings = makeSettings(folder);
+    let hasEnded = () => true;
+    for (let starts = 0, end = Date.now() + longestStart; Date.now() < end; await wait(25)) {
+      if (await isOurs(settings)) return at(settings.port);
+      if (hasEnded()) {
+        // Another window may have been faster, and its service is on the way.
+        if (starts) await wait(500);
+        if (starts++ === 4) break;
+        hasEnded = start();
+      }
+      // A start may move the port.
+      settings = readSettings(folder) ?? settings;
+    }
+    throw new Error('The online service of this computer does not start. You can still work on a local canvas.');
+  }
+
+  return {
+    expected: () => at(readSettings(folder)?.port ?? usualPort),
+    origin() {
+      known ??= find().catch((error) => {
+        known = undefined;
+        throw error;
+      });
+      return known;
+    },
+  };
+}

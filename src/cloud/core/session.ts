@@ -1,0 +1,64 @@
+// Who is signed in on this profile: the stored token, the user whose it is, and the accounts that were here before.
+
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Secrets } from '../../platform/host.ts';
+import { type AccountLibrary, accountLibrary, type User } from './account-library.ts';
+import { type Api, type ApiSetting, createApi, readToken, tokenFile } from './api.ts';
+
+export type Session = {
+  readonly api: Api;
+  readonly accounts: AccountLibrary;
+  token(): Promise<string | undefined>;
+  /** The user of the last sign-in that the service has confirmed. */
+  user(): User | undefined;
+  /** The id of the signed-in account, also when the service can't be asked. */
+  accountId(): Promise<string | undefined>;
+  keep(token: string): Promise<void>;
+  confirm(user: User, token: string): Promise<void>;
+  /** The account stays among the saved ones. */
+  signOut(): Promise<void>;
+  /** Hears of every sign-in, sign-out and switch. Answers how to stop. */
+  onChange(listener: () => void): () => void;
+};
+
+export function accountSession(setting: ApiSetting & { secrets: Secrets }): Session {
+  const { profile, secrets } = setting;
+  const accounts = accountLibrary(join(profile, 'accounts.enc'), secrets);
+  const file = tokenFile(profile);
+  const listeners = new Set<() => void>();
+  const changed = () => {
+    for (const listener of listeners) listener();
+  };
+  let user: User | undefined;
+  const token = () => readToken(setting);
+
+  return {
+    api: createApi(setting),
+    accounts,
+    token,
+    user: () => user,
+    async accountId() {
+      const stored = await token();
+      return stored && (await accounts.owner(stored).catch(() => undefined));
+    },
+    async keep(next) {
+      await writeFile(`${file}.tmp`, await secrets.encrypt(next), { mode: 0o600, flush: true });
+      await rename(`${file}.tmp`, file);
+    },
+    async confirm(next, stored) {
+      user = next;
+      await accounts.save(next, stored);
+      changed();
+    },
+    async signOut() {
+      user = undefined;
+      await rm(file, { force: true });
+      changed();
+    },
+    onChange(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}

@@ -1,0 +1,65 @@
+// The online service that the application starts by itself on the user's own computer.
+
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { type ServiceAddress, serviceAddress } from '../src/cloud/core/service-address.ts';
+import { builtApp } from './build.ts';
+
+const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+const folder = join(profile, 'Quillfen Service');
+// The services end by themselves when their folder is gone.
+afterAll(() => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }));
+
+const address = async (): Promise<ServiceAddress> =>
+  serviceAddress(await builtApp(), profile, { PELLITON_TEST_PROFILE: profile });
+
+/** Another user's program, which has taken the port and would like to see a token. */
+async function takePort(port: number) {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    asked.push(`${request.url}`);
+    response.end(JSON.stringify({ proof: 'believe me' }));
+  });
+  // The port is free as soon as the service has really ended.
+  server.on('error', () => setTimeout(() => server.listen(port, '127.0.0.1'), 10));
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+  return { asked, close: () => server.close() };
+}
+
+/** Ends the service without any warning. */
+function kill(): void {
+  const processes = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  const [pid] = processes.filter((name) => {
+    try {
+      return readFileSync(`/proc/${name}/cmdline`, 'utf8').includes(`--folder\0${folder}\0`);
+    } catch {
+      return false;
+    }
+  });
+  process.kill(Number(pid), 'SIGKILL');
+}
+
+test.runIf(process.platform === 'linux')(
+  'windows share one service; it comes back after a crash, and another program at its address learns nothing',
+  async () => {
+    const [first, second] = [await address(), await address()];
+    const [origin, same] = await Promise.all([first.origin(), second.origin()]);
+    expect([same, second.expected()]).toEqual([origin, origin]);
+    expect((await fetch(`${origin}/auth/signin`)).status).toBe(200);
+
+    kill();
+    const thief = await takePort(Number(new URL(origin).port));
+    const moved = await first.origin();
+    expect(moved).not.toBe(origin);
+    expect(await second.origin()).toBe(moved);
+    expect(thief.asked.every((path) => path.startsWith('/api/service?challenge='))).toBe(true);
+    thief.close();
+
+    // Links contain the port, so it stays where it is now.
+    kill();
+    await expect.poll(() => first.origin()).toBe(moved);
+  },
+);
