@@ -2,7 +2,7 @@
 // left for the user to decide.
 
 import { isList, isObject } from '../model/reading.ts';
-import { canonicalText } from './canonical-text.ts';
+import { hasSameRecords, isSameRecord } from './canonical-table.ts';
 import type { StoredTable } from './requests.ts';
 import type { Column, Row, Section } from './table.ts';
 
@@ -38,10 +38,9 @@ export function mergeTableDraft(
 
 /** An absent value is `undefined`, here and in what comes back. */
 function merged(base: unknown, local: unknown, remote: unknown, path: readonly string[], decide: Decide): unknown {
-  const text = path.length === 0 ? tableText : path.length === 2 && path[0] === 'rows' ? recordText : JSON.stringify;
-  const [was, mine, theirs] = [text(base), text(local), text(remote)];
-  if (mine === was) return remote;
-  if (theirs === was || mine === theirs) return local;
+  const isSame = path.length === 0 ? isSameWhole : path.length === 2 && path[0] === 'rows' ? isSameRow : isSameValue;
+  if (isSame(local, base)) return remote;
+  if (isSame(remote, base) || isSame(local, remote)) return local;
   // Storage writes it.
   if (path.at(-1) === 'audit') return remote;
   if (isWhole(base, local, remote, path)) return decide(path, local, remote);
@@ -62,17 +61,15 @@ function merged(base: unknown, local: unknown, remote: unknown, path: readonly s
   return decide(path, local, remote);
 }
 
-/** Without who changed its records when: a table that was deleted and made again has new dates. */
-function tableText(table: unknown): string | undefined {
-  if (!isObject(table)) return undefined;
-  return JSON.stringify({ ...table, rows: (table['rows'] as Row[]).map(({ audit: _, ...row }) => row) });
-}
+const isSameValue = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 
-/** A record's content, without who changed it when. */
-function recordText(row: unknown): string | undefined {
-  if (!isObject(row)) return undefined;
-  const { audit: _, ...content } = row;
-  return canonicalText(content);
+const isSameRow = (a: unknown, b: unknown): boolean => isSameRecord(a as Row | undefined, b as Row | undefined);
+
+/** A table that was deleted and made again has other dates in its records, but is the same to its users. */
+function isSameWhole(a: unknown, b: unknown): boolean {
+  if (!isObject(a) || !isObject(b)) return a === b;
+  const [one, other] = [a, b] as unknown as [StoredTable, StoredTable];
+  return isSameValue({ ...one, rows: [] }, { ...other, rows: [] }) && hasSameRecords(one, other);
 }
 
 /** A mixture of two cells, say the start of one range with the end of another, is what nobody has written. */

@@ -1,7 +1,7 @@
 // Sends changes of tables to storage, one after another. After a failure the queue stands still until the user retries:
 // what storage may have taken already is sent again unchanged, and what came too late is merged into what is there now.
 
-import { canonicalTable } from '../../canonical-table.ts';
+import { isSameTable } from '../../canonical-table.ts';
 import type { AskTables, StoredTable, Transaction } from '../../requests.ts';
 import { mergeTableDraft, type TableConflict } from '../../table-merge.ts';
 import type { BoardTables } from './board-tables.ts';
@@ -137,7 +137,7 @@ export class SaveQueue {
       const { table, revision } = await tables.read(id, true);
       const sent = job.sent.revisions[place]!;
       if (sent >= 0) tables.revisions.set(version, sent + 1);
-      else if (canonicalTable(table) === canonicalTable(version)) {
+      else if (isSameTable(table, version)) {
         tables.revisions.set(version, revision);
         // With what storage has added to it: undoing its creation asks whether it is still the same.
         after.set(id, table);

@@ -1,7 +1,7 @@
 // The tables of one board, as the panel works with them. It hands out copies and takes back changed ones; each change is
 // checked, kept in the journal and sent over the very version that the copy was made from.
 
-import { canonicalTable } from '../../canonical-table.ts';
+import { isSameTable } from '../../canonical-table.ts';
 import { blankTable } from '../../catalog.ts';
 import { assertColumnRemoval } from '../../column-delete.ts';
 import { clearDeletedLinks, type DeletionImpact, deletionImpact, incomingTables } from '../../deletion-impact.ts';
@@ -320,7 +320,7 @@ export class TableWorkspace {
     }
     await assertChange({ changes, before, order }, this.#context);
     if (refused) this.#queue.dropRefused();
-    const isKept = ([id, version]: [string, StoredTable | null]) => isSameTable(version, before.get(id));
+    const isKept = ([id, version]: [string, StoredTable | null]) => isUnchanged(version, before.get(id));
     if (this.#drafts.pending.length === 0 && isSame(order ?? this.#tables.order, this.#tables.order))
       if ([...changes].every(isKept)) {
         await this.persist();
@@ -443,8 +443,8 @@ function corrections(refused: Versions, changes: Versions, before: Versions): Ve
   );
 }
 
-function isSameTable(version: StoredTable | null, before: StoredTable | null | undefined): boolean {
+function isUnchanged(version: StoredTable | null, before: StoredTable | null | undefined): boolean {
   if (!version || !before) return false;
   const views = ({ savedViews = [] }: StoredTable) => JSON.stringify(savedViews);
-  return canonicalTable(version) === canonicalTable(before) && views(version) === views(before);
+  return views(version) === views(before) && isSameTable(version, before);
 }
