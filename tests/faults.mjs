@@ -1,7 +1,8 @@
 // Loaded into the application before its own code, by tests of what happens when something dies or a disk fails.
 // The message 'kill-worker' ends the thread that saves, and each save that is done reports the highest number among
 // the board's notes. While the file QUILLFEN_FAULTS holds "CODE /folder", writing
-// a file below that folder fails with the code, a little way in.
+// a file below that folder fails with the code, a little way in. With the code HANG whoever touches such a file waits
+// for as long as that stands there.
 
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -20,7 +21,8 @@ threads.Worker = class extends Worker {
             .matchAll(/"text":"(\d+)"/g)
         : [];
     const saved = Math.max(0, ...Array.from(notes, ([, number]) => Number(number)));
-    super(address, options);
+    // A thread that is given its code doesn't load this by itself.
+    super(options?.eval ? `import(${JSON.stringify(import.meta.url)}).then(() => { ${address} })` : address, options);
     worker = this;
     this.on('message', ({ ok }) => ok && saved && process.send?.({ saved }));
   }
@@ -28,17 +30,30 @@ threads.Worker = class extends Worker {
 process.on('message', (message) => message === 'kill-worker' && worker?.terminate());
 
 const left = new Map();
-const { openSync, writeSync } = fs;
+const { openSync, statSync, writeSync, readFileSync } = fs;
+const fault = () => readFileSync(process.env.QUILLFEN_FAULTS, 'utf8').split(' ');
+const wait = (path) => {
+  for (;;) {
+    const [code, folder] = fault();
+    if (code !== 'HANG' || !String(path).startsWith(folder)) return;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
+  }
+};
+fs.statSync = (path, ...rest) => {
+  wait(path);
+  return statSync(path, ...rest);
+};
 fs.openSync = (path, flags, ...rest) => {
+  wait(path);
   const file = openSync(path, flags, ...rest);
-  const [code, folder] = fs.readFileSync(process.env.QUILLFEN_FAULTS, 'utf8').split(' ');
+  const [code, folder] = fault();
   if (flags !== 'r' && folder && String(path).startsWith(folder)) left.set(file, { code, writes: 1 });
   else left.delete(file);
   return file;
 };
 fs.writeSync = (file, ...rest) => {
-  const fault = left.get(file);
-  if (fault && !fault.writes--) throw Object.assign(new Error(`${fault.code}: write`), { code: fault.code });
+  const failing = left.get(file);
+  if (failing && !failing.writes--) throw Object.assign(new Error(`${failing.code}: write`), { code: failing.code });
   return writeSync(file, ...rest);
 };
 syncBuiltinESMExports();

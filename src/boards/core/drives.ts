@@ -18,12 +18,13 @@ export const lostDrives = (): string[] => [...lost];
 export const isOn = (drives: readonly string[] | undefined, path: string): boolean =>
   !!drives?.some((drive) => path === drive || path.startsWith(drive.endsWith(sep) ? drive : drive + sep));
 
-/** A path on each drive that the paths lie on, but for the drive of `home`: without that one, nothing works. */
+/** A folder on each drive that the paths lie on, but for the drive of `home`: without that one, nothing works. */
 export function elsewhere(paths: Iterable<string>, home: string): string[] {
+  const folders = new Set<string>();
+  for (const path of paths) if (!isOn([home], path)) folders.add(dirname(path));
+  if (!folders.size) return [];
   const drives = mounted();
   const known = new Set([driveOf(home, drives)]);
-  const folders = new Set<string>();
-  for (const path of paths) folders.add(dirname(path));
   return [...folders].filter((folder) => {
     const drive = driveOf(folder, drives);
     return !known.has(drive) && known.add(drive);
@@ -39,17 +40,38 @@ export async function watchDrives(folders: string[], signal: AbortSignal): Promi
   }
 }
 
+/** What the work answers, or nothing if it waits for a drive that doesn't. */
+export async function unlessLost<T>(folders: string[], work: () => Promise<T>): Promise<T | undefined> {
+  if (folders.some((folder) => isOn(lostDrives(), folder))) return undefined;
+  const done = new AbortController();
+  try {
+    return await Promise.race([work(), watchDrives(folders, done.signal)]);
+  } catch (error) {
+    if (isNotAnswering(error)) return undefined;
+    throw error;
+  } finally {
+    done.abort();
+  }
+}
+
 export const notAnswering = (): Error => Object.assign(new Error('The drive does not answer.'), { code: 'ETIMEDOUT' });
 export const isNotAnswering = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === 'ETIMEDOUT';
 
-async function answers(folder: string): Promise<boolean> {
+/** Scouts on their way, by drive. */
+const asking = new Map<string, Promise<boolean>>();
+
+function answers(folder: string): Promise<boolean> {
   const drive = driveOf(folder, mounted());
+  const answer = asking.get(drive) ?? ask(drive, folder).finally(() => asking.delete(drive));
+  asking.set(drive, answer);
+  return answer;
+}
+
+async function ask(drive: string, folder: string): Promise<boolean> {
   if (lost.has(drive)) return false;
   // A name that nobody has asked for yet, so that no cache can answer.
-  const path = join(folder, `.${Date.now()}`);
-  const scout = new Worker(`require('fs').statSync(${JSON.stringify(path)}, { throwIfNoEntry: false })`, {
-    eval: true,
-  });
+  const path = JSON.stringify(join(folder, `.${Date.now()}`));
+  const scout = new Worker(`require('fs').statSync(${path}, { throwIfNoEntry: false })`, { eval: true });
   const back = new Promise<true>((resolve) => scout.once('exit', () => resolve(true)));
   scout.on('error', () => {});
   await new Promise((resolve) => scout.once('online', resolve));

@@ -55,6 +55,7 @@ test('a page reads registered files in ranges and never more than it may', async
     const answer = await pelmedia(
       { of: async () => undefined },
       async () => false,
+      folder,
     )({
       method,
       url: media[medium]!,

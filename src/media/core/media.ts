@@ -2,6 +2,7 @@
 
 import { open, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { elsewhere, unlessLost } from '../../boards/core/drives.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
@@ -14,15 +15,18 @@ const part = 256 * 1024;
 
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels. `rescue`
- * may find a file again that has gone.
+ * may find a file again that has gone, or whose drive, another than that of `home`, doesn't answer.
  */
-export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>) {
+export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>, home: string) {
   return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
     const { host, pathname, searchParams } = new URL(request.url);
     const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
-    const still = searchParams.has('fit') && (await stills.of(asset.path, Number(searchParams.get('fit'))));
-    const response = await mediaResponse(still || asset.path, request);
+    const found = await unlessLost(elsewhere([asset.path], home), async () => {
+      const still = searchParams.has('fit') && (await stills.of(asset.path, Number(searchParams.get('fit'))));
+      return mediaResponse(still || asset.path, request);
+    });
+    const response = found ?? missing('Media not found');
     return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
   };
 }

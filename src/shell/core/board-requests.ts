@@ -61,7 +61,7 @@ export function answerBoardRequests(
 
 function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['rescue']): void {
   const { dialogs, clipboard } = host;
-  host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills')), rescue));
+  host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills')), rescue, cacheDir));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
