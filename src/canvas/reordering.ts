@@ -34,12 +34,13 @@ export function stackLayers(scene: Scene, moving: ReadonlySet<Layer>, direction:
     first.push(next);
     while (items[next]?.layerId === layer.id) next++;
   }
-  const places = [...layers.keys()];
-  const movingPlaces = new Set(places.filter((place) => moving.has(layers[place]!)));
-  const stacked = new Map<string | null, Iterator<number>>();
-  for (const [parentId, beside] of listsBy(places, (place) => around(layers[place]!)))
-    stacked.set(parentId, (reach === 'step' ? step : end)(beside, movingPlaces, direction).values());
-  const order = layers.map((layer): number => stacked.get(around(layer))!.next().value!);
+  const order = [...layers.keys()];
+  const movingPlaces = new Set(order.filter((place) => moving.has(layers[place]!)));
+  for (const beside of listsBy(order, (place) => layers[place]!.parentId || null).values()) {
+    if (!beside.some((place) => movingPlaces.has(place))) continue;
+    const stacked = (reach === 'step' ? step : end)(beside, movingPlaces, direction);
+    for (let at = 0; at < beside.length; at++) order[beside[at]!] = stacked[at]!;
+  }
   scene.layers = order.map((place) => layers[place]!);
   // With the items in the same order there is mostly nothing left to do.
   scene.items = [];
@@ -48,16 +49,19 @@ export function stackLayers(scene: Scene, moving: ReadonlySet<Layer>, direction:
   normalizeLayers(scene);
 }
 
-const around = ({ parentId }: Layer): string | null => parentId || null;
-
 /** Moves items to the top (1) or to the bottom (-1) of their layer. */
 export function sendItems(scene: Scene, moving: ReadonlySet<Item>, direction: Direction): void {
   normalizeLayers(scene);
-  const touched = new Set(Array.from(moving, (item) => item.layerId));
-  const onLayers = listsBy(scene.items, ({ layerId }) => (touched.has(layerId) ? layerId : undefined));
-  for (const items of onLayers.values())
-    if (items.length > 1)
-      scene.items.splice(scene.items.indexOf(items[0]!), items.length, ...end(items, moving, direction));
+  const { items } = scene;
+  const isBeside = (place: number, item: Item): boolean => items[place]?.layerId === item.layerId;
+  for (let at = 0; at < items.length; at++) {
+    const item = items[at]!;
+    if (!moving.has(item)) continue;
+    let first = at;
+    while (isBeside(first - 1, item)) first--;
+    while (isBeside(at + 1, item)) at++;
+    if (first < at) items.splice(first, at + 1 - first, ...end(items.slice(first, at + 1), moving, direction));
+  }
 }
 
 /** The outermost layers of which everything is selected, and the ids of all that move with them. */
