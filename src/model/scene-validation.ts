@@ -2,7 +2,7 @@
 // after every read, changes nothing, and lets fields that it doesn't know pass. The checks keep their order,
 // since the first that fails gives the sentence that the user sees.
 
-import { validateLocalTables } from '../tables/local-tables.ts';
+import { validateLocalTables } from '../tables/changes/local-tables.ts';
 import { isColor } from './colors.ts';
 import { demand, type Fields, fields, isFlag, isList, isOneOf, isText, isWithin } from './reading.ts';
 import { annotationTypes, type Collection, fonts, itemTypes, limits, type Scene, shapes } from './scene.ts';

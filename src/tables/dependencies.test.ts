@@ -1,11 +1,11 @@
 // What the tables of a board are to each other: circles, lost links, and fields that others still read.
 
 import { expect, test } from 'vitest';
-import { calculationIssues } from './calculation-issues.ts';
-import { blankTable, tableCatalog } from './catalog.ts';
-import { assertColumnRemoval, deleteColumns, resolveColumnTargets } from './column-delete.ts';
-import { clearDeletedLinks, deletionImpact, incomingTables } from './deletion-impact.ts';
+import { blankTable, tableCatalog } from './changes/catalog.ts';
 import { outcome, tableOf } from './example.ts';
+import { calculationIssues } from './formulas/calculation-issues.ts';
+import { assertColumnRemoval, deleteColumns, resolveColumnTargets } from './formulas/column-delete.ts';
+import { clearDeletedLinks, deletionImpact, incomingTables } from './formulas/deletion-impact.ts';
 import type { Table } from './table.ts';
 
 const toShots = { type: 'record', targetTable: 'Shots' } as const;

@@ -1,14 +1,14 @@
 // What the largest tables cost at every paint and every save.
 
 import { median, report } from '../../tests/measure.ts';
-import { Failure, withCalculationCache } from './calculation-scope.ts';
-import { compareCells } from './cell-order.ts';
-import { cellResult } from './cell-values.ts';
 import { exampleMembers, exampleTable, tableOf } from './example.ts';
-import { attachRelations } from './relations.ts';
+import { Failure, withCalculationCache } from './formulas/calculation-scope.ts';
+import { attachRelations } from './formulas/relations.ts';
 import { TABLE_BYTES, type Table, type Value } from './table.ts';
-import { validateTable } from './table-validation.ts';
-import { plainValue } from './values.ts';
+import { validateTable } from './validation/table-validation.ts';
+import { compareCells } from './values/cell-order.ts';
+import { cellResult } from './values/cell-values.ts';
+import { plainValue } from './values/values.ts';
 
 /** Tables come from JSON text, which makes objects that are quicker to read than those built field by field. */
 const asRead = (table: Table): Table => JSON.parse(JSON.stringify(table));

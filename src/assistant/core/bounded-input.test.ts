@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { jsonBytes } from '../../tables/sizes.ts';
+import { jsonBytes } from '../../tables/validation/sizes.ts';
 import type { Conversation, Job } from '../conversation/conversation.ts';
 import { boardSnapshotLine, taskRecordLine } from '../conversation/task-record.ts';
 import { boundToolResults } from './bounded-input.ts';

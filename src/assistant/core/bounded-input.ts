@@ -1,7 +1,7 @@
 // Keeps what is sent to a model within a size that it can read: pictures and results that it no longer needs are told
 // by notes. What the user said, what the model called and the newest results always stay.
 
-import { jsonBytes } from '../../tables/sizes.ts';
+import { jsonBytes } from '../../tables/validation/sizes.ts';
 import { type Conversation, isFinished, jobOf, type ResultPart } from '../conversation/conversation.ts';
 import { type ModelInput, readOutput, withOutputs } from '../conversation/model-input.ts';
 import { boardSnapshotLine, isCacheMessage, taskRecordLine } from '../conversation/task-record.ts';

@@ -1,7 +1,7 @@
 // Digests, by which calls, results and pictures are recognised when they come again.
 
 import { createHash } from 'node:crypto';
-import { canonicalText } from '../../tables/canonical-text.ts';
+import { canonicalText } from '../../tables/changes/canonical-text.ts';
 
 /** In lower-case hex. */
 export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');

@@ -1,6 +1,6 @@
 // All that a plan can ask for. Its actions are carried out by families: those of one plan belong to one.
 
-import { settingsActions } from '../../tables/view-actions.ts';
+import { settingsActions } from '../../tables/views/view-actions.ts';
 import { objectKinds } from './creation.ts';
 
 export const tableKinds = [

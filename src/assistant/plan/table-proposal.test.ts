@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { exampleMembers, exampleTable, outcome, tableOf } from '../../tables/example.ts';
 import { type Table, types } from '../../tables/table.ts';
-import { validateTable } from '../../tables/table-validation.ts';
+import { validateTable } from '../../tables/validation/table-validation.ts';
 import { attempt, mostly } from './hostile.ts';
 import type { Action } from './plan.ts';
 import { offeredFieldTypes, tableBatchSchema } from './table-batch-schema.ts';

@@ -2,12 +2,9 @@
 // saved here, and much is left to the check that every table passes when it is.
 
 import { type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
-import { coerce } from '../../tables/cell-input.ts';
-import { deleteColumns } from '../../tables/column-delete.ts';
-import { renameColumn } from '../../tables/column-rename.ts';
-import { assertFieldConfig } from '../../tables/field-settings.ts';
-import { isFilled } from '../../tables/refusal.ts';
-import { hasSection, moveSection } from '../../tables/sections.ts';
+import { deleteColumns } from '../../tables/formulas/column-delete.ts';
+import { renameColumn } from '../../tables/formulas/column-rename.ts';
+import { hasSection, moveSection } from '../../tables/records/sections.ts';
 import {
   type Column,
   columnLimit,
@@ -20,6 +17,9 @@ import {
   sectionLimit,
   type Table,
 } from '../../tables/table.ts';
+import { assertFieldConfig } from '../../tables/validation/field-settings.ts';
+import { isFilled } from '../../tables/validation/refusal.ts';
+import { coerce } from '../../tables/values/cell-input.ts';
 import type { Action } from './plan.ts';
 
 /** The table with the actions carried out in order, each on what the ones before it left. */

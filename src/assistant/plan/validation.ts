@@ -2,8 +2,8 @@
 // plan names is seen when it is carried out.
 
 import { demand, isList, isObject, isOneOf, isText, isWithin } from '../../model/reading.ts';
-import { isFieldType } from '../../tables/field-settings.ts';
-import { isFilled } from '../../tables/refusal.ts';
+import { isFieldType } from '../../tables/validation/field-settings.ts';
+import { isFilled } from '../../tables/validation/refusal.ts';
 import { validateObjectAction } from './creation.ts';
 import { actionKinds, commands } from './kinds.ts';
 import { type Action, isId, type Plan } from './plan.ts';

@@ -1,6 +1,6 @@
 // The tables of a board as storage has them: the list of all, and the last few that were read with their records.
 
-import type { AskTables, Catalog, StoredTable, TableState, Transacted } from '../../requests.ts';
+import type { AskTables, Catalog, StoredTable, TableState, Transacted } from '../../changes/requests.ts';
 
 /** Beside those that are needed. */
 const mostStates = 8;

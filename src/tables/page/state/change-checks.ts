@@ -1,14 +1,14 @@
 // What must be right about a change of tables before it is kept. Whatever is wrong is refused in a sentence, and nothing
 // has happened. Faults that were there before don't stand in the way of other edits.
 
-import { type CalculationIssue, calculationIssues } from '../../calculation-issues.ts';
-import type { TableSchema } from '../../catalog.ts';
-import { assertColumnRemoval } from '../../column-delete.ts';
-import { refuse, TableValidationError } from '../../refusal.ts';
-import type { Catalog } from '../../requests.ts';
+import type { TableSchema } from '../../changes/catalog.ts';
+import type { Catalog } from '../../changes/requests.ts';
+import { type CalculationIssue, calculationIssues } from '../../formulas/calculation-issues.ts';
+import { assertColumnRemoval } from '../../formulas/column-delete.ts';
+import { assertAssignedChange } from '../../records/work-policy.ts';
 import { type Column, linkedIds, own, type Row, stored, type Table } from '../../table.ts';
-import { validateTable } from '../../table-validation.ts';
-import { assertAssignedChange } from '../../work-policy.ts';
+import { refuse, TableValidationError } from '../../validation/refusal.ts';
+import { validateTable } from '../../validation/table-validation.ts';
 import type { Versions } from './drafts.ts';
 
 export type Change = { readonly changes: Versions; readonly before: Versions; readonly order?: readonly string[] };

@@ -1,7 +1,7 @@
 // What the user did to the tables of a board: changes that storage doesn't have yet, and steps that can be undone.
 // Versions of tables are never changed, and stand in several places at once.
 
-import type { StoredTable } from '../../requests.ts';
+import type { StoredTable } from '../../changes/requests.ts';
 
 /** By table id; null deletes the table, or says that there was none. */
 export type Versions = ReadonlyMap<string, StoredTable | null>;

@@ -2,10 +2,10 @@
 // A step is merged into what is stored now: everybody's newer edits stay, and where they overlap nothing happens.
 
 import { fields, readJson } from '../../../model/reading.ts';
-import { canonicalText } from '../../canonical-text.ts';
-import type { StoredTable } from '../../requests.ts';
-import { mergeTableDraft } from '../../table-merge.ts';
-import { normalizedViewConfig } from '../../view-config.ts';
+import { canonicalText } from '../../changes/canonical-text.ts';
+import type { StoredTable } from '../../changes/requests.ts';
+import { mergeTableDraft } from '../../changes/table-merge.ts';
+import { normalizedViewConfig } from '../../views/view-config.ts';
 import type { BoardTables } from './board-tables.ts';
 import type { Drafts, Setting, SettingsStep, Step, TableStep, Versions } from './drafts.ts';
 

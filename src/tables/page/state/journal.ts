@@ -1,6 +1,6 @@
 // Keeps drafts through a crash: small texts, of which only those that are new are written.
 
-import type { StoredTable } from '../../requests.ts';
+import type { StoredTable } from '../../changes/requests.ts';
 import type { Drafts, Versions } from './drafts.ts';
 import { WrittenVersions } from './written-versions.ts';
 

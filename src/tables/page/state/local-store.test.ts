@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { LocalTables } from '../../local-tables.ts';
-import type { StoredTable, Transaction } from '../../requests.ts';
+import type { LocalTables } from '../../changes/local-tables.ts';
+import type { StoredTable, Transaction } from '../../changes/requests.ts';
 import { type LocalBoard, localTables } from './local-store.ts';
 
 const table = (id: string, name = id): StoredTable => {

@@ -2,12 +2,19 @@
 // the one member that there is.
 
 import type { Scene } from '../../../model/scene.ts';
-import { tableCatalog } from '../../catalog.ts';
-import { type LocalTables, localMember, receiptLimit, validateLocalTables } from '../../local-tables.ts';
-import { TableValidationError } from '../../refusal.ts';
-import type { Catalog, TableAction, TableRequests, TableState, Transacted, Transaction } from '../../requests.ts';
+import { tableCatalog } from '../../changes/catalog.ts';
+import { type LocalTables, localMember, receiptLimit, validateLocalTables } from '../../changes/local-tables.ts';
+import type {
+  Catalog,
+  TableAction,
+  TableRequests,
+  TableState,
+  Transacted,
+  Transaction,
+} from '../../changes/requests.ts';
+import { isTransaction, transacted } from '../../changes/transaction.ts';
 import { copyTable } from '../../table.ts';
-import { isTransaction, transacted } from '../../transaction.ts';
+import { TableValidationError } from '../../validation/refusal.ts';
 
 type Board = Pick<Scene, 'colorLibraryId' | 'localTables'>;
 

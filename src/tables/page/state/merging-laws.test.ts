@@ -1,8 +1,8 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { canonicalTable } from '../../canonical-table.ts';
+import { canonicalTable } from '../../changes/canonical-table.ts';
+import type { StoredTable } from '../../changes/requests.ts';
 import { tableOf } from '../../example.ts';
-import type { StoredTable } from '../../requests.ts';
 import { type Fate, type Network, TestComputer, TestService } from './test-service.ts';
 import type { TableWorkspace } from './workspace.ts';
 

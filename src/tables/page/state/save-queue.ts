@@ -1,9 +1,9 @@
 // Sends changes of tables to storage, one after another. After a failure the queue stands still until the user retries:
 // what storage may have taken already is sent again unchanged, and what came too late is merged into what is there now.
 
-import { isSameTable } from '../../canonical-table.ts';
-import type { AskTables, StoredTable, Transaction } from '../../requests.ts';
-import { mergeTableDraft, type TableConflict } from '../../table-merge.ts';
+import { isSameTable } from '../../changes/canonical-table.ts';
+import type { AskTables, StoredTable, Transaction } from '../../changes/requests.ts';
+import { mergeTableDraft, type TableConflict } from '../../changes/table-merge.ts';
 import type { BoardTables } from './board-tables.ts';
 import type { Drafts, Job, TableStep } from './drafts.ts';
 

@@ -1,9 +1,9 @@
 // An online service for tests, behind a network on which requests and answers get lost, come late and come twice.
 
-import { tableCatalog } from '../../catalog.ts';
-import type { AskTables, Catalog, StoredTable, TableAccess, TableState, Transaction } from '../../requests.ts';
+import { tableCatalog } from '../../changes/catalog.ts';
+import type { AskTables, Catalog, StoredTable, TableAccess, TableState, Transaction } from '../../changes/requests.ts';
+import { type KeptTables, transacted } from '../../changes/transaction.ts';
 import type { Row } from '../../table.ts';
-import { type KeptTables, transacted } from '../../transaction.ts';
 import type { DraftStorage } from './journal.ts';
 import { TableWorkspace, type WorkspaceOptions } from './workspace.ts';
 

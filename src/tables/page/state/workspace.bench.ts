@@ -19,7 +19,7 @@ const page = await openPage(here, {
 });
 
 const measured = await page.evaluate(async () => {
-  const table = examples.exampleTable(1000, 18) as import('../../requests.ts').StoredTable;
+  const table = examples.exampleTable(1000, 18) as import('../../changes/requests.ts').StoredTable;
   // People and links would have to exist.
   table.columns = table.columns.filter(({ type }) => !['person', 'record', 'lookup', 'count', 'rollup'].includes(type));
   const ids = new Set(table.columns.map(({ id }) => id));

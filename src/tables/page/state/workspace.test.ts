@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import type { StoredTable, TableAccess } from '../../changes/requests.ts';
 import { tableOf } from '../../example.ts';
-import type { StoredTable, TableAccess } from '../../requests.ts';
 import type { Value } from '../../table.ts';
 import { TestComputer, TestService } from './test-service.ts';
 import type { WorkspaceOptions } from './workspace.ts';

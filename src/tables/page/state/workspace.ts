@@ -1,14 +1,19 @@
 // The tables of one board, as the panel works with them. It hands out copies and takes back changed ones; each change is
 // checked, kept in the journal and sent over the very version that the copy was made from.
 
-import { isSameTable } from '../../canonical-table.ts';
-import { blankTable } from '../../catalog.ts';
-import { assertColumnRemoval } from '../../column-delete.ts';
-import { clearDeletedLinks, type DeletionImpact, deletionImpact, incomingTables } from '../../deletion-impact.ts';
-import type { AskTables, Catalog, StoredTable, TableState } from '../../requests.ts';
+import { isSameTable } from '../../changes/canonical-table.ts';
+import { blankTable } from '../../changes/catalog.ts';
+import type { AskTables, Catalog, StoredTable, TableState } from '../../changes/requests.ts';
+import { mergeTableDraft } from '../../changes/table-merge.ts';
+import { assertColumnRemoval } from '../../formulas/column-delete.ts';
+import {
+  clearDeletedLinks,
+  type DeletionImpact,
+  deletionImpact,
+  incomingTables,
+} from '../../formulas/deletion-impact.ts';
+import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable, own, TABLE_LIMIT, type Table } from '../../table.ts';
-import { mergeTableDraft } from '../../table-merge.ts';
-import type { WorkPolicy } from '../../work-policy.ts';
 import { BoardTables } from './board-tables.ts';
 import { assertChange, type BoardContext } from './change-checks.ts';
 import type { Drafts, Versions } from './drafts.ts';

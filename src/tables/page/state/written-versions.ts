@@ -1,7 +1,7 @@
 // Versions of tables as texts. Each is written as what differs from the one before it: after an edit of one cell that
 // is a few hundred bytes, however large the table is.
 
-import type { StoredTable } from '../../requests.ts';
+import type { StoredTable } from '../../changes/requests.ts';
 import type { Row } from '../../table.ts';
 
 /** How many versions may build on each other before one is written whole again. */

@@ -1,0 +1,84 @@
+// What the panel asks of whoever keeps a board's tables: the online service, or the board itself.
+
+import type { WorkPolicy } from '../records/work-policy.ts';
+import type { Column, Member, Table } from '../table.ts';
+import type { CatalogEntry } from './catalog.ts';
+
+/** Whoever keeps the tables gives each an id. */
+export type StoredTable = Table & { id: string };
+
+/** What a member may do with the tables of a board. */
+export type TableAccess = 'owner' | 'editor' | 'assigned' | 'viewer';
+
+/** The tables of a board, without their records. */
+export type Catalog = {
+  /** Moves on with every transaction. */
+  revision: number;
+  /** The id of who asks. */
+  me: string;
+  access: TableAccess;
+  members: readonly (Member & { readonly role?: string })[];
+  /** In board order. */
+  tables: CatalogEntry[];
+  /** Tables of other boards that may be linked to. */
+  referenceSources?: readonly ReferenceSource[];
+  /** By table id. */
+  workPolicies?: Readonly<Record<string, WorkPolicy>>;
+  /** The board's tables aren't yet kept in this form. */
+  migrationRequired?: boolean;
+  /** The table that took over from the board's earlier single one. */
+  legacy_table_id?: string;
+};
+
+export type ReferenceSource = {
+  readonly sourceBoard: string;
+  readonly sourceBoardName: string;
+  readonly sourceTable: string;
+  readonly table: { readonly id: string; readonly name: string; readonly columns: Column[] };
+};
+
+/** One table with all that its links reach. */
+export type TableState = {
+  tableId: string;
+  revision: number;
+  table: StoredTable;
+  /** By table id; those of other boards as "<board id>:<table id>". */
+  relatedTables: Readonly<Record<string, Table>>;
+  me: string;
+  access: TableAccess;
+  members?: Catalog['members'];
+};
+
+/** Whole new versions of some tables, stored together or not at all, and only over the revisions that it names. */
+export type Transaction = {
+  /** A repetition with the same id and the same body is answered, but not carried out again. */
+  operationId: string;
+  catalogRevision: number;
+  /** Revision -1 stands for a new table. */
+  operations: { tableId: string; revision: number /** null deletes it. */; table: StoredTable | null }[];
+  /** All tables that there are afterwards. */
+  order?: string[];
+};
+
+export type Transacted = { catalog: Catalog } & Partial<Pick<Catalog, 'members' | 'me' | 'access'>>;
+
+/** By action, what is sent and what comes back. A failure has a sentence, and mostly a `status` as in HTTP. */
+export type TableRequests = {
+  /** Whether the board may have tables. */
+  enabled(): boolean;
+  'tables-list'(): Catalog;
+  /** Converts the board's tables first, if that is due. */
+  'tables-bootstrap'(): Catalog;
+  'tables-get'(of: { tableId: string }): TableState;
+  'tables-transaction'(of: { payload: Transaction }): Transacted;
+  /** What deleting the table would leave without a target on other boards. */
+  'tables-reference-impact'(of: { tableId: string }): { effects: { board: string; table: string; field: string }[] };
+  /** A table with its records, as far as its board shares them. */
+  'related-table'(of: { targetBoard?: string; targetTable: string }): { table: Table };
+};
+export type TableAction = keyof TableRequests;
+
+export type AskTables = <Action extends TableAction>(
+  action: Action,
+  ...data: Parameters<TableRequests[Action]>
+) => Promise<ReturnType<TableRequests[Action]>>;

@@ -1,0 +1,168 @@
+// Linked records, and the fields that read through links: lookups, counts and rollups. The tables that a table
+// may read stand beside it, never in it, so that they aren't saved with it. Values of other cells come from the
+// `evaluate` that callers pass on (cell-values.ts builds on this file).
+
+import { type Column, linkedIds, type Row, stored, type Table, type Value } from '../table.ts';
+import { dateOnly, toInstant } from '../values/dates.ts';
+import { flattened, plainValue } from '../values/values.ts';
+import { openScope } from './calculation-scope.ts';
+
+type Evaluate = (table: Table, row: Row, column: Column) => Value;
+
+/** By table object: the tables in reach, those of other boards as "<board id>:<table id>". */
+const relations = new WeakMap<Table, ReadonlyMap<string, Table>>();
+
+/** Lets the table and every related one read each other. */
+export function attachRelations(table: Table, related: Readonly<Record<string, Table>> = {}, boardId?: string): Table {
+  const inReach = new Map(Object.entries(related));
+  if (boardId) inReach.set(boardId, table);
+  if (table.id) inReach.set(table.id, table);
+  for (const each of [table, ...inReach.values()]) relations.set(each, inReach);
+  return table;
+}
+
+/** The table whose records the field reads; nothing when it is out of reach. */
+export function relationTarget(
+  table: Table,
+  { targetBoard, targetTable, sourceTable }: Partial<Column>,
+): Table | undefined {
+  const id = targetTable || sourceTable;
+  const key = targetBoard ? [targetBoard, targetTable].filter(Boolean).join(':') : id;
+  if (!key) return table;
+  return relations.get(table)?.get(key) ?? (key === table.id ? table : undefined);
+}
+
+export type LinkedRecord = { readonly id: string; readonly row: Row | undefined; readonly table: Table | undefined };
+
+export function linkedRecords(table: Table, row: Row, field: Column): LinkedRecord[] {
+  const target = relationTarget(table, field);
+  const rows = target && rowsById(target);
+  return linkedIds(row, field).map((id) => ({ id, row: rows?.get(id), table: target }));
+}
+
+/** What a linked record is called; without `evaluate`, by what is stored. */
+export function relationName(table: Table, field: Column, id: string, evaluate?: Evaluate): string {
+  const target = relationTarget(table, field);
+  const row = target && rowsById(target).get(id);
+  const primary = target?.columns[0];
+  if (!row || !primary) return unavailable;
+  return plainValue(evaluate ? evaluate(target, row, primary) : stored(row, primary.id)) || 'Untitled';
+}
+const unavailable = 'Unavailable record';
+
+/** The value of a lookup, count or rollup field. */
+export function recordLinkValue(table: Table, row: Row, field: Column, evaluate: Evaluate): Value {
+  if (field.type === 'rollup' && field.sourceTable) {
+    const { source, link } = reverseLink(table, field);
+    return aggregate(source, linkingRows(source, link).get(row.id) ?? [], field, evaluate);
+  }
+  const link = columnOf(table, field.linkColumn);
+  if (link?.type !== 'record') throw new Error('Linked-record field unavailable.');
+  const ids = linkedIds(row, link);
+  const target = relationTarget(table, link);
+  if (field.type === 'lookup') {
+    if (ids.length === 0) return [];
+    const column = target && columnOf(target, field.lookupColumn);
+    if (!column) throw new Error('Lookup field unavailable.');
+    const rows = rowsById(target);
+    return flattened(
+      ids.map((id) => {
+        const linked = rows.get(id);
+        return linked ? evaluate(target, linked, column) : unavailable;
+      }),
+    );
+  }
+  if (field.type === 'count' && !table.id) return ids.length;
+  if (field.type === 'count' && ids.length > 0 && !target)
+    throw new Error('Linked source unavailable. Ask its owner to review sharing.');
+  if (field.type === 'rollup' && !target) throw new Error(`Rollup target table unavailable. Edit ${field.name}.`);
+  const rows = linkedRecords(table, row, link).flatMap((linked) => linked.row ?? []);
+  return field.type === 'count' ? rows.length : aggregate(target!, rows, field, evaluate);
+}
+
+/** The table whose records are rolled up because they link here, and the field by which they do. */
+function reverseLink(table: Table, field: Column): { source: Table; link: Column } {
+  const source = relationTarget(table, { sourceTable: field.sourceTable! });
+  if (!source) throw new Error('Rollup table unavailable. Choose its replacement in field settings.');
+  const link = columnOf(source, field.sourceLinkColumn);
+  if (link?.type !== 'record' || link.targetBoard || (link.targetTable || source.id) !== table.id)
+    throw new Error(`Rollup source link unavailable. Edit ${field.name}.`);
+  return { source, link };
+}
+
+function aggregate(target: Table, rows: readonly Row[], field: Column, evaluate: Evaluate): Value {
+  if (field.aggregate === 'count') return rows.length;
+  const column = columnOf(target, field.lookupColumn);
+  if (!column) throw new Error(`Rollup field unavailable. Edit ${field.name}.`);
+  const values = flattened(rows.map((row) => evaluate(target, row, column))).filter(
+    (value) => value !== '' && value !== null,
+  );
+  if (field.aggregate === 'minimum' || field.aggregate === 'maximum') {
+    const type = lookedUpType(target, column);
+    if (type === 'date' || type === 'datetime') return extremeDate(values, field);
+  }
+  if (!values.every(Number.isFinite))
+    throw new Error(
+      `Rollup ${field.aggregate} needs numeric values. Choose a number, duration or numeric formula field.`,
+    );
+  const numbers = values as number[];
+  if (numbers.length === 0) return field.aggregate === 'sum' ? 0 : '';
+  if (field.aggregate === 'minimum') return numbers.reduce((least, number) => Math.min(least, number));
+  if (field.aggregate === 'maximum') return numbers.reduce((most, number) => Math.max(most, number));
+  const sum = numbers.reduce((total, number) => total + number, 0);
+  return field.aggregate === 'sum' ? sum : sum / numbers.length;
+}
+
+/** The type of what a field shows: a lookup of dates holds dates. */
+function lookedUpType(table: Table, column: Column, passed = new Set<Column>()): Column['type'] {
+  if (column.type !== 'lookup' || passed.has(column)) return column.type;
+  const link = columnOf(table, column.linkColumn);
+  const target = link && relationTarget(table, link);
+  const source = target && columnOf(target, column.lookupColumn);
+  return source ? lookedUpType(target, source, passed.add(column)) : column.type;
+}
+
+function extremeDate(values: readonly Value[], field: Column): Value {
+  const sign = field.aggregate === 'minimum' ? -1 : 1;
+  let found: Value = '';
+  let latest = Number.NEGATIVE_INFINITY;
+  for (const value of values) {
+    if (!dateOnly(value) && toInstant(value) === undefined)
+      throw new Error(`Choose valid date values for ${field.name}.`);
+    const time = sign * Date.parse(value as string);
+    if (time >= latest) [found, latest] = [value, time];
+  }
+  return found;
+}
+
+function columnOf(table: Table, id: string | undefined): Column | undefined {
+  return table.columns.find((column) => column.id === id);
+}
+
+/** The records of `source` by the ids that they link to, in their order. */
+function linkingRows(source: Table, link: Column): ReadonlyMap<string, Row[]> {
+  const known = openScope()?.of(source).backlinks;
+  let found = known?.get(link);
+  if (!found) {
+    found = new Map<string, Row[]>();
+    known?.set(link, found);
+    for (const row of source.rows)
+      for (const id of linkedIds(row, link)) {
+        const linking = found.get(id);
+        if (linking) linking.push(row);
+        else found.set(id, [row]);
+      }
+  }
+  return found;
+}
+
+/** By table object. Rebuilt once its list of records is another one or has another length. */
+const rowIndexes = new WeakMap<Table, { rows: readonly Row[]; length: number; byId: ReadonlyMap<string, Row> }>();
+function rowsById(table: Table): ReadonlyMap<string, Row> {
+  let index = rowIndexes.get(table);
+  if (index?.rows !== table.rows || index.length !== table.rows.length) {
+    index = { rows: table.rows, length: table.rows.length, byId: new Map(table.rows.map((row) => [row.id, row])) };
+    rowIndexes.set(table, index);
+  }
+  return index.byId;
+}

@@ -1,0 +1,36 @@
+// The table's tree of sections, and moving one within it.
+
+import type { Table } from '../table.ts';
+
+/** Changes the table given: the section goes into the target, beside it, or without one to the top level. */
+export function moveSection(
+  table: Table,
+  id: string,
+  targetId?: string | null,
+  mode: 'inside' | 'before' | 'after' = 'inside',
+): void {
+  const sections = table.sections ?? [];
+  const section = sections.find((section) => section.id === id);
+  if (!section) throw new Error('Choose a current section.');
+  if (!targetId) {
+    delete section.parentId;
+    return;
+  }
+  const target = sections.find((section) => section.id === targetId);
+  if (!target || target === section) throw new Error('Choose another section.');
+  const passed = new Set([id]);
+  for (let above: string | undefined = targetId; above; above = sections.find(({ id }) => id === above)?.parentId) {
+    if (passed.has(above)) throw new Error('A section cannot contain itself or its children.');
+    passed.add(above);
+  }
+  const parentId = mode === 'inside' ? targetId : target.parentId;
+  if (parentId) section.parentId = parentId;
+  else delete section.parentId;
+  if (mode === 'inside') return;
+  sections.splice(sections.indexOf(section), 1);
+  sections.splice(sections.indexOf(target) + (mode === 'after' ? 1 : 0), 0, section);
+}
+
+export function hasSection(table: Table, id: string): boolean {
+  return !!table.sections?.some((section) => section.id === id);
+}

@@ -1,0 +1,17 @@
+// The sizes that limits on tables count, in bytes of JSON text as UTF-8.
+
+import type { Table } from '../table.ts';
+
+export function jsonBytes(value: unknown): number {
+  return new TextEncoder().encode(JSON.stringify(value)).length;
+}
+
+/** A table is replaced at every change, and the grid asks for its size at every paint. */
+const tableBytes = new WeakMap<Table, number>();
+
+/** The size of the request that saves the table. */
+export function tableRequestBytes(table: Table, revision: number): number {
+  let bytes = tableBytes.get(table);
+  if (bytes === undefined) tableBytes.set(table, (bytes = jsonBytes(table)));
+  return bytes + jsonBytes({ table: 0, revision, recordLinksVersion: 1 }) - 1;
+}

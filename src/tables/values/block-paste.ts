@@ -1,0 +1,43 @@
+// Writing a block of texts over the cells that are shown. One value that doesn't fit stops the whole paste.
+
+import { copyTable, type Member, type Row, readonlyTypes, rowLimit, type Table } from '../table.ts';
+import { coerce } from './cell-input.ts';
+
+/**
+ * A copy of the table with the block written from a cell on. `rowIds` and `columnIds` are the records and fields
+ * shown, in their order; records that the block needs beyond them are added at the end of the table.
+ */
+export function pasteBlock(
+  table: Table,
+  rowIds: readonly string[],
+  columnIds: readonly string[],
+  startRow: number,
+  startColumn: number,
+  block: readonly (readonly unknown[])[],
+  members?: readonly Member[],
+  newId: () => string = () => crypto.randomUUID(),
+): Table {
+  const copy = copyTable(table);
+  if (block.some((cells) => startColumn + cells.length > columnIds.length))
+    throw new Error('Add enough columns before pasting.');
+  const rows = new Map(copy.rows.map((row) => [row.id, row]));
+  const targets = rowIds.slice(startRow, startRow + block.length).map((id) => rows.get(id));
+  const missing = block.length - targets.length;
+  if (copy.rows.length + missing > rowLimit) throw new Error('Table limit: 1000 rows.');
+  for (let added = 0; added < missing; added++) {
+    const row: Row = { id: newId(), values: {} };
+    copy.rows.push(row);
+    targets.push(row);
+  }
+  const columns = columnIds.slice(startColumn).map((id) => copy.columns.find((column) => column.id === id));
+  for (const [index, cells] of block.entries())
+    for (const [offset, text] of cells.entries()) {
+      const row = targets[index];
+      const column = columns[offset];
+      if (!row || !column) throw new Error('A selected record or field no longer exists. Select the cells again.');
+      if (readonlyTypes.has(column.type)) continue;
+      row.values[column.id] = coerce(column, text, members);
+      if (column === copy.columns[0]) row.primaryCell = { mode: 'text' };
+    }
+  return copy;
+}

@@ -1,0 +1,136 @@
+// The value of any cell, stored or worked out. A cell that can't be worked out fails with a sentence, and so does
+// every cell that reads it.
+
+import { Failure, openScope, withCalculationCache } from '../formulas/calculation-scope.ts';
+import { parseFormula } from '../formulas/formula.ts';
+import { evaluateFormula, wholeFailures } from '../formulas/formula-evaluation.ts';
+import { recordLinkValue, relationName } from '../formulas/relations.ts';
+import { type Column, linkedIds, own, type PrimaryCell, type Row, stored, type Table, type Value } from '../table.ts';
+import { isList, plainValue } from './values.ts';
+
+/** A step is a cell, or so many letters of what was made of others: such texts and lists could grow without end. */
+const stepLimit = 100_000;
+const lettersPerStep = 200;
+const circular = new Failure(new Error(wholeFailures.circular));
+const overBudget = new Failure(new Error(wholeFailures.budget));
+
+/** The cell's value, or its failure. */
+export function cellValue(table: Table, row: Row, column: Column): Value {
+  const result = cellResult(table, row, column);
+  if (result instanceof Failure) throw result.error;
+  return result;
+}
+
+/** As `cellValue`, with the failure as an answer. */
+export function cellResult(table: Table, row: Row, column: Column): Value | Failure {
+  const scope = openScope();
+  if (!scope) return withCalculationCache(() => cellResult(table, row, column));
+  const tableScope = scope.of(table);
+  const cells = tableScope.cellsOf(row);
+  const place = tableScope.placeOf(column);
+  const known = cells[place];
+  if (known !== undefined) return known;
+  // Not remembered, so that cells read before keep their values.
+  if (++scope.steps > stepLimit) return overBudget;
+  // Whoever meets this cell while it is being worked out has gone round in a circle.
+  cells[place] = circular;
+  try {
+    const value = calculate(table, row, column);
+    const more = value === stored(row, column.id) ? 0 : Math.floor(letters(value) / lettersPerStep);
+    scope.steps += more;
+    return (cells[place] = more && scope.steps > stepLimit ? overBudget : value);
+  } catch (error) {
+    return (cells[place] = failureOf(error));
+  }
+}
+
+const letters = (value: Value): number =>
+  typeof value === 'string' ? value.length : isList(value) ? value.reduce(addLetters, 0) : 0;
+/** What isn't a text has its place in the list too. */
+const addLetters = (sum: number, value: Value): number => sum + 10 + letters(value);
+
+/** A chain of linked cells can be longer than the stack is deep. */
+function failureOf(error: unknown): Failure {
+  return error instanceof RangeError ? overBudget : new Failure(error as Error);
+}
+
+function calculate(table: Table, row: Row, column: Column): Value {
+  switch (column.type) {
+    case 'lookup':
+    case 'count':
+    case 'rollup':
+      return recordLinkValue(table, row, column, cellValue);
+    case 'record':
+      return linkedIds(row, column).map((id) => relationName(table, column, id, cellValue));
+    case 'photos': {
+      const count = linkedIds(row, column).length;
+      return count ? `${count} photo(s)` : '';
+    }
+    case 'person':
+      if (table.shared) return own(row.displayValues, column.id) ?? 'Unavailable workspace person';
+      break;
+    case 'filename':
+      return fileName(table, row);
+    case 'created':
+    case 'modified':
+    case 'createdBy':
+    case 'modifiedBy':
+      return row.audit?.[column.type] ?? '';
+  }
+  const mode = column.id === table.columns[0]?.id ? row.primaryCell : undefined;
+  if (mode?.mode === 'builder') return builtName(table, row, mode);
+  if (mode?.mode === 'formula' || (column.type === 'formula' && !mode))
+    return formula(mode?.formula ?? column.formula!, (name) => cellValue(table, row, fieldNamed(table, name)));
+  return stored(row, column.id) ?? '';
+}
+
+/** The value of a formula, which is parsed once per scope. */
+export function formula(text: string, lookup: (field: string) => Value): Value {
+  const known = openScope()?.formulas;
+  let parsed = known?.get(text);
+  if (!parsed) {
+    try {
+      parsed = parseFormula(text);
+    } catch (error) {
+      parsed = failureOf(error);
+    }
+    known?.set(text, parsed);
+  }
+  if (parsed instanceof Failure) throw parsed.error;
+  return evaluateFormula(parsed, lookup);
+}
+
+function fieldNamed(table: Table, name: string): Column {
+  const column = openScope()!.of(table).columns.get(name);
+  if (!column) throw new Error(`Unknown or ambiguous field: ${name}`);
+  return column;
+}
+
+/** What file systems refuse in names; everything before the space is a control character. */
+const unsafeInNames = /[<>:"/\\|?*]|[^ -\uffff]/g;
+
+/** A name made of other fields that any file may have. */
+function builtName(table: Table, row: Row, { columns, separator = '_' }: PrimaryCell & { mode: 'builder' }): string {
+  const name = columns
+    .flatMap((id) => table.columns.find((column) => column.id === id) ?? [])
+    .map((column) =>
+      plainValue(cellValue(table, row, column))
+        .replace(unsafeInNames, '')
+        .trim(),
+    )
+    .filter(Boolean)
+    .join(separator);
+  let end = name.length;
+  while (end > 0 && /[.\s]/.test(name[end - 1]!)) end--;
+  return name.slice(0, end);
+}
+
+function fileName(table: Table, row: Row): string {
+  const name = row.versions?.at(-1)?.name;
+  if (name) return name;
+  for (const { id, type } of table.columns) {
+    const source = type === 'source' && stored(row, id);
+    if (source && typeof source === 'object' && 'name' in source && source.name) return source.name;
+  }
+  return '';
+}
