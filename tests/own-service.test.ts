@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { type ServiceAddress, serviceAddress } from '../src/cloud/core/service-address.ts';
 import { builtApp } from './build.ts';
@@ -29,17 +30,18 @@ async function takePort(port: number) {
   return { asked, close: () => server.close() };
 }
 
-/** Ends the service without any warning. */
+/** Ends the service without any warning, and another one that may just have come too late. */
 function kill(): void {
-  const processes = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
-  const [pid] = processes.filter((name) => {
-    try {
-      return readFileSync(`/proc/${name}/cmdline`, 'utf8').includes(`--folder\0${folder}\0`);
-    } catch {
-      return false;
-    }
-  });
-  process.kill(Number(pid), 'SIGKILL');
+  for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
+    const isOurs = (() => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--folder\0${folder}\0`);
+      } catch {
+        return false;
+      }
+    })();
+    if (isOurs) process.kill(Number(pid), 'SIGKILL');
+  }
 }
 
 test.runIf(process.platform === 'linux')(
@@ -52,6 +54,8 @@ test.runIf(process.platform === 'linux')(
 
     kill();
     const thief = await takePort(Number(new URL(origin).port));
+    // The system frees the port a moment before it tells that the connection has gone.
+    await wait(50);
     const moved = await first.origin();
     expect(moved).not.toBe(origin);
     expect(await second.origin()).toBe(moved);

@@ -9,7 +9,7 @@ import { closeSync, openSync } from 'node:fs';
 import { Agent, get, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
 import { makeSettings, proof, readSettings, type Settings, usualPort } from '../../service/settings.ts';
 import type { ServiceAddress } from './service-address.ts';
 
@@ -36,7 +36,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
       const wanted = Buffer.from(proof({ key }, port, challenge));
       const given = Buffer.from(String(told));
       if (given.length !== wanted.length || !timingSafeEqual(given, wanted) || socket.destroyed) return false;
-      socket.once('close', () => (known = undefined));
+      for (const end of ['end', 'error', 'close']) socket.once(end, () => (known = undefined));
       return true;
     } catch {
       return false;
@@ -78,7 +78,9 @@ export function ownService(program: string, folder: string): ServiceAddress {
 
   return {
     expected: () => at(readSettings(folder)?.port ?? usualPort),
-    origin() {
+    async origin() {
+      // Whatever the system knows of that connection is heard before it is relied on.
+      if (known) await turn();
       known ??= find().catch((error) => {
         known = undefined;
         throw error;
