@@ -1,6 +1,7 @@
 // Every route of the online service: where it is, what is sent there and what is answered. A row arrives together
 // with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
 
+import type { Change, Shared } from '../model/changes.ts';
 import { type Bytes, get, post, put, remove } from './route.ts';
 
 /** Answers that nobody reads. */
@@ -74,6 +75,33 @@ export const boardMediaRoutes = {
   /** `ready` when the bytes needn't be sent. */
   declare: post('/api/boards/:board/canvas/assets')<{ body: BoardMedium; answer: { ready: boolean } }>(),
   medium: get('/api/boards/:board/canvas/assets/:medium')<{ answer: Bytes }>(),
+};
+
+/**
+ * What the service says of a live board: all of it, or what is new since a revision. Of the media it names those that
+ * came with this and whose bytes it has.
+ */
+export type LiveState = { revision: number; access: Access; assets: BoardMedium[] } & (
+  | { scene: Shared }
+  | { since: number; changes: readonly Change[] }
+);
+export type LiveAnswer =
+  /** The board is still kept as an archive. */
+  { initialized: false; access: Access } | { unchanged: true; access: Access } | ({ initialized: true } & LiveState);
+
+/** Whoever names the revision that he has as `since` gets only what is new, where the service still knows it. */
+export const liveRoutes = {
+  live: get('/api/boards/:board/canvas')<{ query: { revision?: string; since?: string }; answer: LiveAnswer }>(),
+  /** Makes a live board of an archive; `archiveRevision` is 0 for a new board. */
+  goLive: post('/api/boards/:board/canvas/init')<{
+    body: { scene: unknown; archiveRevision: number };
+    answer: LiveAnswer;
+  }>(),
+  /** A list of changes counts once, however often it comes. */
+  change: post('/api/boards/:board/canvas/ops')<{
+    body: { id: string; changes: readonly Change[]; since?: number };
+    answer: LiveAnswer;
+  }>(),
 };
 
 export const uploadRoutes = {

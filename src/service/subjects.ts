@@ -3,8 +3,9 @@
 import { accounts } from '../cloud/service/accounts.ts';
 import { boardMedia } from '../cloud/service/board-media.ts';
 import { boards } from '../cloud/service/boards.ts';
+import { liveBoards } from '../cloud/service/live-boards.ts';
 import { pages } from '../cloud/service/pages/pages.ts';
 import { usage } from '../cloud/service/usage.ts';
 import type { Subject } from './subject.ts';
 
-export const subjects: readonly Subject[] = [accounts, boards, boardMedia, pages, usage];
+export const subjects: readonly Subject[] = [accounts, boards, boardMedia, liveBoards, pages, usage];

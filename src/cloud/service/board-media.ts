@@ -6,10 +6,11 @@ import { isText, isWithin } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
-import { on, type Subject, type Upload } from '../../service/subject.ts';
+import { on, type Service, type Subject, type Upload } from '../../service/subject.ts';
 import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
 import { roleOn } from './board-access.ts';
 import { editor, viewer } from './guards.ts';
+import { liveStore, tellOfLive } from './live-store.ts';
 
 const tables = [
   `CREATE TABLE board_media (
@@ -42,40 +43,50 @@ function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium
 
 type Row = BoardMedium & { file: string | null };
 
+/** Bytes mostly come before their item; members who have the item already must learn of them. */
+function tellOfMedium(service: Service, board: string, medium: string): void {
+  if (liveStore(service).arrived(board, medium)) tellOfLive(service, board);
+}
+
 export const boardMedia: Subject = {
   name: 'board media',
   tables,
 
-  handlers: ({ store, files }) => [
-    on(boardMediaRoutes.declare, editor, async ({ account, board, body }) => {
-      const medium = readMedium(await body());
-      return store.write(() => {
-        const { id, name, extension, size } = medium;
-        const known = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, id);
-        if (known?.file) return { ready: true };
-        // Whoever may open a board has its media already, so nothing becomes known by this.
-        const held = store
-          .all<{ board: string; file: string }>(
-            'SELECT board, file FROM board_media WHERE id = ? AND size = ? AND file IS NOT NULL',
-            ...[id, size],
-          )
-          .find((other) => roleOn(store, other.board, account.id))?.file;
-        store.run(
-          'INSERT OR REPLACE INTO board_media VALUES (?, ?, ?, ?, ?, ?)',
-          ...[board.id, id, name, extension, size, held ?? null],
-        );
-        return { ready: held !== undefined };
-      });
-    }),
+  handlers: (service) => {
+    const { store, files } = service;
+    return [
+      on(boardMediaRoutes.declare, editor, async ({ account, board, body }) => {
+        const medium = readMedium(await body());
+        return store.write(() => {
+          const { id, name, extension, size } = medium;
+          const known = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, id);
+          if (known?.file) return { ready: true };
+          // Whoever may open a board has its media already, so nothing becomes known by this.
+          const held = store
+            .all<{ board: string; file: string }>(
+              'SELECT board, file FROM board_media WHERE id = ? AND size = ? AND file IS NOT NULL',
+              ...[id, size],
+            )
+            .find((other) => roleOn(store, other.board, account.id))?.file;
+          store.run(
+            'INSERT OR REPLACE INTO board_media VALUES (?, ?, ?, ?, ?, ?)',
+            ...[board.id, id, name, extension, size, held ?? null],
+          );
+          if (held) tellOfMedium(service, board.id, id);
+          return { ready: held !== undefined };
+        });
+      }),
 
-    on(boardMediaRoutes.medium, viewer, ({ board, path, message }) => {
-      const medium = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, path.medium);
-      if (!medium?.file) throw new Refusal(404, 'The original is missing from this board.');
-      return file(files.path('media', medium.file), mimeType(medium.extension), { message });
-    }),
-  ],
+      on(boardMediaRoutes.medium, viewer, ({ board, path, message }) => {
+        const medium = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, path.medium);
+        if (!medium?.file) throw new Refusal(404, 'The original is missing from this board.');
+        return file(files.path('media', medium.file), mimeType(medium.extension), { message });
+      }),
+    ];
+  },
 
-  uploads: ({ store }) => {
+  uploads: (service) => {
+    const { store } = service;
     /** Where the caller has declared it. */
     const declared = ({ target, size, account }: Upload) =>
       store
@@ -89,8 +100,10 @@ export const boardMedia: Subject = {
         },
         complete(upload) {
           const waiting = declared(upload).filter(({ file }) => !file);
-          for (const { board, id } of waiting)
+          for (const { board, id } of waiting) {
             store.run('UPDATE board_media SET file = ? WHERE board = ? AND id = ?', upload.id, board, id);
+            tellOfMedium(service, board, id);
+          }
           // Somebody else has sent the same file meanwhile.
           return { answer: {}, givenUp: waiting.length ? null : upload.id };
         },

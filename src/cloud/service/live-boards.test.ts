@@ -1,0 +1,204 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import fc from 'fast-check';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { normalizeLayers } from '../../model/layers.ts';
+import { makeEdits, randomEdits, randomScene } from '../../model/random-scene.ts';
+import type { Scene } from '../../model/scene.ts';
+import { validateScene } from '../../model/scene-validation.ts';
+import { type Shared, shared } from '../../model/shared.ts';
+import { board as emptyBoard, item } from '../../model/small-scene.ts';
+import { ask } from '../core/ask.ts';
+import { heard, type Live, merged, opened, unsent } from '../live.ts';
+import { boardMediaRoutes, boardRoutes, type LiveAnswer, type LiveState, liveRoutes, uploadRoutes } from '../routes.ts';
+import { setRole } from './members.ts';
+
+let service: TestService;
+let mara: TestMember;
+beforeAll(async () => {
+  service = await startTestService();
+  mara = service.member('Mara');
+});
+afterAll(() => service.stop());
+
+const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
+const state = (answer: LiveAnswer): LiveState => {
+  if (!('revision' in answer)) throw new Error(`No state: ${JSON.stringify(answer)}`);
+  return answer;
+};
+
+async function liveBoard(scene: Scene, owner = mara): Promise<string> {
+  const body = { name: 'Chairs', visibility: 'private' } as const;
+  const board = (await ask(owner, boardRoutes.createBoard, { body })).board.id;
+  await ask(owner, liveRoutes.goLive, { board, body: { scene, archiveRevision: 0 } });
+  return board;
+}
+
+/** One page, as far as it sends and hears. */
+class Member {
+  readonly api: TestMember;
+  readonly board: string;
+  live!: Live;
+  now!: Shared;
+  #count = 0;
+
+  constructor(api: TestMember, board: string) {
+    this.api = api;
+    this.board = board;
+  }
+
+  async open(): Promise<this> {
+    const { revision, scene } = state(await ask(this.api, liveRoutes.live, { board: this.board, query: {} })) as never;
+    this.live = opened(scene, revision);
+    this.now = this.live.board;
+    return this;
+  }
+
+  edit(change: (scene: Scene) => void): void {
+    const scene = copy({ ...this.now }) as unknown as Scene;
+    change(scene);
+    this.now = shared(normalizeLayers(scene), this.now);
+    this.live = unsent(this.live, this.now, `${this.api.id}-${this.#count++}`);
+  }
+
+  /** Sends what waits; a list whose answer is lost goes again. */
+  async sync(): Promise<void> {
+    while (this.live.pending[0]) {
+      const { id, changes } = this.live.pending[0];
+      const body = { id, changes, since: this.live.revision };
+      const answer = await ask(this.api, liveRoutes.change, { board: this.board, body }).catch((error) => {
+        if (error.status < 500) throw error;
+      });
+      if (answer) this.#hear(answer, [id]);
+    }
+    const query = { since: String(this.live.revision) };
+    this.#hear(await ask(this.api, liveRoutes.live, { board: this.board, query }));
+  }
+
+  #hear(answer: LiveAnswer, ackIds: string[] = []): void {
+    if ('unchanged' in answer)
+      this.live = heard(this.live, { ...this.live, since: this.live.revision, changes: [], ackIds })!;
+    else this.live = heard(this.live, { ...state(answer), ackIds })!;
+    ({ live: this.live, board: this.now } = merged(this.live, this.now));
+  }
+}
+
+test('members who edit at once, with answers lost, delayed and refused, come to the same valid board', async () => {
+  const colleagues = ['Ilse', 'Tomas'].map((name) => service.member(name));
+  const effects = [{ hangUp: 'after' }, { hangUp: 'before' }, { status: 503 }, { delay: 5 }] as const;
+  const round = fc.record({ by: fc.nat(2), edits: randomEdits, fault: fc.option(fc.nat(3)) });
+  await fc.assert(
+    fc.asyncProperty(randomScene, fc.array(round, { minLength: 4, maxLength: 12 }), async (scene, rounds) => {
+      const board = await liveBoard(scene);
+      for (const { id } of colleagues) setRole(service.service, { id: board, owner: mara.id } as never, id, 'editor');
+      const members = await Promise.all([mara, ...colleagues].map((api) => new Member(api, board).open()));
+      for (const [at, { by, edits, fault }] of rounds.entries()) {
+        if (fault !== null)
+          await service.diagnose('rules', {
+            ...{ method: 'POST', path: `/api/boards/${board}/canvas/ops` },
+            effect: effects[fault]!,
+          });
+        members[by]!.edit((draft) => makeEdits(draft, edits, `${by}-${at}-`));
+        // Every third edit waits for the next one.
+        if (at % 3) await Promise.all(members.slice(0, (at % 3) + 1).map((member) => member.sync()));
+      }
+      for (const member of members) await member.sync();
+      for (const member of members) await member.sync();
+      const { scene: kept } = state(await ask(mara, liveRoutes.live, { board, query: {} })) as { scene: Shared };
+      validateScene(kept);
+      for (const { now } of members) expect(copy(shared(now))).toEqual(copy(shared(kept)));
+    }),
+    { numRuns: 25 },
+  );
+});
+
+test('says only what is new, and everything to whoever is too far behind', async () => {
+  const poster = 'data:image/jpeg;base64,AA==';
+  const board = await liveBoard(
+    emptyBoard({ items: [item('film', { type: 'video', assetId: 'film', thumbnail: poster })] }),
+  );
+  const get = (query: { since?: string; revision?: string }) => ask(mara, liveRoutes.live, { board, query });
+  const first = state(await get({}));
+  expect(first).toMatchObject({ scene: { items: [{ id: 'film', thumbnail: poster }] }, access: 'owner', assets: [] });
+  const { revision } = first;
+  expect(await get({ revision: String(revision) })).toEqual({ unchanged: true, access: 'owner' });
+
+  const move = { collection: 'items', id: 'film', set: { x: 7 } } as const;
+  const send = (since?: number) =>
+    ask(mara, liveRoutes.change, { board, body: { id: 'move', changes: [move], ...(since && { since }) } });
+  const told = state(await send(revision));
+  expect(told).toMatchObject({ since: revision, changes: [{ ...move, unset: [] }], assets: [] });
+  // The same list again changes nothing, and without a revision all is told.
+  expect(state(await send())).toMatchObject({ revision: told.revision, scene: { items: [{ x: 7 }] } });
+  expect(state(await get({ since: '5' }))).toHaveProperty('scene');
+  expect(JSON.stringify(await get({ revision: String(revision) }))).not.toContain(poster);
+});
+
+test('tells of a medium that arrives after its item', async () => {
+  const board = await liveBoard(emptyBoard({ items: [item('a', { assetId: 'lamp' })] }));
+  const { revision } = state(await ask(mara, liveRoutes.live, { board, query: {} }));
+  const medium = { id: 'lamp', name: 'lamp.png', extension: '.png', size: 4 };
+  await ask(mara, boardMediaRoutes.declare, { board, body: medium });
+  const body = { kind: 'canvas', target: 'lamp', size: 4 };
+  const { id: upload } = await ask(mara, uploadRoutes.startUpload, { body });
+  await ask(mara, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.from('lamp') });
+  await ask(mara, uploadRoutes.completeUpload, { upload });
+  const news = await ask(mara, liveRoutes.live, { board, query: { since: String(revision) } });
+  expect(news).toMatchObject({ changes: [], assets: [medium] });
+});
+
+test('lets nobody edit who only looks, and takes no archive of a live board', async () => {
+  const board = await liveBoard(emptyBoard());
+  const guest = service.member('Guest');
+  setRole(service.service, { id: board, owner: mara.id } as never, guest.id, 'viewer');
+  const change = (api: TestMember, body: object) => ask(api, liveRoutes.change, { board, body: body as never });
+  await expect(change(guest, { id: 'a', changes: [] })).rejects.toMatchObject({ status: 403 });
+  await expect(change(mara, { id: 'a', changes: [{ collection: 'people' }] })).rejects.toMatchObject({ status: 400 });
+  expect(await ask(guest, liveRoutes.live, { board, query: {} })).toMatchObject({ access: 'viewer' });
+  const upload = { kind: 'scene', target: board, size: 9, revision: 0 };
+  await expect(ask(mara, uploadRoutes.startUpload, { body: upload })).rejects.toMatchObject({ status: 409 });
+});
+
+test('goes on after a restart, and after a restored backup with higher numbers than before', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-service-'));
+  const backup = `${folder}-backup`;
+  let running = await startTestService({ folder });
+  const owner = running.member('Nora');
+  const here = (api: TestMember): TestMember =>
+    Object.assign(
+      (route: string, request?: RequestInit) =>
+        fetch(running.origin + route, {
+          ...request,
+          headers: { Authorization: `Bearer ${api.token}` },
+        }),
+      api,
+    );
+  const board = await liveBoard(emptyBoard({ items: [item('a')] }), owner);
+  const put = (x: number) =>
+    ask(here(owner), liveRoutes.change, {
+      board,
+      body: { id: `to-${x}`, changes: [{ collection: 'items', id: 'a', set: { x } }] },
+    });
+  const restart = async (work = () => {}) => {
+    await running.stop();
+    work();
+    running = await startTestService({ folder });
+  };
+  await put(1);
+  await restart(() => cpSync(folder, backup, { recursive: true }));
+  const { revision } = state(await put(2));
+  await restart();
+  expect(state(await put(2))).toMatchObject({ revision, scene: { items: [{ x: 2 }] } });
+  await restart(() => {
+    rmSync(folder, { recursive: true });
+    cpSync(backup, folder, { recursive: true });
+  });
+  const query = { since: String(revision) };
+  const restored = state(await ask(here(owner), liveRoutes.live, { board, query }));
+  expect(restored).toMatchObject({ scene: { items: [{ x: 1 }] } });
+  expect(restored.revision).toBeGreaterThan(revision);
+  await running.stop();
+  for (const each of [folder, backup]) rmSync(each, { recursive: true });
+});

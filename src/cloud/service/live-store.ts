@@ -1,0 +1,178 @@
+// Live boards as the service keeps them. Each list of changes is a row of its own, so an edit costs what it changes;
+// the whole board is written again only once the lists since the last time outweigh it. In memory stands every board
+// that somebody works on.
+
+import { accepted } from '../../model/accepted.ts';
+import { apply, type Change, type Shared, shared } from '../../model/changes.ts';
+import { normalizeLayers } from '../../model/layers.ts';
+import type { Scene } from '../../model/scene.ts';
+import { sharedAfter } from '../../model/shared.ts';
+import { type Migrations, risen, type Store } from '../../service/store.ts';
+import { boardPlace } from '../../service/streams.ts';
+import type { Service } from '../../service/subject.ts';
+
+export const liveTables: Migrations = [
+  `CREATE TABLE live_boards (
+     board TEXT PRIMARY KEY REFERENCES boards, revision INTEGER NOT NULL,
+     scene TEXT NOT NULL, scene_revision INTEGER NOT NULL, posters TEXT NOT NULL
+   ) WITHOUT ROWID;
+   -- One for each revision. The ids stay for good: a list may come again after days.
+   CREATE TABLE live_lists (
+     board TEXT NOT NULL REFERENCES boards, revision INTEGER NOT NULL, id TEXT, changes TEXT, medium TEXT,
+     PRIMARY KEY (board, revision)
+   ) WITHOUT ROWID;
+   CREATE UNIQUE INDEX live_list_ids ON live_lists (board, id);`,
+];
+
+/** Whoever is behind by more lists, or by more changes, reads the whole board. */
+const keptLists = 2000;
+const mostChanges = 60_000;
+/** Signs of JSON. */
+const leastRewritten = 256 * 1024;
+const mostInMemory = 256 * 1024 * 1024;
+
+type Row = { revision: number; scene: string; scene_revision: number; posters: string };
+type List = { changes: string | null; medium: string | null };
+/** `written` and `since` are the sizes of the board's JSON and of the lists since then. */
+type Held = { revision: number; board: Shared; written: number; since: number };
+
+const stores = new WeakMap<Store, LiveStore>();
+
+/** The same for every subject of one service. */
+export function liveStore({ store, now }: Pick<Service, 'store' | 'now'>): LiveStore {
+  const known = stores.get(store) ?? new LiveStore(store, now);
+  stores.set(store, known);
+  return known;
+}
+
+/** Everybody on the board hears of its new revision. */
+export const tellOfLive = (service: Service, board: string): void =>
+  service.streams.tell(boardPlace(board), { type: 'canvas', revision: liveStore(service).find(board)!.revision });
+
+class LiveStore {
+  readonly #store: Store;
+  readonly #now: () => number;
+  /** Who was used last stands last. */
+  readonly #held = new Map<string, Held>();
+
+  constructor(store: Store, now: () => number) {
+    this.#store = store;
+    this.#now = now;
+  }
+
+  /** Nothing for a board that isn't live. */
+  find(id: string): { revision: number; board: Shared } | undefined {
+    const held = this.#held.get(id) ?? this.#read(id);
+    if (!held) return undefined;
+    this.#held.delete(id);
+    this.#held.set(id, held);
+    return held;
+  }
+
+  /** The stills of videos that the board began with: no list of changes ever has them. */
+  posters(id: string): Readonly<Record<string, string>> {
+    const row = this.#store.get<Row>('SELECT posters FROM live_boards WHERE board = ?', id);
+    return JSON.parse(row?.posters ?? '{}');
+  }
+
+  begin(id: string, scene: Scene): void {
+    const posters = scene.items.flatMap((item) =>
+      item.thumbnail?.startsWith('data:') ? [[item.id, item.thumbnail]] : [],
+    );
+    const board = shared(normalizeLayers(scene));
+    const text = JSON.stringify(board);
+    const revision = risen(0, this.#now());
+    this.#store.write(() => {
+      this.#store.run(
+        'INSERT INTO live_boards VALUES (?, ?, ?, ?, ?)',
+        ...[id, revision, text, revision, JSON.stringify(Object.fromEntries(posters))],
+      );
+      this.#store.run('INSERT INTO live_lists (board, revision) VALUES (?, ?)', id, revision);
+    });
+    this.#hold(id, { revision, board, written: text.length, since: 0 });
+  }
+
+  /** Carries a list out unless it has been already. `note` writes in the same transaction. */
+  take(id: string, list: string, changes: readonly Change[], note: () => void): boolean {
+    if (this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND id = ?', id, list)) return false;
+    const held = this.find(id) as Held;
+    const next = accepted(held.board, changes);
+    const text = JSON.stringify(next.changes);
+    this.#add(id, { ...held, board: next.board, since: held.since + text.length }, [list, text, null], note);
+    return true;
+  }
+
+  /** Tells everybody of a medium whose bytes come later than its item. Answers whether there is such an item. */
+  arrived(id: string, medium: string): boolean {
+    const held = this.find(id) as Held | undefined;
+    if (!held?.board.items.some(({ assetId }) => assetId === medium)) return false;
+    this.#add(id, held, [null, '[]', medium]);
+    return true;
+  }
+
+  /** What is new since a revision; nothing when that can't be said. */
+  since(id: string, revision: number): { changes: readonly Change[]; media: ReadonlySet<string> } | undefined {
+    if (!this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND revision = ?', id, revision)) return undefined;
+    const lists = this.#lists(id, revision);
+    if (lists.length > keptLists || lists.some(({ changes }) => changes === null)) return undefined;
+    const changes = lists.flatMap((list) => JSON.parse(list.changes!) as Change[]);
+    if (changes.length > mostChanges) return undefined;
+    const media = changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]);
+    return { changes, media: new Set([...media, ...lists.map(({ medium }) => medium)].filter(Boolean) as string[]) };
+  }
+
+  /** Somebody knows more than the service does, whose folder was restored from an older copy: its number must not fall. */
+  raise(id: string): void {
+    this.#add(id, this.find(id) as Held, [null, null, null]);
+  }
+
+  #add(id: string, held: Held, [list, changes, medium]: (string | null)[], note?: () => void): void {
+    const revision = risen(held.revision, this.#now());
+    const isHeavy = held.since > Math.max(held.written, leastRewritten);
+    const text = isHeavy ? JSON.stringify(held.board) : '';
+    this.#store.write(() => {
+      this.#store.run('INSERT INTO live_lists VALUES (?, ?, ?, ?, ?)', id, revision, list!, changes!, medium!);
+      this.#store.run('UPDATE live_boards SET revision = ? WHERE board = ?', revision, id);
+      if (isHeavy) this.#rewrite(id, revision, text);
+      note?.();
+    });
+    this.#hold(id, { ...held, revision, ...(isHeavy && { written: text.length, since: 0 }) });
+  }
+
+  #rewrite(id: string, revision: number, text: string): void {
+    this.#store.run('UPDATE live_boards SET scene = ?, scene_revision = ? WHERE board = ?', text, revision, id);
+    this.#store.run(
+      `UPDATE live_lists SET changes = NULL WHERE board = @id AND changes IS NOT NULL AND revision <=
+         (SELECT revision FROM live_lists WHERE board = @id ORDER BY revision DESC LIMIT 1 OFFSET @keptLists)`,
+      { id, keptLists },
+    );
+  }
+
+  #lists = (id: string, after: number): List[] =>
+    this.#store.all<List>(
+      'SELECT changes, medium FROM live_lists WHERE board = ? AND revision > ? ORDER BY revision',
+      ...[id, after],
+    );
+
+  #read(id: string): Held | undefined {
+    const row = this.#store.get<Row>('SELECT * FROM live_boards WHERE board = ?', id);
+    if (!row) return undefined;
+    let board = shared(JSON.parse(row.scene) as Scene);
+    const texts = this.#lists(id, row.scene_revision).flatMap(({ changes }) => changes ?? []);
+    const changes = texts.flatMap((text) => JSON.parse(text) as Change[]);
+    for (let at = 0; at < changes.length; at += mostChanges)
+      board = sharedAfter(apply(board, changes.slice(at, at + mostChanges)));
+    const since = texts.reduce((sum, { length }) => sum + length, 0);
+    const held = { revision: row.revision, board, written: row.scene.length, since };
+    this.#hold(id, held);
+    return held;
+  }
+
+  #hold(id: string, held: Held): void {
+    this.#held.delete(id);
+    this.#held.set(id, held);
+    let size = 0;
+    for (const [each, { written, since }] of [...this.#held].reverse())
+      if ((size += written + since) > mostInMemory && each !== id) this.#held.delete(each);
+  }
+}
