@@ -2,6 +2,7 @@
 // Versions of tables are never changed, and stand in several places at once.
 
 import type { StoredTable } from '../../changes/requests.ts';
+import type { TableBatch } from '../../changes/table-batch.ts';
 
 /** By table id; null deletes the table, or says that there was none. */
 export type Versions = ReadonlyMap<string, StoredTable | null>;
@@ -16,6 +17,8 @@ export type Job = {
   /** All tables in their new order, if that is what changes. */
   readonly order?: readonly string[];
   readonly beforeOrder: readonly string[];
+  /** Of a batch: the ids behind its keys, for the batch that corrects it. */
+  readonly aliases?: TableBatch['aliases'];
   /** Whether it becomes a step that can be undone. */
   readonly record: boolean;
   /** What its body was built on. From then on the very same body is sent, however often. */

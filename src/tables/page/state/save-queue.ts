@@ -49,6 +49,10 @@ export class SaveQueue {
     return this.#held.has(version);
   }
 
+  get isIdle(): boolean {
+    return this.#drafts.pending.length === 0 && !this.error;
+  }
+
   /** A job that storage will never take as it is: the next change corrects it and takes its place. */
   get refused(): Job | undefined {
     const [job, ...others] = this.#drafts.pending;

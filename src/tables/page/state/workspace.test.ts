@@ -110,6 +110,32 @@ test('tables are created, ordered and deleted, and all of that can be undone', a
   expect(tables()).toBe('crew New');
 });
 
+test('a batch that was refused is corrected, not created again', async () => {
+  const service = new TestService(plan());
+  const { workspace, tables } = await open(service);
+  const batch = (pay: number) => ({
+    tables: [
+      {
+        key: 'crew',
+        name: 'Crew',
+        columns: [
+          { key: 'pay', name: 'Pay', type: 'number' },
+          { key: 'shots', name: 'Shots', type: 'record', config: { targetTable: 'plan' } },
+        ],
+        rows: [{ key: 'ana', values: { Name: 'Ana', Pay: pay } }],
+      },
+    ],
+  });
+  service.refusals.push(400);
+  await expect(workspace.createBatch(batch(1))).rejects.toThrow('Refused.');
+  const { aliases, recordCount, tables: created } = await workspace.createBatch(batch(2));
+  expect([recordCount, created[0]!.columnCount, tables()]).toEqual([1, 3, 'plan Crew']);
+  const record = service.table(aliases.tables['@crew']!)!.rows[0]!;
+  expect([record.id, record.values[aliases.columns['@crew.pay']!]]).toEqual([aliases.records['@crew.ana'], 2]);
+  expect([await workspace.undo(), tables()]).toEqual([true, 'plan']);
+  await expect(workspace.createBatch({ tables: [] })).rejects.toThrow('Batch needs 1–8 new tables');
+});
+
 test('nobody waits for ever when the table has gone meanwhile', async () => {
   const service = new TestService(plan(), crew());
   const { workspace, type, read } = await open(service);

@@ -4,6 +4,7 @@
 import { isSameTable } from '../../changes/canonical-table.ts';
 import { blankTable } from '../../changes/catalog.ts';
 import type { AskTables, Catalog, StoredTable, TableState } from '../../changes/requests.ts';
+import type { TableBatch } from '../../changes/table-batch.ts';
 import { mergeTableDraft } from '../../changes/table-merge.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
 import {
@@ -14,6 +15,7 @@ import {
 } from '../../formulas/deletion-impact.ts';
 import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable, own, TABLE_LIMIT, type Table } from '../../table.ts';
+import { type BatchReceipt, createTableBatch } from './batch.ts';
 import { BoardTables } from './board-tables.ts';
 import { assertChange, type BoardContext } from './change-checks.ts';
 import type { Drafts, Versions } from './drafts.ts';
@@ -272,6 +274,16 @@ export class TableWorkspace {
     return (await completion) ? this.select(id) : undefined;
   }
 
+  /** Creates several linked tables, as the assistant asks for them. The last one is open then. */
+  async createBatch(request: unknown): Promise<BatchReceipt> {
+    await this.open();
+    const save = async ({ changes, aliases }: TableBatch) =>
+      (await this.commit(new Map(Object.entries(changes)), { aliases })).completion;
+    const receipt = await createTableBatch({ tables: this.#tables, queue: this.#queue, save }, request);
+    await this.select(receipt.tables.at(-1)!.id);
+    return receipt;
+  }
+
   /** Deletes a table, and the links to its records. Always asks the user. */
   async remove(id: string): Promise<boolean> {
     const { completion } = await this.#inOrder(async () => {
@@ -317,7 +329,7 @@ export class TableWorkspace {
     }
   }
 
-  async #save(changes: Versions, before: Versions, { order, record = true }: SaveOptions): Promise<Saving> {
+  async #save(changes: Versions, before: Versions, { order, record = true, aliases }: SaveOptions): Promise<Saving> {
     const refused = this.#queue.refused;
     if (refused) {
       changes = new Map([...refused.changes, ...corrections(refused.changes, changes, before)]);
@@ -333,7 +345,11 @@ export class TableWorkspace {
         return { completion: Promise.resolve(true) };
       }
     const beforeOrder = this.#tables.order;
-    return this.#queue.add({ id: crypto.randomUUID(), changes, before, order, beforeOrder, record });
+    const id = crypto.randomUUID();
+    return this.#queue.add({
+      ...{ id, changes, before, order, beforeOrder, record },
+      aliases: aliases ?? refused?.aliases,
+    });
   }
 
   get #context(): BoardContext {
@@ -431,7 +447,12 @@ export class TableWorkspace {
   }
 }
 
-type SaveOptions = { readonly order?: readonly string[] /** Whether it can be undone. */; readonly record?: boolean };
+type SaveOptions = {
+  readonly order?: readonly string[];
+  /** Whether it can be undone. */
+  readonly record?: boolean;
+  readonly aliases?: TableBatch['aliases'];
+};
 
 const cancelled: Saving = { completion: Promise.resolve(false) };
 
