@@ -10,6 +10,7 @@ import {
   constants,
   copyFileSync,
   existsSync,
+  fstatSync,
   fsyncSync,
   linkSync,
   openSync,
@@ -34,18 +35,24 @@ import { fileStatus, versionOf } from './file-version.ts';
 
 /**
  * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is gone, an
- * archive that has it.
+ * archive that has it, or the original still held open.
  */
-export type Medium = { name: string; size: number; version: string; source: string; at: number };
+export type Medium = { name: string; size: number; version: string; source: string | number; at: number };
 
 export type SavedMedium = StoredMedium & { original: string; version: string };
 export type SavedArchive = { path: string; version: string; media: SavedMedium[] };
 
 /**
  * What earlier saves left, and archives that were opened, the newest last. It goes to each save's worker and comes
- * back from it. Drives that are `lost` don't answer, and are left alone.
+ * back from it. Beside them are the files that are `held` open until a save has them, and the drives that are `lost`:
+ * they don't answer, and are left alone.
  */
-export type EarlierSaves = { profile?: string; archives: SavedArchive[]; lost?: string[] };
+export type EarlierSaves = {
+  profile?: string;
+  archives: SavedArchive[];
+  held?: ReadonlyMap<string, number>;
+  lost?: string[];
+};
 
 /**
  * An archive that was opened, for later saves to build on. `unpacked` tells where each of its media lies now. Answers
@@ -77,14 +84,17 @@ function isUnchanged({ path, version }: SavedArchive, { lost }: EarlierSaves): b
   return !!status && versionOf(status) === version;
 }
 
-/** The medium as an earlier save has it: users delete files that they have put on a board. */
-export function stillSaved(original: string, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
+/** A medium whose original has gone: users delete files that they have put on a board. */
+export function stillThere(original: string, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
   for (const archive of earlier.archives.toReversed()) {
     const medium = archive.media.find((saved) => saved.original === original);
     if (medium && isUnchanged(archive, earlier))
       return { size: medium.size, version: medium.version, source: archive.path, at: contentOf(medium) };
   }
-  return undefined;
+  const file = isOn(earlier.lost, original) ? undefined : earlier.held?.get(original);
+  if (file === undefined) return undefined;
+  const status = fstatSync(file);
+  return { size: status.size, version: versionOf(status), source: file, at: 0 };
 }
 
 /** Writes the board's next version under a temporary name, and answers its media. */
@@ -103,16 +113,21 @@ export async function writeVersion(
     const there = new Set(media.map(({ original }) => original));
     for (const [original, { name, size, version, source, at }] of needed) {
       if (there.has(original)) continue;
-      const from = openSync(source, 'r');
-      try {
-        const stored = await storeMedium(file, media.at(-1), name, { file: from, at }, size);
-        media.push({ ...stored, original, version });
-      } finally {
-        closeSync(from);
-      }
+      const stored = await reading(source, (from) => storeMedium(file, media.at(-1), name, { file: from, at }, size));
+      media.push({ ...stored, original, version });
     }
     finishArchive(file, media, scene);
     return media;
+  } finally {
+    closeSync(file);
+  }
+}
+
+export async function reading<T>(source: string | number, read: (file: number) => Promise<T>): Promise<T> {
+  if (typeof source === 'number') return read(source);
+  const file = openSync(source, 'r');
+  try {
+    return await read(file);
   } finally {
     closeSync(file);
   }

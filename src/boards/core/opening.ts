@@ -25,8 +25,8 @@ export type OpeningOptions = {
   library: BoardLibrary;
   canvas: Pick<Canvas, 'window' | 'confirmDiscard' | 'sendCommand'>;
   showDialog: ShowDialog;
-  /** Hears of each archive that was opened. */
-  buildOn(archive: SavedArchive): void;
+  /** Hears of each board that takes the place of another, with the archive that it was opened from. */
+  buildOn(archive?: SavedArchive): void;
 };
 
 export function boardOpener(options: OpeningOptions) {
@@ -55,7 +55,7 @@ export function boardOpener(options: OpeningOptions) {
     });
     const { scene, assets, archive, file } = opened;
     for (const asset of assets) adoptAsset(asset);
-    if (archive) buildOn(archive);
+    buildOn(archive);
     return { board: { scene: jsonText(scene), assets: publicAssets(), name }, file };
   }
 
@@ -94,6 +94,7 @@ export function boardOpener(options: OpeningOptions) {
     if (!(await confirmDiscard())) return false;
     return replaceBoard(async () => {
       await preserveUntitled();
+      buildOn();
       switchBoard(null);
       return true;
     });

@@ -8,7 +8,7 @@ import { fileFailure } from '../../shell/core/file-failure.ts';
 import { unfinishedName } from '../../shell/core/unfinished.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName, type PackedScene, packScene } from './archive-file.ts';
-import { type EarlierSaves, keepVersion, type Medium, stillSaved, writeVersion } from './archive-versions.ts';
+import { type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
 import { isOn } from './drives.ts';
 import { fileStatus, versionOf } from './file-version.ts';
 
@@ -78,7 +78,7 @@ function neededMedia(
     const status = isOn(earlier.lost, path) ? undefined : fileStatus(path);
     const medium = status?.isFile()
       ? { size: status.size, version: versionOf(status), source: path, at: 0 }
-      : stillSaved(path, earlier);
+      : stillThere(path, earlier);
     if (!medium) throw new Error(`Missing media: ${item.name || 'Untitled'}. Reimport it before saving.`);
     total += medium.size;
     if (medium.size > ARCHIVE_LIMITS.entry || total > ARCHIVE_LIMITS.archive) throw tooLarge();

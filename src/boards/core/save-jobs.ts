@@ -13,7 +13,7 @@ import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
-import { rescue } from './rescue.ts';
+import { rescue, rescueRemoved } from './rescue.ts';
 import { saveArchives } from './save-archive.ts';
 
 export type SaveJob = {
@@ -21,7 +21,15 @@ export type SaveJob = {
   scene: Scene | BoardText;
   assets: AssetRecord[];
   earlier: EarlierSaves;
+  cacheDir: string;
   own?: OwnFile | undefined;
+};
+
+export type SaveAnswer = {
+  /** What the last destination is now. */
+  file: KnownFile | undefined;
+  /** Media that have another file now, by the path of the last one. */
+  moved: Map<string, string>;
 };
 
 /** The board's own file among the destinations. */
@@ -40,18 +48,21 @@ export type OpenedBoard = {
 };
 
 export const jobs = {
-  /** Answers what the last destination is now. `tell` hears after each what later saves can build on. */
+  /** `tell` hears after each destination what later saves can build on. */
   async save(
-    { destinations, scene, assets, earlier, own }: SaveJob,
+    { destinations, scene, assets, earlier, cacheDir, own }: SaveJob,
     tell?: (earlier: EarlierSaves) => void,
-  ): Promise<KnownFile | undefined> {
+  ): Promise<SaveAnswer> {
     const records = new Map(assets.map((asset) => [asset.id, asset]));
     const board = scene instanceof Uint8Array ? (readBoard(scene) as Scene) : scene;
+    const needed = new Set(board.items.map(({ assetId = '' }) => records.get(assetId)?.path ?? ''));
+    const paths = assets.map(({ path }) => path);
+    const moved = await rescueRemoved(needed, paths, earlier, cacheDir);
     await saveArchives(destinations, board, (id) => records.get(id), earlier, {
       before: async (path) => path === own?.path && (await giveWay(own)),
       after: () => tell?.(earlier),
     });
-    return knownFile(destinations.at(-1)!);
+    return { file: knownFile(destinations.at(-1)!), moved };
   },
   isThere: async (path: string): Promise<boolean> => !!fileStatus(path),
   /** Answers the text again, which its sender no longer has. */

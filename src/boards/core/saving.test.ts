@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import type { Api } from '../../cloud/core/api.ts';
-import { findAsset, registerAsset } from '../../media/core/assets.ts';
+import { findAsset } from '../../media/core/assets.ts';
+import { releaseFiles } from '../../media/core/held-files.ts';
+import { registerFiles } from '../../media/core/import-files.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { boardLibrary } from './local-boards.ts';
@@ -232,17 +234,49 @@ test('an interrupted upload opens as a copy, and a file that can not be read cha
   assert.equal(openBoard(), before);
 });
 
+/** A board with the picture, or without. */
+const boardWith = async (assetId?: string): Promise<BoardText> => {
+  const image = { ...note(''), type: 'image', name: 'Coast', assetId, text: undefined };
+  return writeBoard({ version: 1, items: assetId ? [image] : [], annotations: [], groups: [], layers: [] });
+};
+async function picture(folder: string, text = 'the coast'): Promise<{ id: string; path: string }> {
+  const path = join(profile, folder, 'coast.png');
+  await mkdir(join(profile, folder), { recursive: true });
+  await writeFile(path, text);
+  const { assets } = await registerFiles([path], '');
+  return { id: assets[0]!.id, path };
+}
+const pathOf = (id: string) => findAsset(id)!.path;
+
 test('a medium whose file has gone comes back from the last save, and only from there', async () => {
-  const original = join(profile, 'coast.png');
-  await writeFile(original, 'the coast');
-  const saved = findAsset((await registerAsset(original)).id)!;
-  const image = { ...note(''), type: 'image', assetId: saved.id, text: undefined };
-  await saver.autosave(
-    Promise.resolve(writeBoard({ version: 1, items: [image], annotations: [], groups: [], layers: [] })),
-  );
-  await rm(original);
+  const { id, path } = await picture('a');
+  await saver.autosave(boardWith(id));
+  await rm(path);
+  const saved = findAsset(id)!;
   assert.deepEqual(await Promise.all([saver.rescue(saved), saver.rescue(saved)]), [true, true]);
-  assert.equal(await readFile(findAsset(saved.id)!.path, 'utf8'), 'the coast');
+  assert.equal(await readFile(pathOf(id), 'utf8'), 'the coast');
   await rm(join(profile, 'recovery.pelliton'));
-  assert.equal(await saver.rescue(findAsset(saved.id)!), false);
+  assert.equal(await saver.rescue(findAsset(id)!), false);
+});
+
+test('a medium is saved even if its file goes before the first save, or while it is off the board', async () => {
+  const { id, path } = await picture('b');
+  await rm(path);
+  await saver.autosave(boardWith(id));
+  for (let times = 0; times < 3; times++) await saver.autosave(boardWith());
+  // An undo brings it back.
+  await saver.autosave(boardWith(id));
+  assert.equal(await readFile(pathOf(id), 'utf8'), 'the coast');
+});
+
+test('a medium that is missing for good is there again when the same file comes in', async () => {
+  const { id, path } = await picture('c');
+  releaseFiles([path]);
+  await rm(path);
+  const missing = { message: 'Missing media: Coast. Reimport it before saving.' };
+  await assert.rejects(saver.autosave(boardWith(id)), missing);
+  await picture('d', 'another coast');
+  await assert.rejects(saver.autosave(boardWith(id)), missing);
+  await picture('e');
+  await saver.autosave(boardWith(id));
 });

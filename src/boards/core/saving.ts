@@ -5,6 +5,7 @@ import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
+import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { Canvas } from '../../shell/core/canvas-window.ts';
@@ -44,6 +45,12 @@ const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog }: SavingOptions) {
   let earlier: EarlierSaves = { profile, archives: [] };
 
+  const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
+  function keepFound({ archives }: EarlierSaves): void {
+    earlier = { profile, archives };
+    releaseFiles(archives.at(-1)?.media.map(({ original }) => original) ?? []);
+  }
+
   /** Writes the board to each file in turn, and answers what the last one is now. */
   async function saveInBackground(
     destinations: string | string[],
@@ -58,13 +65,14 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
       const reached = paths.filter((path) => !isOn(lost, path));
       // The text is gone once it has moved to a thread, and may be needed again.
       const text = folders.length && scene instanceof Uint8Array ? scene.slice() : scene;
-      const job = { destinations: reached, scene: text, assets, earlier: { ...earlier, lost }, own };
+      const job = { destinations: reached, scene: text, assets, earlier: found(lost), cacheDir, own };
       const watched = folders.filter((folder) => !isOn(lost, folder));
       try {
-        const file = reached.length
-          ? await inBackgroundOn(watched, 'save', job, (now) => (earlier = { profile, archives: now.archives }))
-          : undefined;
-        if (reached.length === paths.length) return file;
+        if (reached.length) {
+          const { file, moved } = await inBackgroundOn(watched, 'save', job, keepFound);
+          for (const asset of assets) if (moved.has(asset.path)) adoptAsset({ ...asset, path: moved.get(asset.path)! });
+          if (reached.length === paths.length) return file;
+        }
         throw notAnswering();
       } catch (error) {
         // Whatever doesn't need the drive that has just stopped answering is saved without it.
@@ -79,7 +87,7 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     return queueWrite(async () => {
       const asset = findAsset(id);
       if (asset?.path !== path) return !!asset;
-      const copy = await inBackground('rescue', path, { ...earlier, lost: lostDrives() }, cacheDir);
+      const copy = await inBackground('rescue', path, found(), cacheDir);
       if (copy) adoptAsset({ ...asset, path: copy });
       return !!copy;
     });
@@ -176,9 +184,10 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
     save,
     autosave,
     saveBoardOptions,
-    /** Spares the next saves from packing the media of a board that was opened. */
-    buildOn(archive: SavedArchive): void {
-      earlier.archives = [...earlier.archives.filter(({ path }) => path !== archive.path), archive];
+    /** Forgets the last board's saves. Those of the next can build on the archive that it was opened from. */
+    buildOn(archive?: SavedArchive): void {
+      earlier = { profile, archives: archive ? [archive] : [] };
+      releaseFiles(heldFiles().keys());
     },
   };
 }

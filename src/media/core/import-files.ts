@@ -7,7 +7,8 @@ import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { lanesOf } from '../lanes.ts';
 import { mediaExtensions } from '../media-types.ts';
-import { registerAsset } from './assets.ts';
+import { adoptAsset, assetRecords, registerAsset } from './assets.ts';
+import { holdFile } from './held-files.ts';
 import { pictureSize } from './picture-size.ts';
 
 /** Files read at a time. */
@@ -27,6 +28,8 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
   const register = async (path: unknown): Promise<Asset> => {
     if (!(await isLocalFile(path))) throw new Error(refusal);
     const asset = await registerAsset(path as string);
+    await holdFile(path as string);
+    await mendMissing(path as string);
     const size = asset.type === 'image' && (await pictureSize(path as string));
     return size ? { ...asset, size } : asset;
   };
@@ -35,6 +38,19 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
     if (one.status === 'fulfilled') result.assets.push(one.value);
     else result.errors.push(`${basename(String(paths[at]))}: ${(one.reason as Error).message}`);
   return result;
+}
+
+/** The paths of all files that have come in, by name and size. */
+const known = new Map<string, Set<string>>();
+
+/** A medium whose file has gone gets this one, if that is the same again. */
+async function mendMissing(path: string): Promise<void> {
+  const key = `${(await stat(path)).size} ${basename(path)}`;
+  const others = known.get(key) ?? new Set();
+  known.set(key, others.add(path));
+  for (const other of others)
+    if (other !== path && !(await isLocalFile(other)))
+      for (const asset of assetRecords()) if (asset.path === other) adoptAsset({ ...asset, path });
 }
 
 export async function isLocalFile(path: unknown): Promise<boolean> {

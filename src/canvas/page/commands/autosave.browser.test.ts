@@ -59,6 +59,12 @@ async function saves(...boards: string[]): Promise<void> {
 const answer = (error?: string) =>
   page.evaluate((error) => settle(error ? { ok: false, error } : { ok: true, value: { path: null } }), error);
 const toast = () => page.evaluate(() => document.getElementById('toast')!.textContent);
+/** What the board's tab says beside the name, and its tooltip. */
+const tab = () =>
+  page.evaluate(() => {
+    const tab = document.getElementById('scene-name')!;
+    return [tab.lastElementChild!.textContent, tab.title];
+  });
 
 beforeEach(async () => {
   await canvas.show('a0 b200');
@@ -116,10 +122,12 @@ test('a save that fails is tried again, ever more seldom, and told of once', asy
     await saves('b200 a10');
     await answer(sentence);
     await expect.poll(toast).toBe('The disk is full.');
+    await expect.poll(tab).toEqual(['Not saved yet', sentence]);
   }
   await pass(120);
   await saves('b200 a10');
   await answer();
+  await expect.poll(async () => (await tab())[0]).toBe(' •');
   await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
 });
 

@@ -30,11 +30,16 @@ function updateStatus(): void {
   const [name, unsaved] = byId('scene-name').children as HTMLCollectionOf<HTMLElement>;
   name!.textContent = opening ? 'Opening board…' : sceneName;
   unsaved!.hidden = opening || !dirty;
+  // Beside the name, because the status line is out of sight.
+  const isFailing = !!problem && !opening;
+  const state = uploads() ? 'Upload pending' : 'Not saved yet';
+  unsaved!.classList.toggle('is-failing', isFailing);
+  unsaved!.textContent = isFailing ? state : ' •';
   document.title = `${dirty ? '• ' : ''}${sceneName} - Quillfen`;
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
-  if (problem) showStatus(`${uploads() ? 'Upload pending' : 'Not saved yet'} · retrying automatically`, problem);
+  if (problem) showStatus(`${state} · retrying automatically`, problem);
   else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
   byId<HTMLButtonElement>('undo').disabled = !canEdit() || !(past.length || typing);
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
