@@ -6,7 +6,7 @@ import { toast } from './toast.ts';
 
 export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
   const result = await answer;
-  if (!result.ok) throw new Error(result.error);
+  if (!result.ok) throw Object.assign(new Error(result.error), result.status && { status: result.status });
   return result.value;
 }
 

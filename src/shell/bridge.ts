@@ -13,8 +13,11 @@
 // Only a window whose own table has a member can reach its handler, and only from its page's main frame,
 // so a handler never asks who is calling.
 
-/** The answer to almost every request of a page to the core. The sentence is shown to the user as it stands. */
-export type Result<T> = { ok: true; value: T } | { ok: false; error: string };
+/**
+ * The answer to almost every request of a page to the core. The sentence is shown to the user as it stands; the status
+ * is that of the online service, where it has refused.
+ */
+export type Result<T> = { ok: true; value: T } | { ok: false; error: string; status?: number };
 
 /** What the user reads of a failure. */
 export function sentence(error: unknown): string {

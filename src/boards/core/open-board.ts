@@ -1,11 +1,17 @@
 // Which board the canvas shows, as the core knows it. Every switch makes a new record: whoever has to wait compares
 // records to learn whether "the" board is still the same.
 
+import type { Access } from '../../cloud/routes.ts';
 import type { KnownFile } from './file-version.ts';
+
+/** A board of the online service. `access` follows what the service says. */
+export type TeamBoard = { readonly id: string; readonly name: string; access: Access };
 
 export type OpenBoard = {
   /** The scene file that it is saved to; null for an untitled board. */
   path: string | null;
+  /** Absent for boards of this computer. */
+  team?: TeamBoard | undefined;
   /** How that file was when it was last read or written here. */
   file?: KnownFile | undefined;
   /** The page's last word on unsaved changes. */

@@ -39,7 +39,8 @@ export const answerPage: Answerer = async ({ window }, channel, args) => {
   try {
     return { ok: true, value: await handler(window, ...args) } satisfies Result<unknown>;
   } catch (error) {
-    return { ok: false, error: sentence(error) } satisfies Result<unknown>;
+    const { status } = Object(error) as { status?: number };
+    return { ok: false, error: sentence(error), ...(status && { status }) } satisfies Result<unknown>;
   }
 };
 
