@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { LocalTables } from '../../changes/local-tables.ts';
 import type { StoredTable, Transaction } from '../../changes/requests.ts';
 import { type LocalBoard, localTables } from './local-store.ts';
+import { TestComputer } from './test-service.ts';
 
 const table = (id: string, name = id): StoredTable => {
   return { id, name, columns: [{ id: 'name', name: 'Name', type: 'text' }], rows: [] };
@@ -125,4 +126,24 @@ test('reading a table brings the others that it may link to', async () => {
     [store.request(store.key, 'calendar-create' as 'enabled'), 'This operation needs a cloud board.'],
   ];
   for (const [answer, refusal] of refused) await expect(answer).rejects.toThrow(refusal);
+});
+
+test('a table of a local board is edited, saved with the board and undone', async () => {
+  const { store, disk, kept } = openBoard();
+  const { workspace } = new TestComputer().start((action, ...data) => store.request(store.key, action, ...data));
+  await workspace.create('Plan');
+  const name = async (name: string) => {
+    const { table } = await workspace.current();
+    return (await workspace.replace({ ...table!, name })).completion;
+  };
+  disk.failure = 'The disk is full.';
+  expect(await name('Shots')).toBe(false);
+  disk.failure = '';
+  // The next edit waits behind the one that the disk didn't take, and neither is lost.
+  expect([await name('Takes'), workspace.status.pending]).toEqual([false, 2]);
+  await workspace.retry();
+  await vi.waitFor(() => expect(workspace.status).toMatchObject({ pending: 0, error: '', saving: false }));
+  const names = [kept().tables[0]!.table.name];
+  while (await workspace.undo()) names.push(kept().tables[0]?.table.name ?? '');
+  expect(names).toEqual(['Takes', 'Shots', 'Plan', '']);
 });

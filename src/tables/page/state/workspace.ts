@@ -81,7 +81,7 @@ export class TableWorkspace {
   /** How many changes are being checked. */
   #preparing = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
-  /** What each version was made from. */
+  /** What a version was made from, until storage is to have it. */
   readonly #sources = new WeakMap<StoredTable, StoredTable>();
   /** The version that was handed out or taken back last, by table. */
   readonly #seen = new Map<string, StoredTable>();
@@ -346,6 +346,7 @@ export class TableWorkspace {
       }
     const beforeOrder = this.#tables.order;
     const id = crypto.randomUUID();
+    for (const version of changes.values()) if (version) this.#sources.delete(version);
     return this.#queue.add({
       ...{ id, changes, before, order, beforeOrder, record },
       aliases: aliases ?? refused?.aliases,
@@ -376,6 +377,8 @@ export class TableWorkspace {
     const isReal = (source: StoredTable) => this.#tables.revisions.has(source) || this.#queue.hasHeld(source);
     let source = this.#sources.get(version);
     while (source && !isReal(source)) source = this.#sources.get(source);
+    // Whoever goes on from this version must not keep all those before it in memory.
+    if (source) this.#sources.set(version, source);
     return source ?? this.#latest(version.id);
   }
 
