@@ -40,7 +40,7 @@ export async function openFloor(board: Plain, display?: string): Promise<Floor> 
   const html = `<!doctype html><title>Floor</title><style>${style}</style><div id="world"></div>
     <script>(${show})()</script>`;
   const server = createServer(async ({ url = '' }, response) => {
-    const picture = pictures[Number(/^\/picture\/(\d+)$/.exec(url)?.[1])];
+    const picture = pictures[Number(/^\/picture\/(\d+)/.exec(url)?.[1])];
     if (picture) response.writeHead(200, { 'Cache-Control': 'max-age=999' }).end(await readFile(picture));
     else response.writeHead(200, { 'Content-Type': 'text/html' }).end(url === '/board' ? data : html);
   });

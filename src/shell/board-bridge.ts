@@ -45,6 +45,8 @@ export const boardBridge = {
   importFiles: request<[paths?: string[]], ImportResult | null>('import'),
   /** `files` are the paths of copied files that the page was given, for systems that tell the core of none. */
   paste: request<[files?: string[]], PasteResult>('paste'),
+  /** Small stills of pictures, as data addresses; null for one that has to be loaded by itself. */
+  stills: request<[wanted: [assetId: string, fit: number][]], (string | null)[]>('stills'),
   /** Answers null when the user cancels. */
   snip: request<[], ImportResult | null>('snip'),
   copyImage: request<[assetId: string], true>('copy-image'),

@@ -1,8 +1,9 @@
 // Answers a page's request for a local media file, in ranges, so that videos and sounds can seek.
 
-import { open, stat } from 'node:fs/promises';
+import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { elsewhere, unlessLost } from '../../boards/core/drives.ts';
+import { setTimeout as wait } from 'node:timers/promises';
+import { elsewhere, isOn, lostDrives, unlessLost } from '../../boards/core/drives.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
@@ -14,8 +15,9 @@ const firstPart = 32 * 1024;
 const part = 256 * 1024;
 
 /**
- * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels. `rescue`
- * may find a file again that has gone, or whose drive, another than that of `home`, doesn't answer.
+ * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
+ * animated one "&time=800" is the frame that shows after so many milliseconds. `rescue` may find a file again that has
+ * gone, or whose drive, another than that of `home`, doesn't answer.
  */
 export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>, home: string) {
   return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
@@ -23,12 +25,30 @@ export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise
     const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
     const found = await unlessLost(elsewhere([asset.path], home), async () => {
-      const still = searchParams.has('fit') && (await stills.of(asset.path, Number(searchParams.get('fit'))));
+      const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
+      const still = fit && (await stills.of(asset.path, fit, time));
       return mediaResponse(still || asset.path, request);
     });
     const response = found ?? missing('Media not found');
     return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
   };
+}
+
+/** Those who wait for many stills don't wait for one that takes longer than this, in milliseconds. */
+const patience = 3000;
+
+/** Many small stills at a time, as data addresses; null for a picture that has none yet. */
+export function stillAddresses(stills: Stills, wanted: unknown): Promise<(string | null)[]> {
+  const late = wait(patience, undefined, { ref: false });
+  return Promise.all(
+    (Array.isArray(wanted) ? wanted : []).map(async ([id, fit]) => {
+      const asset = findAsset(id);
+      const isThere = asset && !isOn(lostDrives(), asset.path);
+      const still = isThere && (await Promise.race([stills.of(asset.path, fit), late]));
+      const bytes = still && (await readFile(still).catch(() => undefined));
+      return bytes ? `data:${mimeType(extname(still))};base64,${bytes.toString('base64')}` : null;
+    }),
+  );
 }
 
 async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {

@@ -45,6 +45,22 @@ test('a still fits what was asked for, upright and as clear as the picture, or t
   }
 });
 
+test('of a moving picture it is the frame that shows at that time', async () => {
+  const stills = stillStore(join(folder, 'frames'));
+  const gif = fileURLToPath(new URL('../../../tests/media/three-colors.gif', import.meta.url));
+  const colors = [];
+  for (const time of [0, 400, 600, 1100]) {
+    const { channels } = await sharp(await stills.of(gif, 200, time)).stats();
+    colors.push(
+      channels
+        .slice(0, 3)
+        .map(({ mean }) => Math.round(mean / 255))
+        .join(''),
+    );
+  }
+  expect(colors).toEqual(['100', '100', '010', '100']);
+});
+
 test('a still is made once, also for the same picture in another place, and small ones without a large one', async () => {
   const kept = join(folder, 'once');
   const stills = stillStore(kept);

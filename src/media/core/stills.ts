@@ -3,7 +3,9 @@
 
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import type { Metadata } from 'sharp';
+import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';
 import { sharp } from './decoder.ts';
 
@@ -13,37 +15,71 @@ const largest = 1280;
 const small = 200;
 /** At a time: reading and scaling take the threads that also read the videos. */
 const lanes = 3;
+/** In bytes. A picture that takes more while it is read has to wait until no other such one is. */
+const heavy = 128 * 1024 * 1024;
 /** Of all stills together. */
 const mostBytes = 500 * 1024 * 1024;
 
 export type Stills = {
-  /** The file of a picture's still; nothing if the picture itself serves as well, or only a browser can read it. */
-  of(path: string, fit: number): Promise<string | undefined>;
+  /**
+   * The file of a picture's still; nothing if the picture itself serves as well, or only a browser can read it. Of a
+   * moving one it is the frame that shows `time` milliseconds after it began.
+   */
+  of(path: string, fit: number, time?: number): Promise<string | undefined>;
 };
 
 export function stillStore(folder: string): Stills {
   const inLane = lanesOf(lanes);
+  const alone = lanesOf(1);
   const making = new Map<string, Promise<string | undefined>>();
   sharp.concurrency(1);
   void prune(folder).catch(() => {});
 
   async function still(path: string, key: string, fit: number): Promise<string | undefined> {
-    const known = await kept(key, fit);
+    const known = await kept(`${key}-${fit}`);
     if (known) return known;
     const source = await sourceOf(path, key, fit);
-    return (await inLane(() => scale(source ?? path, join(folder, `${key}-${fit}`), fit))) ?? source;
+    return (await scale(source ?? path, `${key}-${fit}`, fit)) ?? source;
   }
 
-  async function kept(key: string, fit: number): Promise<string | undefined> {
-    const name = join(folder, `${key}-${fit}`);
-    for (const file of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(file)) return file;
+  async function frameStill(path: string, key: string, fit: number, frame: number): Promise<string | undefined> {
+    const name = `${key}-${fit}-${frame}`;
+    return (await kept(name)) ?? scale(path, name, fit, frame);
+  }
+
+  async function kept(name: string): Promise<string | undefined> {
+    for (const file of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(join(folder, file))) return join(folder, file);
     return undefined;
+  }
+
+  async function scale(source: string, name: string, fit: number, page = 0): Promise<string | undefined> {
+    const picture = sharp(source, { sequentialRead: true, page });
+    const known = await picture.metadata();
+    const { format, width, height, hasAlpha, space, pages = 1 } = known;
+    // Drawings are as sharp as the zoom wants them.
+    if (format === 'svg') return undefined;
+    // Of a moving picture even a small one has a still.
+    if (Math.max(width, height) <= fit && pages === 1) return undefined;
+    const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
+    // With its own profile the still has the very colours of the picture.
+    if (space !== 'cmyk') scaled.keepIccProfile();
+    const target = join(folder, `${name}.${hasAlpha ? 'webp' : 'jpg'}`);
+    const temporary = `${target}.${randomUUID()}.tmp`;
+    const still = hasAlpha ? scaled.webp({ quality: 90, effort: 1 }) : scaled.jpeg({ quality: 88 });
+    await mkdir(folder, { recursive: true });
+    try {
+      await (memoryOf(known) > heavy ? alone : inLane)(() => still.toFile(temporary));
+      await rename(temporary, target);
+    } finally {
+      await rm(temporary, { force: true });
+    }
+    return target;
   }
 
   /** A still is made from a larger one, and the largest from the file. */
   async function sourceOf(path: string, key: string, fit: number): Promise<string | undefined> {
     if (fit === largest) return undefined;
-    if (fit === small) return kept(key, largest);
+    if (fit === small) return kept(`${key}-${largest}`);
     return once(path, key, fit < small ? small : largest);
   }
 
@@ -56,11 +92,15 @@ export function stillStore(folder: string): Stills {
   }
 
   return {
-    async of(path, fit) {
+    async of(path, fit, time = 0) {
       if (!Number.isInteger(fit) || fit < 1 || fit > largest) return undefined;
-      return keyOf(path)
-        .then((key) => once(path, key, fit))
-        .catch(() => undefined);
+      try {
+        const key = await keyOf(path);
+        const frame = time > 0 && (await frameOf(path, time));
+        return await (frame ? frameStill(path, key, fit, frame) : once(path, key, fit));
+      } catch {
+        return undefined;
+      }
     },
   };
 }
@@ -74,26 +114,16 @@ async function isUsed(file: string): Promise<boolean> {
   );
 }
 
-async function scale(source: string, name: string, fit: number): Promise<string | undefined> {
-  const picture = sharp(source, { sequentialRead: true });
-  const { format, width, height, hasAlpha, space, pages = 1 } = await picture.metadata();
-  // Drawings are as sharp as the zoom wants them.
-  if (format === 'svg') return undefined;
-  // Of a moving picture even a small one has a still.
-  if (Math.max(width, height) <= fit && pages === 1) return undefined;
-  const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
-  // With its own profile the still has the very colours of the picture.
-  if (space !== 'cmyk') scaled.keepIccProfile();
-  const target = `${name}.${hasAlpha ? 'webp' : 'jpg'}`;
-  const temporary = `${target}.${randomUUID()}.tmp`;
-  await mkdir(dirname(target), { recursive: true });
-  try {
-    await (hasAlpha ? scaled.webp({ quality: 90, effort: 1 }) : scaled.jpeg({ quality: 88 })).toFile(temporary);
-    await rename(temporary, target);
-  } finally {
-    await rm(temporary, { force: true });
-  }
-  return target;
+/** The frame of a moving picture that shows `time` milliseconds after it began. */
+async function frameOf(path: string, time: number): Promise<number> {
+  const { delay = [], loop = 0 } = await sharp(path).metadata();
+  return frameAt(time, delay, loop);
+}
+
+/** What a picture takes in memory as a whole, in bytes. Most are read row by row, and take almost nothing. */
+function memoryOf({ format, width, height, isProgressive, chromaSubsampling }: Metadata): number {
+  if (isProgressive && format === 'jpeg') return width * height * (chromaSubsampling === '4:4:4' ? 6 : 3);
+  return isProgressive || (format !== 'jpeg' && format !== 'png') ? width * height * 4 : 0;
 }
 
 /** Tells pictures apart by what is in them: a board that is opened again has its files in another place. */

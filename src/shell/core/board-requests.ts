@@ -13,7 +13,7 @@ import { type BoardSaver, boardSaver } from '../../boards/core/saving.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
-import { pelmedia } from '../../media/core/media.ts';
+import { pelmedia, stillAddresses } from '../../media/core/media.ts';
 import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from '../../media/core/paste.ts';
 import { stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
@@ -61,7 +61,9 @@ export function answerBoardRequests(
 
 function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['rescue']): void {
   const { dialogs, clipboard } = host;
-  host.serve('pelmedia', pelmedia(stillStore(join(cacheDir, 'stills')), rescue, cacheDir));
+  const stills = stillStore(join(cacheDir, 'stills'));
+  host.serve('pelmedia', pelmedia(stills, rescue, cacheDir));
+  answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));

@@ -2,6 +2,7 @@
 // decoding large photographs is what makes a board stutter.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
+import { stillAddress } from '../../../media/page/small-stills.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Asset, Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
@@ -68,16 +69,16 @@ class BoardImage implements Medium, Face {
   }
 
   show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
-    this.#show(tier === 'full' && (priority || !optimizing) ? original : still);
-    if (!this.#picture?.complete) this.#label('Loading preview…', this.#picture ? pixels : 0);
+    void this.#show(tier === 'full' && (priority || !optimizing) ? original : still);
+    if (!this.#picture?.complete) this.#label('Loading preview…', still ? pixels : 0);
   }
 
   end(): void {
     this.#leave();
-    this.#show(nothing);
+    void this.#show(nothing);
   }
 
-  #show(next: Shown): void {
+  async #show(next: Shown): Promise<void> {
     if (next === this.#shown) return;
     this.#shown = next;
     if (next === nothing) {
@@ -87,9 +88,11 @@ class BoardImage implements Medium, Face {
       this.#picture = undefined;
       return;
     }
-    const { url } = this.#asset;
+    const isWanted = (): boolean => this.#shown === next;
+    const address = next === original ? this.#asset.url : await stillAddress(this.#asset, next, isWanted);
+    if (!isWanted()) return;
     const picture = make('img', { className: 'media', draggable: false, decoding: 'async', alt: this.item.name });
-    picture.src = loadable(next === original ? url : `${url}?fit=${next}`);
+    picture.src = loadable(address);
     if (this.#picture) void this.#replace(picture, next);
     else this.#element.prepend((this.#picture = picture));
   }
