@@ -24,19 +24,22 @@ const start = (active = true) =>
     playback.track(image, 'pelmedia://asset/three-colors.gif');
     playback.fit(image, 200);
   }, active);
+/** What is to be seen, and what the image itself loads. */
 const shown = () =>
   page.evaluate(() => {
-    const element = document.getElementById('item')!.firstElementChild as HTMLCanvasElement | HTMLImageElement;
-    return [element.localName, element.className, image.getAttribute('src')?.replace(/^.*\//, '')];
+    const element = document.getElementById('item')!.firstElementChild as HTMLImageElement;
+    return [element, image].map((each) => each.getAttribute('src')?.replace(/^.*\//, ''));
   });
-const running = ['img', 'media', 'three-colors.gif'];
-const frozen = ['canvas', 'media', undefined];
+const running = ['three-colors.gif', 'three-colors.gif'];
+const frozen = [expect.stringMatching(/^three-colors.gif\?fit=200&time=\d+$/), undefined];
 
-test('a GIF stops at its frame in the background and runs again in front', async () => {
+test('a GIF stops at the frame that shows in the background, and runs again in front', async () => {
   await start();
   await expect.poll(() => page.evaluate(() => image.naturalWidth)).toBe(8);
+  await page.waitForTimeout(500);
   await page.evaluate(() => playback.setActive(false));
-  expect(await shown()).toEqual(frozen);
+  await expect.poll(shown).toEqual(frozen);
+  expect(Number(/\d+$/.exec((await shown())[0]!))).toBeGreaterThan(500);
   expect(await page.evaluate(() => states.at(-1))).toEqual({ active: false, paused: 1, total: 1 });
   await page.evaluate(() => playback.setActive(true));
   await expect.poll(shown).toEqual(running);
@@ -51,12 +54,12 @@ test('a GIF that is still loading stops as soon as it has loaded', async () => {
 
 test('a GIF that may not run loads as a still, and one that may not even load shows nothing', async () => {
   await start(false);
-  await expect.poll(shown).toEqual(['img', 'media', 'three-colors.gif?fit=200']);
+  await expect.poll(shown).toEqual(Array(2).fill('three-colors.gif?fit=200'));
   await page.evaluate(() => {
     playback.fit(image, 0);
     playback.refresh();
   });
-  expect(await shown()).toEqual(['img', 'media', undefined]);
+  expect(await shown()).toEqual([undefined, undefined]);
   expect(await page.evaluate(() => sources.some((source) => source?.endsWith('.gif')))).toBe(false);
 });
 

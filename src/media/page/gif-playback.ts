@@ -3,6 +3,7 @@
 // the core's still of it is.
 
 import { loadable } from '../../page/loadable.ts';
+import { lanesOf } from '../lanes.ts';
 import type { MediaTier } from '../resource-policy.ts';
 
 export type GifState = {
@@ -19,11 +20,20 @@ type Gif = {
   shows: number;
   /** The size of the still that it shows while it may not run. At 0 it may not even load. */
   still: number;
+  /** When it last began to run, and how long it had run when it stopped, in milliseconds. */
+  began: number;
+  stopped: number;
+  /** Its last frame is on its way. */
+  stops: boolean;
   /** The frame that showed last, until the image has something else to show. */
-  frame?: HTMLCanvasElement | undefined;
+  frame?: HTMLImageElement | undefined;
 };
 const nothing = 0;
 const animation = Number.POSITIVE_INFINITY;
+
+const shown = ({ frame, image }: Gif): HTMLImageElement => frame ?? image;
+/** A still of a late frame takes a while to make, and meanwhile others run on. */
+const inLane = lanesOf(3);
 
 export class GifPlayback {
   active = true;
@@ -39,7 +49,7 @@ export class GifPlayback {
 
   /** Shows a GIF in an image that is in the page by the end of the current task. */
   track(image: HTMLImageElement, source: string): void {
-    const gif: Gif = { image, source, shows: nothing, still: 0 };
+    const gif: Gif = { image, source, shows: nothing, still: 0, began: 0, stopped: 0, stops: false };
     image.dataset['gif'] = 'true';
     image.addEventListener('load', () => this.#loaded(gif));
     this.#gifs.set(image, gif);
@@ -60,11 +70,10 @@ export class GifPlayback {
   refresh(): void {
     let paused = 0;
     for (const gif of this.#gifs.values()) {
-      const { image, still } = gif;
-      const visible = gif.frame ?? image;
-      if (!visible.isConnected) this.#forget(gif);
-      else if (still && this.active && this.shouldAnimate(image, visible)) this.#show(gif, animation);
-      else if (still && gif.shows === animation) this.#freeze(gif);
+      const { still } = gif;
+      if (!shown(gif).isConnected) this.#forget(gif);
+      else if (this.#mayRun(gif)) this.#show(gif, animation);
+      else if (still && gif.shows === animation) void this.#freeze(gif);
       else this.#show(gif, still);
       if (gif.shows !== nothing && gif.shows !== animation) paused++;
     }
@@ -77,11 +86,16 @@ export class GifPlayback {
     return shows === animation ? 'full' : shows ? 'preview' : 'none';
   }
 
+  #mayRun(gif: Gif): boolean {
+    return !!gif.still && this.active && this.shouldAnimate(gif.image, shown(gif));
+  }
+
   #show(gif: Gif, next: number): void {
-    const { image, source } = gif;
+    const { image } = gif;
     if (next === gif.shows) return;
     gif.shows = next;
-    if (next !== nothing) image.src = loadable(next === animation ? source : `${source}?fit=${next}`);
+    if (next === animation) gif.stopped = 0;
+    if (next !== nothing) image.src = loadable(next === animation ? gif.source : stillOf(gif));
     else {
       image.removeAttribute('src');
       this.#replaceFrame(gif);
@@ -89,6 +103,7 @@ export class GifPlayback {
   }
 
   #loaded(gif: Gif): void {
+    gif.began = performance.now();
     this.#replaceFrame(gif);
     this.refresh();
   }
@@ -103,24 +118,30 @@ export class GifPlayback {
     gif.image.removeAttribute('src');
   }
 
-  #freeze(gif: Gif): void {
-    const { image, still } = gif;
+  /** It runs on until there is a still of the frame that shows. */
+  async #freeze(gif: Gif): Promise<void> {
+    const { image } = gif;
     // While it loads there is no frame; it is asked again then.
-    if (!image.complete || !image.naturalWidth) return;
-    const scale = Math.min(1, still / Math.max(image.naturalWidth, image.naturalHeight));
-    const frame = document.createElement('canvas');
-    frame.width = Math.max(1, Math.round(image.naturalWidth * scale));
-    frame.height = Math.max(1, Math.round(image.naturalHeight * scale));
-    const context = frame.getContext('2d');
-    if (!context) return;
-    context.drawImage(image, 0, 0, frame.width, frame.height);
-    frame.className = image.className;
+    if (gif.stops || !image.complete || !image.naturalWidth) return;
+    gif.stops = true;
+    const frame = image.cloneNode() as HTMLImageElement;
+    await inLane(async () => {
+      gif.stopped = performance.now() - gif.began;
+      frame.src = loadable(stillOf(gif));
+      await frame.decode().catch(() => {});
+    });
+    gif.stops = false;
+    if (gif.shows !== animation || !image.isConnected || this.#mayRun(gif)) return;
     frame.dataset['gifFrozen'] = 'true';
-    frame.role = 'img';
-    frame.ariaLabel = image.alt || 'Paused animated reference';
+    frame.alt ||= 'Paused animated reference';
     image.replaceWith(frame);
     image.removeAttribute('src');
     gif.frame = frame;
-    gif.shows = still;
+    gif.shows = gif.still;
+    this.refresh();
   }
 }
+
+/** Of the frame at which it stopped: a canvas would only ever get the first one. */
+const stillOf = ({ source, still, stopped }: Gif): string =>
+  `${source}?fit=${still}${stopped ? `&time=${Math.round(stopped)}` : ''}`;
