@@ -134,6 +134,7 @@ try {
   report('Saving a board with 1 GB of video / copying the video', ratio('save'), 1.5);
   report('Its autosave, to its file and the recovery copy / copying the video', ratio('autosave'), 1.5);
   report('Opening it / copying the video', ratio('open'), 1.5);
+  report('The first autosave after that / copying the video', ratio('next'), 1.5);
   for (const part of ['core', 'page'] as const) {
     const busy = rounds.map(({ save, autosave }) => Math.max(save[part], autosave[part]));
     report(`Longest time that the ${part} was busy while it was saved`, middle(busy), 20, ' ms');

@@ -10,6 +10,19 @@ const chunk = 2 ** 17;
 /** and so many leave the page's memory at a time. It takes a while each time; with more, longer than a slice. */
 const room = 5 * chunk;
 
+const steady = new WeakSet<object>();
+
+/** Says of a list that its records never change, so that the text of each need be written only once. */
+export function neverChanging<List extends readonly object[]>(list: List): List {
+  steady.add(list);
+  return list;
+}
+
+/** What has been written of such lists, in stretches of records that follow each other, by the first of them. */
+const stretches = new WeakMap<object, { records: readonly object[]; text: Blob }>();
+/** Shorter lists are written again in no time. */
+const shortest = 200;
+
 /**
  * The text of a value that nobody changes meanwhile. It stands for that value in a bulk request to the core, and
  * nowhere else.
@@ -33,9 +46,15 @@ export async function inSlices<T>(value: unknown): Promise<T> {
   // Whoever made the value has had a slice already.
   let end = 0;
   for (const piece of pieces(value)) {
-    text.push(piece);
-    length += piece.length;
-    if (length >= chunk) write();
+    if (typeof piece === 'string') {
+      text.push(piece);
+      length += piece.length;
+      if (length >= chunk) write();
+    } else {
+      write();
+      written.push(new Blob([bytes.subarray(0, filled)]), piece);
+      filled = 0;
+    }
     if (performance.now() < end) continue;
     await scheduler.postTask(() => {});
     end = performance.now() + slice;
@@ -46,7 +65,9 @@ export async function inSlices<T>(value: unknown): Promise<T> {
 
 const utf8 = new TextEncoder();
 
-function* pieces(value: unknown): Generator<string> {
+function* pieces(value: unknown): Generator<string | Blob> {
+  if (steady.has(value as object) && (value as object[]).length >= shortest)
+    return yield* steadyPieces(value as object[]);
   if (typeof value !== 'object' || !value || partsLeft(value, mostParts) >= 0) {
     yield JSON.stringify(value) ?? 'null';
     return;
@@ -61,6 +82,37 @@ function* pieces(value: unknown): Generator<string> {
     comma = ',';
   }
   yield isList ? ']' : '}';
+}
+
+function* steadyPieces(list: readonly object[]): Generator<string | Blob> {
+  const writtenAt = (at: number) => {
+    const known = stretches.get(list[at]!);
+    return known?.records.every((record, i) => record === list[at + i]) ? known : undefined;
+  };
+  yield '[';
+  for (let at = 0; at < list.length; ) {
+    if (at) yield ',';
+    const known = writtenAt(at);
+    if (known) {
+      yield known.text;
+      at += known.records.length;
+      continue;
+    }
+    const first = at;
+    const text: string[] = [];
+    let length = 0;
+    do {
+      const record = JSON.stringify(list[at++]);
+      text.push(record);
+      length += record.length;
+      // Time for a pause.
+      yield '';
+    } while (at < list.length && length < chunk && !writtenAt(at));
+    const stretch = { records: list.slice(first, at), text: new Blob([text.join(',')]) };
+    stretches.set(list[first]!, stretch);
+    yield stretch.text;
+  }
+  yield ']';
 }
 
 /** What is left of `most` when the values in this one are counted off; it stops below zero. */

@@ -173,10 +173,10 @@ test('another board drops what the hand and the keyboard were doing, and the ans
   expect(await page.evaluate(() => [heard, document.title])).toEqual([[true, false], 'Next - Quillfen']);
 });
 
-test('a scene of an early version opens with all that a board needs', async () => {
-  const old = { version: 1, items: [], annotations: [], camera: { x: 0, y: 0, z: 0 } };
+test('a scene of another version opens with all that a board needs, and keeps what is unknown here', async () => {
+  const old = { version: 1, later: ['field'], items: [], annotations: [], camera: { x: 0, y: 0, z: 0 } };
   await page.evaluate((scene) => boardLoad.loadScene({ scene: scene as never, assets: [], name: 'Old' }), old);
-  const { colorLibraryId, ...scene } = await canvas.scene();
+  const { colorLibraryId, ...scene } = await page.evaluate(() => autosaves.snapshot());
   expect(scene).toEqual({ ...old, groups: [], layers: [], camera: { x: 0, y: 0, z: 1 } });
   expect(colorLibraryId).toHaveLength(36);
 });

@@ -1,9 +1,9 @@
 // The board saves itself a moment after the first change since the last time. A save that fails is tried again, ever
 // more seldom, until one succeeds; the user hears of it once.
 
-import type { Scene } from '../../../model/scene.ts';
+import type { Item, Scene } from '../../../model/scene.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
-import { inSlices } from '../../../page/json-in-slices.ts';
+import { inSlices, neverChanging } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess, uploads } from '../board/access.ts';
@@ -132,18 +132,25 @@ async function saveAutomatic(): Promise<void> {
 export function snapshot(): Readonly<Record<string, unknown>> {
   for (const write of beforeComparing) write();
   const { items, annotations, ...rest } = now();
-  const { colorLibraryId, localTables, reviewThreads } = scene;
   const text = typing?.isNew && typing.record.text?.trim() ? [{ ...typing.record }] : [];
   return {
-    colorLibraryId,
+    // What a later version has added to boards stays on them.
+    ...scene,
     ...rest,
-    items: items.map((item, at) => {
-      const { page, playback, thumbnail } = scene.items[at]!;
-      return page || playback || thumbnail ? { ...item, page, playback, thumbnail } : item;
-    }),
-    annotations: [...annotations, ...text],
+    items: neverChanging(items.map((item, at) => withOwn(item, scene.items[at]!))),
+    annotations: neverChanging([...annotations, ...text]),
     camera: cameraToKeep(),
-    localTables,
-    reviewThreads,
   };
+}
+
+/** Items with what this computer alone keeps of them. As long as all of that stays the same, so does the record. */
+const whole = new WeakMap<Readonly<Item>, Readonly<Item>>();
+
+function withOwn(item: Readonly<Item>, { page, playback, thumbnail }: Item): Readonly<Item> {
+  if (!page && !playback && !thumbnail) return item;
+  const last = whole.get(item);
+  if (last && last.page === page && last.playback === playback && last.thumbnail === thumbnail) return last;
+  const next = { ...item, page, playback, thumbnail } as Item;
+  whole.set(item, next);
+  return next;
 }
