@@ -22,6 +22,7 @@ const pages = {
   board: 'src/canvas/page/board',
   dialog: 'src/shell/page/dialog',
   home: 'src/shell/page/home',
+  loading: 'src/shell/page/loading',
   snip: 'src/shell/page/snip',
 };
 
@@ -136,6 +137,7 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       entryPoints: {
         'platform/injected': 'src/platform/page/injected.ts',
         'platform/site': 'src/platform/page/site.ts',
+        'platform/home-controls': 'src/cloud/page/home-controls.ts',
       },
       outdir: out,
       platform: 'browser',

@@ -7,20 +7,19 @@ import { accountSession } from '../src/cloud/core/session.ts';
 import { fileStore, userSecrets } from '../src/platform/secrets.ts';
 import type { TestMember } from './service.ts';
 
-/** Answers what the application needs in its environment. The key lies in the profile, not in the system's store. */
+/** Answers what the application needs in its environment. */
 export async function signIn(
   profile: string,
   { id, token, origin, person }: TestMember,
 ): Promise<Record<string, string>> {
-  const data = join(profile, 'data');
   const session = accountSession({
     profile,
-    secrets: userSecrets(fileStore(join(data, 'quillfen/key'))),
+    secrets: userSecrets(fileStore(join(profile, 'key'))),
     cloudFetch: createCloudFetch(fetch),
     address: { origin: async () => origin, expected: () => origin },
   });
   mkdirSync(profile, { recursive: true });
   await session.keep(token);
   await session.confirm({ id, ...person }, token);
-  return { XDG_DATA_HOME: data, QUILLFEN_SERVICE: origin };
+  return { QUILLFEN_SERVICE: origin };
 }

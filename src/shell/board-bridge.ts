@@ -14,6 +14,7 @@ import type {
   SaveOptions,
 } from '../boards/board-files.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
+import type { ProfileFields } from '../cloud/routes.ts';
 import type { Scene } from '../model/scene.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
@@ -37,8 +38,14 @@ export const boardBridge = {
   recoveries: request<[], Recovery[]>('recover-list'),
   openRecovery: request<[id: string], BoardLoad | false>('recover-open'),
   recentBoards: request<[], RecentBoard[]>('recent-boards'),
-  /** Shows the Home window. */
-  cloudHome: request<[mode?: 'create'], void>('cloud-home'),
+  /** Shows the Home window. With "create", answers the team board that the user makes there, if any. */
+  cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),
+  /** Opens a team board; false when the canvas stays as it is. */
+  openLinkedBoard: request<[boardId: string], boolean>('chat-open-board'),
+  /** Shows the user's profile on Home. */
+  profile: request<[], void>('cloud-profile'),
+  /** "get" answers the user's profile, "save" changes the fields that it is given. */
+  accountProfile: request<[action: 'get' | 'save', fields?: ProfileFields], unknown>('account-profile'),
   /** Told on every change of it, and after each board that the page has loaded. */
   dirty: send<[unsaved: boolean]>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */
@@ -73,6 +80,8 @@ export const boardBridge = {
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onActivity: event<boolean>('activity'),
+  /** Somebody has signed in or out, or switched accounts. */
+  onTestUserIdentity: event<null>('test-user-identity-ready'),
 };
 
 type BoardBridge = BridgeObject<typeof boardBridge>;

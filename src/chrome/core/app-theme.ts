@@ -28,7 +28,8 @@ export async function setup(host: Pick<Host, 'setTheme'>, profile: string): Prom
 
   const apply = (): Promise<void> => {
     const { css, marks } = themeOf(look);
-    return host.setTheme(css, marks);
+    // The service's pages bring the rest of their style along.
+    return host.setTheme(css, marks, css);
   };
 
   answer(boardBridge.theme, async (value?: Appearance) => {

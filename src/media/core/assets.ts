@@ -1,5 +1,5 @@
-// The registry of media files: pages know a file by an id and never see where it lies. Records stay for the
-// life of the process, also after another board is opened.
+// The registry of media files: pages know a file by an id and never see where it lies. Records stay as long as the
+// account does, also after another board is opened.
 
 import { randomUUID } from 'node:crypto';
 import { basename, extname } from 'node:path';
@@ -34,4 +34,10 @@ export function adoptAsset(record: AssetRecord): Asset {
   records.set(record.id, record);
   descriptors.set(record.id, asset);
   return asset;
+}
+
+/** Another account knows none of them. */
+export function forgetAssets(): void {
+  records.clear();
+  descriptors.clear();
 }

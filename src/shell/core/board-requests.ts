@@ -2,6 +2,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { BoardLoad, LocalBoard } from '../../boards/board-files.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { boardLibrary } from '../../boards/core/local-boards.ts';
@@ -20,10 +21,16 @@ import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
-import { setUpHome } from './home.ts';
 import { linkToOpen } from './links.ts';
 import type { ShowDialog } from './message-box.ts';
 import { setupSnipping } from './snip.ts';
+
+/** The boards of this computer, as Home shows them. */
+export type LocalBoards = {
+  list(): Promise<LocalBoard[]>;
+  /** Answers false when the user keeps the board that is open. */
+  open(id: string): Promise<BoardLoad | false>;
+};
 
 export function answerBoardRequests(
   host: Host,
@@ -31,7 +38,7 @@ export function answerBoardRequests(
   canvas: Canvas,
   showDialog: ShowDialog,
   api: Api,
-): void {
+): LocalBoards {
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
   const { dialogs } = host;
@@ -56,7 +63,7 @@ export function answerBoardRequests(
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
-  answer(boardBridge.cloudHome, setUpHome({ host, canvas, library, openLocal: opener.openLocal }));
+  return { list: library.list, open: opener.openLocal };
 }
 
 function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['rescue']): void {

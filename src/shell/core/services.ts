@@ -16,6 +16,7 @@ import type { HostWindow } from '../../platform/host.ts';
 import type { Launched } from '../../platform/launch.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
+import { answerAccountRequests } from './account-requests.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
 import { canvasWindow } from './canvas-window.ts';
@@ -52,13 +53,15 @@ export async function startServices(
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
   await removeUploadedImports(join(profile, 'media-cache'));
-  const session = accountSession({
+  const setting = {
     profile,
     secrets: host.secrets,
     cloudFetch: createCloudFetch(fetch),
     address: serviceAddress(app, profile),
-  });
-  answerBoardRequests(host, profile, canvas, showDialog, session.api);
+  };
+  const session = accountSession(setting);
+  const localBoards = answerBoardRequests(host, profile, canvas, showDialog, session.api);
+  answerAccountRequests({ host, app, setting, session, canvas, showDialog, localBoards });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.

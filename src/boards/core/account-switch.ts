@@ -1,0 +1,28 @@
+// Empties the canvas for another account: what stands on it belongs to the one before, and stays on this computer.
+
+import { rm } from 'node:fs/promises';
+import { forgetAssets } from '../../media/core/assets.ts';
+import type { Canvas } from '../../shell/core/canvas-window.ts';
+import { inBackground } from './in-background.ts';
+import { openBoard, switchBoard } from './open-board.ts';
+import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
+import { queueWrite } from './write-queue.ts';
+
+type Canvases = Pick<Canvas, 'window' | 'saveAll'>;
+
+/** Fails, and leaves everything as it is, when the board can't be saved. */
+export async function emptyForSwitch(profile: string, { window, saveAll }: Canvases): Promise<void> {
+  if (!(await saveAll())) throw new Error('Finish saving your board before switching accounts.');
+  await queueWrite(async () => {
+    const autosave = autosaveFile(profile);
+    // An untitled board is kept like before any other; of an empty one there is nothing to keep.
+    const isEmpty = !openBoard().path && !(await inBackground('preserveStartup', profile));
+    if (!isEmpty && (await inBackground('isThere', autosave))) {
+      await inBackground('preserveRecovery', autosave, recoveryFolder(profile), 'Before account switch');
+      await rm(autosave);
+    }
+    switchBoard(null);
+    forgetAssets();
+    await window().reload();
+  });
+}

@@ -1,0 +1,273 @@
+// The account of this profile and its Home window: signing in and out, switching, and the way from the service's list
+// of boards to the canvas.
+
+import type { Host, HostWindow } from '../../platform/host.ts';
+import { answer } from '../../shell/core/answers.ts';
+import type { ShowDialog } from '../../shell/core/message-box.ts';
+import { type HomeAction, homeBridge, sitePageBridge } from '../../shell/home-bridge.ts';
+import { accountRoutes, type Identity } from '../routes.ts';
+import { type Api, signedInAs } from './api.ts';
+import { type CloudFetch, within } from './cloud-fetch.ts';
+import { homeWindow } from './home-window.ts';
+import { pair } from './pairing.ts';
+import { type ServiceAddress, testOrigin } from './service-address.ts';
+import type { Session } from './session.ts';
+
+export type AccountOptions = {
+  host: Pick<Host, 'open' | 'openLink' | 'secrets'>;
+  session: Session;
+  cloudFetch: CloudFetch;
+  address: ServiceAddress;
+  background(): string;
+  /** The source of what runs beside the service's pages. */
+  siteScript: string;
+  showDialog: ShowDialog;
+  /** The board's window. */
+  getParent(): HostWindow;
+  /** Begins a board on this computer, or asks for one. */
+  onLocal(wish: 'new' | 'open'): void;
+  /** Opens a team board on the canvas; false when the canvas stays as it is. */
+  onBoard(board: string): Promise<boolean>;
+  /** Makes the canvas ready for another account. Fails with the reason when it can't be. */
+  prepareSwitch(): Promise<void>;
+};
+
+export type CloudAccount = ReturnType<typeof setupCloudAccount>;
+
+const boardPath = /^\/boards\/([\w-]{36})(?:\?|$)/;
+const isTestUser = (): boolean => process.env['QUILLFEN_TEST_USER_VIEW'] === '1';
+/** In seconds. */
+const week = 604_800;
+
+export function setupCloudAccount(options: AccountOptions) {
+  const { host, session, cloudFetch, address, showDialog, getParent, onLocal, onBoard, prepareSwitch } = options;
+  const { accounts } = session;
+  /** Where a sign-in leads. */
+  let goal = '/account';
+  let isPairing = false;
+  let isChanging = false;
+  /** The board that the user has gone to while `create` waits. */
+  let chosen: string | undefined;
+
+  const home = homeWindow({
+    host,
+    parent: getParent,
+    background: options.background,
+    address,
+    site: {
+      partition: 'pelliton-cloud',
+      script: options.siteScript,
+      bridge: { name: 'desk', members: sitePageBridge },
+    },
+    mayGo(path) {
+      const [, board] = boardPath.exec(path) ?? [];
+      if (board) void openFromHome(board);
+      if (!path.startsWith('/desktop/')) return !board;
+      if (Object.hasOwn(exits, path)) void home.close().then(exits[path]);
+      return false;
+    },
+    arrived(path) {
+      if (/^\/(\?|$)/.test(path)) void leaveAccount();
+    },
+    lost: () => void fail(new Error('Could not reach Quillfen. Check your connection and try again.')),
+  });
+
+  /** Addresses of the service's pages that lead back to the application. */
+  const exits: Record<string, () => void> = {
+    '/desktop/quit': () => {},
+    '/desktop/local': () => onLocal('new'),
+    '/desktop/close-app': () => getParent().close(),
+  };
+
+  async function show(): Promise<void> {
+    const token = await session.token();
+    if (!(await home.show(token ? 'loading' : 'home')) || !token) return;
+    await connect().catch(fail);
+  }
+
+  /** The loading page says why Home isn't there, and offers to try again. */
+  async function fail(error: unknown): Promise<void> {
+    await home.turnTo('loading');
+    home.tell((error as Error).message);
+  }
+
+  /** Signs in with what is stored; interactively, first lets the user do so in the browser. */
+  async function connect(isInteractive = false): Promise<void> {
+    if (isInteractive && isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
+    if (!(await host.secrets.available())) throw new Error(noStorage());
+    let token = await session.token();
+    if (!token) {
+      if (!isInteractive || isPairing) return;
+      isPairing = true;
+      try {
+        const { openLink } = host;
+        const origin = await home.reachService();
+        token = await pair(cloudFetch, origin, { openLink, tell: home.tell }, home.isClosed());
+      } finally {
+        isPairing = false;
+      }
+      if (!token) return;
+      await session.keep(token);
+    }
+    if (!(await enter(token))) return;
+    if (isInteractive) await home.show('home');
+    if (testOrigin()) await home.turnTo('home');
+    else await home.visit(goal);
+  }
+
+  /** Answers whether the service still knows the token. */
+  async function enter(token: string): Promise<boolean> {
+    const origin = await home.reachService();
+    await setCookie(token);
+    const known = await askWho(token, testOrigin() ?? origin);
+    if (known.status === 401) {
+      await leaveAccount();
+      return false;
+    }
+    const { user } = (known.ok && ((await known.json().catch(() => undefined)) as Partial<Identity> | undefined)) || {};
+    if (!user?.id) throw new Error('Sign in again to continue.');
+    await session.confirm(user, token);
+    return true;
+  }
+
+  const setCookie = async (value: string): Promise<void> =>
+    home.current()?.setCookie({
+      ...{ name: '__Host-pn_session', value, expires: week },
+      ...{ path: '/', secure: true, httpOnly: true, sameSite: 'Lax' },
+    });
+
+  const askWho = (token: string, origin: string): Promise<Response> =>
+    cloudFetch(origin + accountRoutes.me.path, { headers: signedInAs(token), signal: within(15_000) });
+
+  /** Nobody is signed in any more; the account stays among the saved ones. */
+  async function leaveAccount(): Promise<void> {
+    await session.signOut();
+    await home.current()?.clearStorage();
+    await home.turnTo('home');
+  }
+
+  async function openFromHome(board: string): Promise<void> {
+    chosen = board;
+    try {
+      await home.turnTo('loading');
+      if (await onBoard(board)) return await home.close();
+    } catch (error) {
+      const question = { title: 'Could not open board', message: (error as Error).message, buttons: ['Okay'] };
+      await showDialog(home.current(), question);
+    }
+    await home.visit('/account').catch(fail);
+  }
+
+  const showsBoards = (): boolean => /^\/account(\?|$)/.test(home.path() ?? '');
+
+  const welcomeActions: Record<HomeAction, () => unknown> = {
+    signin: () => connect(true),
+    retry: () => connect(),
+    new: () => leaveFor('new'),
+    open: () => leaveFor('open'),
+    dismiss: () => home.close(),
+    quit: () => getParent().close(),
+  };
+  async function leaveFor(wish: 'new' | 'open'): Promise<void> {
+    await home.close();
+    onLocal(wish);
+  }
+
+  answer(homeBridge.action, async (action) => {
+    const shown = home.current()?.shown();
+    if (shown !== 'home' && shown !== 'loading') throw new Error('Unavailable outside the welcome page.');
+    if (!Object.hasOwn(welcomeActions, action)) throw new Error('Unknown welcome action.');
+    if (shown === 'loading' && !['retry', 'dismiss', 'quit'].includes(action))
+      throw new Error('Wait for the board to finish opening.');
+    await welcomeActions[action]();
+  });
+
+  answer(sitePageBridge.accounts, async (action, id) => {
+    if (!showsBoards()) throw new Error('Unavailable outside Home.');
+    const current = session.user()?.id;
+    if (action === 'list') return { accounts: await accounts.list(), ...(current && { current }) };
+    if (isTestUser()) throw new Error('Use Return to my account to leave test-user view.');
+    if (isChanging) throw new Error('Account switch is already in progress.');
+    if (!['switch', 'add', 'logout'].includes(action)) throw new Error('Unknown account action.');
+    isChanging = true;
+    try {
+      await changeAccount(action, String(id));
+    } finally {
+      isChanging = false;
+    }
+    return undefined;
+  });
+
+  async function changeAccount(action: 'switch' | 'add' | 'logout', id: string): Promise<void> {
+    const token = action === 'switch' ? await accounts.token(id) : undefined;
+    if (action === 'switch') {
+      if (!token) throw new Error('Account is unavailable.');
+      if (!(await askWho(token, await address.origin())).ok) throw new Error('This account needs to sign in again.');
+    }
+    await prepareSwitch();
+    const user = session.user();
+    if (action === 'logout' && user) await accounts.remove(user.id);
+    goal = '/account';
+    if (!token) {
+      await leaveAccount();
+      // Its answer would wait for the browser, and the page that asked has gone.
+      if (action === 'add') void connect(true).catch((error) => home.tell((error as Error).message));
+      return;
+    }
+    await home.current()?.clearStorage();
+    await session.keep(token);
+    await home.turnTo('loading');
+    await connect().catch(fail);
+  }
+
+  /** Shows a page of the service, after a sign-in if need be. */
+  async function showPage(path: string): Promise<void> {
+    goal = path;
+    const isThere = home.path() !== undefined;
+    await show();
+    if (isThere) await home.visit(path).catch(fail);
+    goal = '/account';
+  }
+
+  return Object.assign(show, {
+    api: session.api as Api,
+    accountId: session.accountId,
+    getWindow: home.current,
+    /** Whether Home is on the service's list of boards. */
+    showsBoards,
+    async access(board: string): Promise<void> {
+      if (!/^[\w-]{36}$/.test(board)) throw new Error('Invalid board.');
+      await showPage(`/boards/${board}/access`);
+    },
+    profile: () => showPage('/profile'),
+    /** Answers the board that was made, which opens by itself; nothing if the user has made none. */
+    async create(): Promise<string | undefined> {
+      chosen = undefined;
+      await showPage('/boards/new');
+      const closed = home.isClosed();
+      if (!closed.aborted) await new Promise((resolve) => closed.addEventListener('abort', resolve));
+      return chosen;
+    },
+    openDirect: onBoard,
+    /** Opens a team board from the canvas; Home shows that it is on its way. */
+    async openBoard(board: string): Promise<boolean> {
+      if (testOrigin()) return onBoard(board);
+      await home.show('loading');
+      await home.turnTo('loading');
+      try {
+        const isOpen = await onBoard(board);
+        if (isOpen) await home.close();
+        else await connect().catch(fail);
+        return isOpen;
+      } catch (error) {
+        void connect().catch(fail);
+        throw error;
+      }
+    },
+  });
+}
+
+const noStorage = (): string =>
+  process.platform === 'win32'
+    ? 'Windows secure credential storage is unavailable.'
+    : 'Secure account storage unavailable.';

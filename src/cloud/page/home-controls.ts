@@ -1,0 +1,36 @@
+// What the application adds to the online service's list of boards. It runs beside that page, in a world of its own:
+// the page's scripts never meet `desk`, and nothing here relies on more than the names of its elements.
+
+import { setUpAccountMenu } from './account-menu.ts';
+import { takeOverCreating, takeOverDeleting } from './board-dialogs.ts';
+import { addLocalBoards } from './local-boards.ts';
+
+addEventListener('DOMContentLoaded', () => {
+  if (location.pathname !== '/account') return;
+  const boards = document.getElementById('home-board-content');
+  if (boards) scrollByKeys(boards);
+  const menu = document.querySelector<HTMLDetailsElement>('details.home-account');
+  if (menu) setUpAccountMenu(menu);
+  takeOverDeleting();
+  takeOverCreating();
+  if (!location.search) void addLocalBoards(desk.localBoards, (section) => (boards ?? document.body).prepend(section));
+});
+
+function scrollByKeys(area: HTMLElement): void {
+  Object.assign(area, { tabIndex: 0, role: 'region', ariaLabel: 'Boards' });
+  area.addEventListener('keydown', (event) => {
+    if (event.target !== area || event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return;
+    const page = area.clientHeight * 0.9;
+    const { scrollTop, scrollHeight } = area;
+    const goals: Record<string, number> = {
+      Home: 0,
+      End: scrollHeight,
+      PageUp: scrollTop - page,
+      PageDown: scrollTop + page,
+    };
+    const top = goals[event.key];
+    if (top === undefined) return;
+    event.preventDefault();
+    area.scrollTo({ top, behavior: 'instant' });
+  });
+}

@@ -1,0 +1,34 @@
+// The boards on this device, as the welcome page and the service's list show them.
+
+import type { LocalBoard } from '../../boards/board-files.ts';
+import { make } from '../../page/elements.ts';
+import { call } from '../../page/results.ts';
+
+type LocalBoards = typeof welcome.localBoards;
+
+/** Has the section placed if there are any boards. */
+export async function addLocalBoards(localBoards: LocalBoards, place: (section: HTMLElement) => void): Promise<void> {
+  const boards = (await call(localBoards('list')).catch(() => [])) as LocalBoard[];
+  if (!boards.length) return;
+  const hint = make('p', { className: 'hint' }, 'Local boards · saved on this computer');
+  const heading = make('h2', { id: 'on-this-device' }, 'On this device');
+  const cards = make('div', { id: 'local-board-cards' }, ...boards.map((board) => card(localBoards, board, hint)));
+  const section = make('section', { id: 'local-home-boards' }, heading, hint, cards);
+  section.setAttribute('aria-labelledby', heading.id);
+  place(section);
+}
+
+function card(localBoards: LocalBoards, { id, name, updatedAt }: LocalBoard, hint: HTMLElement): HTMLButtonElement {
+  const saved = `Local · ${new Date(updatedAt).toLocaleDateString()}`;
+  const button = make('button', { type: 'button' }, make('strong', { title: name }, name), make('small', {}, saved));
+  button.onclick = async () => {
+    button.disabled = true;
+    try {
+      await call(localBoards('open', id));
+    } catch (error) {
+      Object.assign(hint, { textContent: (error as Error).message, role: 'alert' });
+    }
+    button.disabled = false;
+  };
+  return button;
+}

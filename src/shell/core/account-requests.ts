@@ -1,0 +1,75 @@
+// What the canvas and Home ask of the core about the user's account.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { emptyForSwitch } from '../../boards/core/account-switch.ts';
+import { openTeamBoard } from '../../boards/core/team-boards.ts';
+import { windowBackground } from '../../chrome/core/app-theme.ts';
+import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
+import type { ApiSetting } from '../../cloud/core/api.ts';
+import type { Session } from '../../cloud/core/session.ts';
+import type { Host } from '../../platform/host.ts';
+import { boardBridge } from '../board-bridge.ts';
+import { homeBridge } from '../home-bridge.ts';
+import { answer } from './answers.ts';
+import type { LocalBoards } from './board-requests.ts';
+import type { Canvas } from './canvas-window.ts';
+import type { ShowDialog } from './message-box.ts';
+
+type Parts = {
+  host: Host;
+  /** The folder of the built application. */
+  app: string;
+  setting: ApiSetting;
+  session: Session;
+  canvas: Canvas;
+  showDialog: ShowDialog;
+  localBoards: LocalBoards;
+};
+
+export function answerAccountRequests(parts: Parts): CloudAccount {
+  const { host, app, setting, session, canvas, showDialog, localBoards } = parts;
+  const account = setupCloudAccount({
+    host,
+    session,
+    cloudFetch: setting.cloudFetch,
+    address: setting.address,
+    background: windowBackground,
+    siteScript: readFileSync(join(app, 'platform/home-controls.js'), 'utf8'),
+    showDialog,
+    getParent: canvas.window,
+    onLocal: canvas.sendCommand,
+    onBoard: openTeamBoard,
+    prepareSwitch: () => emptyForSwitch(setting.profile, canvas),
+  });
+  session.onChange(() => canvas.window().tell(boardBridge.onTestUserIdentity.channel, null));
+
+  answer(boardBridge.cloudHome, async (mode) => {
+    if (mode === 'create') return account.create();
+    await account();
+    return undefined;
+  });
+  answer(boardBridge.profile, account.profile);
+  answer(boardBridge.openLinkedBoard, (id) => {
+    if (!/^[\w-]{36}$/.test(String(id))) throw new Error('Unavailable.');
+    return account.openBoard(id);
+  });
+  answer(boardBridge.accountProfile, async (action, data) => {
+    if (action !== 'get' && action !== 'save') throw new Error('Unavailable.');
+    const change = { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(data) };
+    return (await session.api('/api/profile', action === 'save' ? change : {})).json();
+  });
+
+  answer(homeBridge.localBoards, async (action, id) => {
+    const shown = account.getWindow()?.shown() ?? '';
+    if (shown !== 'home' && !account.showsBoards()) throw new Error('Local boards are available only on Home.');
+    if (action === 'list') return localBoards.list();
+    if (action !== 'open') throw new Error('Choose a local board.');
+    const board = await localBoards.open(String(id));
+    if (!board) return false;
+    canvas.sendCommand({ type: 'cloud-board', value: board });
+    await account.getWindow()?.destroy();
+    return true;
+  });
+  return account;
+}

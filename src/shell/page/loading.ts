@@ -1,0 +1,27 @@
+// The page that the Home window shows while a sign-in or a board is on its way, and when Home could not load.
+
+import { byId } from '../../page/elements.ts';
+import { iconButton } from '../../page/icons.ts';
+import { call } from '../../page/results.ts';
+
+const retry = byId<HTMLButtonElement>('retry');
+const say = (sentence: string): void => {
+  byId('status').textContent = sentence;
+};
+
+iconButton(byId('quit'), 'close', 'Close Quillfen');
+byId('quit').onclick = () => void call(welcome.action('quit'));
+byId('dismiss').onclick = () => void call(welcome.action('dismiss'));
+retry.onclick = async () => {
+  retry.disabled = true;
+  await call(welcome.action('retry')).catch((error: Error) => say(error.message));
+  retry.disabled = false;
+};
+
+welcome.status((sentence) => {
+  document.querySelector('h1')!.textContent = 'Could not load Home';
+  say(sentence);
+  document.querySelector('footer')!.hidden = false;
+  byId('spinner').hidden = true;
+  retry.focus();
+});
