@@ -28,7 +28,8 @@ export class SiteProfiles {
     // Later, the running browser has its own copy.
     if (!this.#settled.has(profile)) settleBrowser(this.#folder, profile);
     this.#settled.add(profile);
-    const wish = [`--profile-directory=${profile}`, `--app=${address}`];
+    // The last one keeps a bar with warnings away; see browser.ts.
+    const wish = [`--profile-directory=${profile}`, `--app=${address}`, '--test-type'];
     await this.#hand(wish).catch(() => {
       spawn(findBrowser(), [`--user-data-dir=${this.#folder}`, ...wish], { stdio: 'ignore' }).on('error', () => {});
     });
