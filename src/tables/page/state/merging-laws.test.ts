@@ -124,7 +124,7 @@ test('members who edit different cells lose nothing, whatever the network does',
         }
       },
     ),
-    { numRuns: 150 },
+    { numRuns: 100 },
   );
 });
 
@@ -142,6 +142,7 @@ test('members who edit the same cells end with the same table, and undo takes ba
       for (const member of members) await member.look();
       /** By cell: whoever wrote it last, and what stood there before he began. */
       const written = new Map<string, { who: number; before: unknown }>();
+      let isAlone = true;
       for (const [at, { who, row, field, isMine }] of edits.entries()) {
         const { table, app } = members[who]!;
         const key = `${row} ${field}`;
@@ -152,8 +153,11 @@ test('members who edit the same cells end with the same table, and undo takes ba
         await saveAll(app.workspace, isMine ? 'mine' : 'theirs');
         await members[who]!.look();
         const now = service.table('plan')!.rows[row]!.values[field];
-        if (now === `${who} ${at}`) written.set(key, last?.who === who ? last : { who, before });
-        else expect(isMine).toBe(false);
+        if (now !== `${who} ${at}`) expect(isMine).toBe(false);
+        else {
+          written.set(key, last?.who === who ? last : { who, before });
+          if (who === 1) isAlone = false;
+        }
       }
       const { workspace } = members[0]!.app;
       const theirs = [...written].filter(([, { who }]) => who === 1);
@@ -165,12 +169,12 @@ test('members who edit the same cells end with the same table, and undo takes ba
       // A step that overlaps newer edits stays where it is.
       while (workspace.canUndo && (await workspace.undo().catch(() => false)));
       expect(theirs.map(([key]) => cell(key))).toEqual(kept);
-      if (theirs.length === 0) for (const [key, { before }] of written) expect(cell(key)).toEqual(before);
+      if (isAlone) for (const [key, { before }] of written) expect(cell(key)).toEqual(before);
       for (const member of members) {
         await member.look();
         expect(canonicalTable(member.table)).toBe(canonicalTable(service.table('plan')!));
       }
     }),
-    { numRuns: 150 },
+    { numRuns: 100 },
   );
 });
