@@ -88,7 +88,7 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
       message: 'Use Save board to choose a name and destination.',
     });
   await assert.rejects(saver.save(board('a'), false, { name: 'Trip', destination: 'cloud' }), {
-    message: 'Sign in through Your boards first.',
+    message: 'Your account changed or cannot create cloud boards. Save locally or sign in again.',
   });
   assert.deepEqual(await saver.saveBoardOptions(), { needsName: true, cloud: false, workspace: 'My workspace' });
   const saved = await saver.save(board('a'), false, { name: 'Trip', destination: 'local' });

@@ -33,6 +33,8 @@ export type SavingOptions = {
   api: Api;
   canvas: Pick<Canvas, 'window'>;
   showDialog: ShowDialog;
+  /** The first save to the online service. Until there is one, nobody is offered it. */
+  saveToCloud?: (scene: BoardText, choice: SaveChoice) => Promise<Saved>;
 };
 
 export type BoardSaver = ReturnType<typeof boardSaver>;
@@ -42,7 +44,8 @@ type Account = { canCreateBoards?: boolean; user?: { id: string }; team?: { name
 
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
-export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog }: SavingOptions) {
+export function boardSaver(options: SavingOptions) {
+  const { profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud } = options;
   let earlier: EarlierSaves = { profile, archives: [] };
 
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
@@ -124,14 +127,14 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
   }
 
   async function saveFirst(board: OpenBoard, scene: BoardText, choice: unknown): Promise<Saved> {
-    const { name, destination } = readChoice(choice);
-    if (destination === 'cloud') {
-      await api('/api/me');
+    const place = readChoice(choice);
+    if (place.destination === 'cloud') {
+      if (saveToCloud) return saveToCloud(scene, place);
       throw new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.');
     }
     return queueWrite(async () => {
       const id = library.allocate();
-      return write(board, library.target(id), scene, () => library.remember(id, name));
+      return write(board, library.target(id), scene, () => library.remember(id, place.name));
     });
   }
 
@@ -167,6 +170,7 @@ export function boardSaver({ profile, cacheDir, dialogs, library, api, canvas, s
 
   async function saveBoardOptions(): Promise<SaveOptions> {
     if (openBoard().path) return { needsName: false };
+    if (!saveToCloud) return { needsName: true, cloud: false, workspace: 'My workspace' };
     const { canCreateBoards, user, team }: Account = await api('/api/me', { signal: AbortSignal.timeout(3000) })
       .then((answer) => answer.json() as Account)
       .catch(() => ({}));
@@ -213,9 +217,9 @@ const placeFor = (path: string | null): string =>
   path && !isOn(lostDrives(), path) ? dirname(path) : documentsFolder();
 
 function readChoice(value: unknown): SaveChoice {
-  const { name, destination } = (value ?? {}) as Partial<SaveChoice>;
+  const { name, destination, accountId } = (value ?? {}) as Partial<SaveChoice>;
   const isNamed = typeof name === 'string' && name.trim() && name.length <= 150;
   if (!isNamed || (destination !== 'local' && destination !== 'cloud'))
     throw new Error('Use Save board to choose a name and destination.');
-  return { name, destination };
+  return { name, destination, ...(typeof accountId === 'string' && { accountId }) };
 }
