@@ -82,7 +82,7 @@ test('all stills stay within their memory: what is in view has one, and what has
   expect(near(0, 500)).toBe(`${'s'.repeat(226)}${'f'.repeat(48)}${'s'.repeat(226)}${'n'.repeat(500)}`);
   expect(media[250]!.plan!.still).toBe(800);
   expect(bytes()).toBeLessThan(stillMemory);
-  expect(near(500, 50)).toMatch(/^n+s+f{48}sn+$/);
+  expect(near(500, 50)).toMatch(/^s+n+ssf{48}sn+$/);
   expect(bytes()).toBeLessThan(stillMemory);
   expect(bytes()).toBeGreaterThan(stillMemory * 0.9);
 });

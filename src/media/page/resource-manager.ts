@@ -53,8 +53,49 @@ export type MediaStats = {
 const mostLoaded = 48;
 const pause = 80;
 
+/** What the budget knows of a medium. */
+type Kept = {
+  readonly medium: Medium;
+  /** Of the last refresh. */
+  plan: ResourcePlan;
+  /** The size of its still, in pixels of the longer side. */
+  still: number;
+  /** The last refresh that found it in view. */
+  seen: number;
+  /** Told that it is out of view. While it keeps nothing there is no more to tell it. */
+  isAway: boolean;
+};
+
+/** Until the first refresh: on a large board, to plan each one as it comes would take long. */
+const unplanned: ResourcePlan = {
+  optimizing: true,
+  visible: false,
+  priority: false,
+  tier: 'none',
+  distance: 0,
+  pixels: 0,
+  still: 0,
+};
+
 /** What has priority comes first, then what is nearest to the middle. */
 const urgency = ({ priority, distance }: ResourcePlan): number => (priority ? -1 : distance);
+
+function show(kept: Kept): void {
+  const { medium, plan } = kept;
+  medium.show(plan);
+  kept.isAway = !plan.visible && !plan.still;
+}
+
+/** Of more media than may be loaded at a time, those that are less urgent rest. */
+function limitLoaded(plans: readonly ResourcePlan[]): void {
+  const wanted = plans.filter(({ tier }) => tier !== 'none');
+  if (wanted.length <= mostLoaded) return;
+  const last = Float64Array.from(wanted, urgency).sort()[mostLoaded - 1]!;
+  const isNearer = (plan: ResourcePlan): boolean => urgency(plan) < last;
+  // Several may lie as far away as the last.
+  let room = mostLoaded - wanted.filter(isNearer).length;
+  for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
+}
 
 export class ResourceManager {
   mode: MediaMode = 'auto';
@@ -66,13 +107,9 @@ export class ResourceManager {
   readonly #view: () => BudgetView;
   readonly #gifs: Pick<GifPlayback, 'refresh' | 'setActive'>;
   readonly #onStats: (stats: MediaStats) => void;
-  readonly #media = new Map<string, Medium>();
-  /** Of the last refresh. */
-  readonly #plans = new Map<Medium, ResourcePlan>();
-  /** The stills that media may keep, in pixels of the longer side; those that were last in view stand last. */
-  readonly #stills = new Map<Medium, number>();
-  /** Told that they are out of view. While they keep nothing there is no more to tell them. */
-  readonly #away = new Set<Medium>();
+  /** By item. */
+  readonly #media = new Map<string, Kept>();
+  #looks = 0;
   #dropped = 0;
   #timer = 0;
 
@@ -88,15 +125,13 @@ export class ResourceManager {
 
   /** Takes care of a medium until the answer is called. What may load at once does so. */
   join(medium: Medium): () => void {
-    const { id } = medium.item;
-    this.#media.set(id, medium);
-    if (this.initialLoad(medium.item)) medium.show(this.plan(medium.item));
+    const { item } = medium;
+    const kept: Kept = { medium, plan: unplanned, still: 0, seen: 0, isAway: false };
+    this.#media.set(item.id, kept);
+    if (this.initialLoad(item)) medium.show(this.plan(item));
     this.schedule();
     return () => {
-      this.#stills.delete(medium);
-      this.#plans.delete(medium);
-      this.#away.delete(medium);
-      if (this.#media.get(id) === medium) this.#media.delete(id);
+      if (this.#media.get(item.id) === kept) this.#media.delete(item.id);
     };
   }
 
@@ -146,72 +181,51 @@ export class ResourceManager {
   }
 
   #apply(view: BudgetView): void {
+    this.#looks++;
     this.optimizing = saverEnabled(this.mode, view.scene, view.camera.z);
-    for (const medium of this.#media.values())
-      this.#plans.set(medium, this.plan(medium.item, view, this.#stills.get(medium)));
-    if (this.optimizing) this.#limitLoaded();
-    const before = new Map(this.#stills);
-    this.#shareStills();
-    const wanted: [Medium, ResourcePlan][] = [];
-    for (const [medium, plan] of this.#plans)
-      if (plan.still > (before.get(medium) ?? 0) || (this.optimizing && plan.tier !== 'none'))
-        wanted.push([medium, plan]);
-      else if (plan.visible || medium.holds !== 'none' || !this.#away.has(medium)) this.#show(medium, plan);
+    const media = [...this.#media.values()];
+    for (const kept of media) {
+      kept.plan = this.plan(kept.medium.item, view, kept.still);
+      if (kept.plan.visible) kept.seen = this.#looks;
+    }
+    if (this.optimizing) limitLoaded(media.map(({ plan }) => plan));
+    this.#shareStills(media);
+    const wanted: Kept[] = [];
+    for (const kept of media) {
+      const { medium, plan, still, isAway } = kept;
+      kept.still = plan.still;
+      if (plan.still > still || (this.optimizing && plan.tier !== 'none')) wanted.push(kept);
+      else if (plan.visible || medium.holds !== 'none' || !isAway) show(kept);
+    }
     // In this order they load.
-    wanted.sort(([, a], [, b]) => urgency(a) - urgency(b));
-    for (const each of wanted) this.#show(...each);
+    wanted.sort((a, b) => urgency(a.plan) - urgency(b.plan)).forEach(show);
     this.#gifs.refresh();
   }
 
-  #show(medium: Medium, plan: ResourcePlan): void {
-    medium.show(plan);
-    if (plan.visible || plan.still) this.#away.delete(medium);
-    else this.#away.add(medium);
-  }
-
   /** What is in view has a still as large as it is seen. What was in view keeps its own while there is room. */
-  #shareStills(): void {
+  #shareStills(media: readonly Kept[]): void {
     let room = stillMemory;
-    const seen: [ResourcePlan, Item][] = [];
-    for (const [medium, plan] of this.#plans) {
-      if (!plan.still) continue;
-      room -= stillBytes(plan.still, medium.item);
-      seen.push([plan, medium.item]);
+    const away: Kept[] = [];
+    for (const kept of media) {
+      if (kept.plan.still) room -= stillBytes(kept.plan.still, kept.medium.item);
+      else if (kept.still) away.push(kept);
     }
-    if (room < 0) room = fitStills(seen.sort(([a], [b]) => urgency(a) - urgency(b)));
-    for (const [medium, still] of [...this.#stills].reverse()) {
-      const plan = this.#plans.get(medium)!;
-      if (plan.still) continue;
+    if (room < 0) {
+      const seen = media.filter(({ plan }) => plan.still).sort((a, b) => urgency(a.plan) - urgency(b.plan));
+      room = fitStills(seen.map(({ plan, medium }) => [plan, medium.item]));
+    }
+    for (const { plan, still, medium } of away.sort((a, b) => b.seen - a.seen)) {
       room -= stillBytes(still, medium.item);
       if (room > 0) plan.still = still;
-      else {
-        this.#stills.delete(medium);
-        this.#dropped++;
-      }
+      else this.#dropped++;
     }
-    for (const [medium, plan] of this.#plans) {
-      if (!plan.visible) continue;
-      this.#stills.delete(medium);
-      this.#stills.set(medium, plan.still);
-    }
-  }
-
-  #limitLoaded(): void {
-    const wanted = [...this.#plans.values()].filter(({ tier }) => tier !== 'none');
-    if (wanted.length <= mostLoaded) return;
-    const last = Float64Array.from(wanted, urgency).sort()[mostLoaded - 1]!;
-    const isNearer = (plan: ResourcePlan): boolean => urgency(plan) < last;
-    // Several may lie as far away as the last.
-    let room = mostLoaded - wanted.filter(isNearer).length;
-    for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
   }
 
   /** Does a GIF on the board show large enough to run? None does on the card of a folded group. */
   gifCanAnimate(visible: HTMLElement): boolean {
     if (!this.optimizing) return true;
     const id = visible.closest<HTMLElement>('.reference')?.dataset['id'];
-    const medium = this.#media.get(id ?? '');
-    return !!medium && this.#plans.get(medium)?.tier === 'full';
+    return this.#media.get(id ?? '')?.plan.tier === 'full';
   }
 
   /** Only so many videos play at a time on a budgeted board: the one just started first, then the focused one. */
@@ -219,14 +233,15 @@ export class ResourceManager {
     if (!this.optimizing) return;
     const { focus } = this.#view();
     const rank = (medium: Medium): number => (medium === started ? 0 : medium.item.id === focus ? 1 : 2);
-    const playing = [...this.#media.values()].filter(({ player }) => player && !player.paused);
+    const media = [...this.#media.values()].map(({ medium }) => medium);
+    const playing = media.filter(({ player }) => player && !player.paused);
     playing.sort((a, b) => rank(a) - rank(b));
     for (const { player } of playing.slice(this.mode === 'saver' ? 1 : 2)) player!.pause();
   }
 
   #tell({ scene }: BudgetView): void {
     const counts = { full: 0, preview: 0, none: 0 };
-    for (const { holds } of this.#media.values()) counts[holds]++;
+    for (const { medium } of this.#media.values()) counts[medium.holds]++;
     let total = 0;
     for (const { type } of scene.items) if (type !== 'note') total++;
     const { full: loaded, preview: previews } = counts;
