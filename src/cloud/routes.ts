@@ -2,6 +2,17 @@
 // with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
 
 import type { Change, Shared } from '../model/changes.ts';
+import type {
+  Catalog,
+  NewGrant,
+  OutsideLink,
+  SharedTable,
+  TableGrant,
+  TableState,
+  Transacted,
+  Transaction,
+} from '../tables/changes/requests.ts';
+import type { WorkPolicy } from '../tables/records/work-policy.ts';
 import { type Bytes, get, post, put, remove } from './route.ts';
 
 /** Answers that nobody reads. */
@@ -101,6 +112,35 @@ export const liveRoutes = {
   change: post('/api/boards/:board/canvas/ops')<{
     body: { id: string; changes: readonly Change[]; since?: number };
     answer: LiveAnswer;
+  }>(),
+};
+
+/** The project tables of a board. */
+export const tableRoutes = {
+  feature: get('/api/features/project-table')<{ answer: { enabled: boolean } }>(),
+  catalog: get('/api/boards/:board/tables')<{ answer: Catalog }>(),
+  /** Prepares the board for tables, if nobody has yet. */
+  open: post('/api/boards/:board/tables/bootstrap')<{ answer: Catalog }>(),
+  /** With `relations` 0 it comes without the tables that it reads. */
+  table: get('/api/boards/:board/tables/:table')<{ query: { relations?: '0' | undefined }; answer: TableState }>(),
+  /** The same body counts once, however often it comes. */
+  transaction: post('/api/boards/:board/tables/transaction')<{ body: Transaction; answer: Required<Transacted> }>(),
+  setPolicy: post('/api/boards/:board/table-work/:table')<{ body: WorkPolicy; answer: Done }>(),
+  removePolicy: remove('/api/boards/:board/table-work/:table')<{ answer: Done }>(),
+};
+
+/** What boards let each other read of their tables. `:board` is the one that is open. */
+export const tableSharingRoutes = {
+  grants: get('/api/boards/:board/reference-grants')<{ answer: { grants: TableGrant[] } }>(),
+  grant: post('/api/boards/:board/reference-grants')<{ body: NewGrant; answer: { id: string } }>(),
+  revoke: remove('/api/boards/:board/reference-grants/:grant')<{ answer: Done }>(),
+  shared: get('/api/boards/:board/table-references')<{
+    query: { board: string; table: string };
+    answer: SharedTable;
+  }>(),
+  impact: get('/api/boards/:board/table-reference-impact')<{
+    query: { table: string };
+    answer: { effects: OutsideLink[] };
   }>(),
 };
 

@@ -16,7 +16,9 @@ export class Refusal extends Error {
 /** Status and sentence of any failure. */
 export function refusalOf(error: unknown): Refusal {
   if (error instanceof Refusal) return error;
-  const { code = '' } = Object(error) as NodeJS.ErrnoException;
+  const { code = '', status = 0, message } = Object(error) as NodeJS.ErrnoException & { status?: number };
+  // The rules that the application has as well refuse with a status of their own.
+  if (status >= 400 && status < 500) return new Refusal(status, message, { cause: error });
   if (isDiskFull(error)) return new Refusal(503, 'The disk of the online service is full.', { cause: error });
   if (code.startsWith('SQLITE_BUSY') || code.startsWith('SQLITE_LOCKED'))
     return new Refusal(503, 'The online service is busy. Try again in a moment.', { cause: error });

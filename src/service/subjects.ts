@@ -6,6 +6,17 @@ import { boards } from '../cloud/service/boards.ts';
 import { liveBoards } from '../cloud/service/live-boards.ts';
 import { pages } from '../cloud/service/pages/pages.ts';
 import { usage } from '../cloud/service/usage.ts';
+import { tableSharing } from '../tables/service/sharing.ts';
+import { tables } from '../tables/service/tables.ts';
 import type { Subject } from './subject.ts';
 
-export const subjects: readonly Subject[] = [accounts, boards, boardMedia, liveBoards, pages, usage];
+export const subjects: readonly Subject[] = [
+  accounts,
+  boards,
+  boardMedia,
+  liveBoards,
+  pages,
+  usage,
+  tables,
+  tableSharing,
+];

@@ -77,6 +77,8 @@ export const boardBridge = {
   freeMemory: send<[]>('free-memory'),
   /** Typed by `askWidgets` in src/media/page. */
   widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
+  /** Typed by `teamTables` in src/tables/page/state. */
+  projectTable: request<[action: string, data: object], unknown>('project-table'),
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onActivity: event<boolean>('activity'),

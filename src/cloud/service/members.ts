@@ -30,6 +30,17 @@ export const boardMembers = (store: Store, board: string): BoardMember[] =>
     { board },
   );
 
+/** Everybody who may open the board: on a team board, the whole workspace. */
+export function everybodyOn(store: Store, { id, visibility }: BoardRow): BoardMember[] {
+  const members = boardMembers(store, id);
+  if (visibility === 'private') return members;
+  const known = new Set(members.map((member) => member.id));
+  return [
+    ...members,
+    ...people(store).flatMap((each) => (known.has(each.id) ? [] : { ...each, role: 'viewer' as const })),
+  ];
+}
+
 /** Finds a colleague by name or address. */
 export function findPerson(store: Store, text: string): Person {
   const wanted = text.trim().toLowerCase();

@@ -6,7 +6,7 @@ import type { BoardLoad, LocalBoard } from '../../boards/board-files.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { boardLibrary } from '../../boards/core/local-boards.ts';
-import { heardDirty } from '../../boards/core/open-board.ts';
+import { heardDirty, openBoard } from '../../boards/core/open-board.ts';
 import { boardOpener } from '../../boards/core/opening.ts';
 import { recentBoards } from '../../boards/core/recent-boards.ts';
 import { listRecoveries } from '../../boards/core/recovery-startup.ts';
@@ -18,6 +18,8 @@ import { pelmedia, stillAddresses } from '../../media/core/media.ts';
 import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from '../../media/core/paste.ts';
 import { stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
+import { draftFiles } from '../../tables/core/draft-files.ts';
+import { projectTableRequests } from '../../tables/core/table-requests.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
@@ -63,6 +65,7 @@ export function answerBoardRequests(
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
+  answerTableRequests(profile, api);
   return { list: library.list, open: opener.openLocal };
 }
 
@@ -79,4 +82,9 @@ function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['r
   answer(boardBridge.copyRich, (data) => copyRichText(clipboard, data));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));
+}
+
+function answerTableRequests(profile: string, api: Api): void {
+  const drafts = draftFiles(join(profile, 'table-drafts'));
+  answer(boardBridge.projectTable, projectTableRequests({ api, teamBoard: () => openBoard().team, drafts }));
 }

@@ -12,10 +12,14 @@ export async function metadata(file: string): Promise<unknown> {
   }
 }
 
-export async function writeMetadata(file: string, value: unknown): Promise<void> {
+export const writeMetadata = (file: string, value: unknown): Promise<void> =>
+  replaceFile(file, JSON.stringify(value, null, 2));
+
+/** Puts the text in place of the file's. */
+export async function replaceFile(file: string, text: string): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, JSON.stringify(value, null, 2), { flag: 'wx', flush: true });
+    await writeFile(temporary, text, { flag: 'wx', flush: true });
     await rename(temporary, file);
   } finally {
     await rm(temporary, { force: true });

@@ -49,6 +49,37 @@ export type TableState = {
   members?: Catalog['members'];
 };
 
+/** What another board shares of one of its tables: some records, some fields. */
+export type SharedTable = {
+  table: Table;
+  relatedTables: Readonly<Record<string, Table>>;
+  revision: number;
+  sourceBoardName: string;
+  /** Rises with what is shared. */
+  grantRevision: number;
+};
+
+/** Which records and fields of a table the members of another board may read. */
+export type TableGrant = {
+  id: string;
+  source_table: string;
+  destination_board: string;
+  destination_name: string;
+  recordIds: readonly string[];
+  fieldIds: readonly string[];
+};
+export type NewGrant = {
+  sourceTable: string;
+  destinationBoard: string;
+  recordIds: readonly string[];
+  fieldIds: readonly string[];
+  /** That everybody in the workspace may read it, where the other board is open to all. */
+  confirmTeam: boolean;
+};
+
+/** A field of another board that links to a table. All three are names. */
+export type OutsideLink = { board: string; table: string; field: string };
+
 /** Whole new versions of some tables, stored together or not at all, and only over the revisions that it names. */
 export type Transaction = {
   /** A repetition with the same id and the same body is answered, but not carried out again. */
@@ -72,7 +103,7 @@ export type TableRequests = {
   'tables-get'(of: { tableId: string }): TableState;
   'tables-transaction'(of: { payload: Transaction }): Transacted;
   /** What deleting the table would leave without a target on other boards. */
-  'tables-reference-impact'(of: { tableId: string }): { effects: { board: string; table: string; field: string }[] };
+  'tables-reference-impact'(of: { tableId: string }): { effects: OutsideLink[] };
   /** A table with its records, as far as its board shares them. */
   'related-table'(of: { targetBoard?: string; targetTable: string }): { table: Table };
 };
@@ -82,3 +113,30 @@ export type AskTables = <Action extends TableAction>(
   action: Action,
   ...data: Parameters<TableRequests[Action]>
 ) => Promise<ReturnType<TableRequests[Action]>>;
+
+type Done = Record<string, never>;
+
+/** Texts of drafts by their keys; null takes one away. */
+export type DraftTexts = readonly (readonly [key: string, text: string | null])[];
+
+/** What only team boards can be asked: their tables are kept by the online service. */
+export type TeamRequests = Omit<TableRequests, 'tables-get' | 'related-table'> & {
+  /** Without `relations`, the table comes without those that it reads. */
+  'tables-get'(of: { tableId: string; relations?: boolean }): TableState;
+  /** Fails with 404 once it isn't shared any more. Tables of this board come from the workspace. */
+  'related-table'(of: { targetBoard: string; targetTable: string }): SharedTable;
+  'tables-work-policy'(of: { tableId: string } & ({ config: WorkPolicy } | { remove: true })): Done;
+  'tables-reference-grants'(): { grants: TableGrant[] };
+  'tables-reference-grant'(of: { grant: NewGrant }): { id: string };
+  'tables-revoke-sharing'(of: { grantId: string }): Done;
+  /** Drafts that this computer keeps for an account. A read answers all texts, a write takes those that are new. */
+  'tables-draft'(
+    of: { accountId: string } & ({ kind: 'read' } | { kind: 'write'; value: DraftTexts }),
+  ): DraftTexts | true;
+};
+export type TeamAction = keyof TeamRequests;
+
+export type AskTeam = <Action extends TeamAction>(
+  action: Action,
+  ...data: Parameters<TeamRequests[Action]>
+) => Promise<ReturnType<TeamRequests[Action]>>;

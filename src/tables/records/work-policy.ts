@@ -2,6 +2,7 @@
 // directly to them. The grid opens those cells; every change set passes the same rule again before it is queued.
 
 import { type Column, own, type Row, stored, type Table } from '../table.ts';
+import { TableValidationError } from '../validation/refusal.ts';
 
 /** The owner's rule for one table. Fields by id, '' where a role is not used. */
 export type WorkPolicy = {
@@ -36,10 +37,10 @@ export function assertAssignedChange(
   userId: string,
 ): true {
   if (!before || !after || !policy)
-    throw new Error('Assigned-work access needs an owner-configured work policy for this table.');
+    refuse('Assigned-work access needs an owner-configured work policy for this table.');
   const outline = ({ rows, ...table }: Table) => [{ savedViews: [], ...table }, rows.map(({ id }) => id)];
   if (!isSame(outline(before), outline(after)))
-    throw new Error('Assigned-work access cannot change table structure, settings, record membership or ordering.');
+    refuse('Assigned-work access cannot change table structure, settings, record membership or ordering.');
   for (const [index, row] of before.rows.entries()) assertRecordChange(row, after.rows[index]!, before, policy, userId);
   return true;
 }
@@ -52,32 +53,34 @@ function assertRecordChange(before: Row, after: Row, table: Table, policy: WorkP
   const edited = ids.filter((id) => !isSame(own(old, id), own(values, id)));
   if (isKept && edited.length === 0) return;
   if (!userId || own(old, policy.assignee) !== userId)
-    throw new Error(
+    refuse(
       'You can update only records directly assigned to your workspace account. Crew membership does not grant edit access.',
     );
   if (!isKept)
-    throw new Error(
-      'Assigned-work access cannot change record identity, Sections, linked assets or management settings.',
-    );
+    refuse('Assigned-work access cannot change record identity, Sections, linked assets or management settings.');
   const foreign = edited.find((id) => !workFields(policy).includes(id));
   if (foreign !== undefined) {
     const name = table.columns.find((column) => column.id === foreign)?.name ?? 'this field';
-    throw new Error(`Assigned-work access cannot change ${name}. Ask an editor.`);
+    refuse(`Assigned-work access cannot change ${name}. Ask an editor.`);
   }
   if (edited.includes(policy.status))
     assertStep(own(old, policy.status), own(values, policy.status), policy.states ?? usualStates);
   const finish = own(values, policy.finish);
   // A start that is missing or unreadable is NaN, which nothing comes after.
   if (finish && !(Date.parse(String(finish)) >= Date.parse(String(own(values, policy.start)))))
-    throw new Error('Actual finish must be on or after actual start.');
+    refuse('Actual finish must be on or after actual start.');
 }
 
 function assertStep(before: unknown, after: unknown, states: readonly string[]): void {
   const step = states.indexOf(before as string);
   if (step >= 0 && step + 1 < states.length && states[step + 1] === after) return;
-  throw new Error(`Move status one step at a time: ${states.join(' → ')}. An editor can correct earlier states.`);
+  refuse(`Move status one step at a time: ${states.join(' → ')}. An editor can correct earlier states.`);
 }
 
 function isSame(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b);
+}
+
+function refuse(sentence: string): never {
+  throw new TableValidationError(403, sentence);
 }

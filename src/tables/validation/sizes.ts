@@ -2,6 +2,9 @@
 
 import type { Table } from '../table.ts';
 
+/** The largest transaction that the online service takes. */
+export const transactionBytes = 8_000_000;
+
 export function jsonBytes(value: unknown): number {
   return new TextEncoder().encode(JSON.stringify(value)).length;
 }

@@ -1,14 +1,13 @@
 // What must be right about a change of tables before it is kept. Whatever is wrong is refused in a sentence, and nothing
 // has happened. Faults that were there before don't stand in the way of other edits.
 
+import { assertAllowed, assertValid } from '../../changes/allowed.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
 import type { Catalog } from '../../changes/requests.ts';
 import { type CalculationIssue, calculationIssues } from '../../formulas/calculation-issues.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
-import { assertAssignedChange } from '../../records/work-policy.ts';
-import { type Column, linkedIds, own, type Row, stored, type Table } from '../../table.ts';
+import { type Column, linkedIds, type Row, type Table } from '../../table.ts';
 import { refuse, TableValidationError } from '../../validation/refusal.ts';
-import { validateTable } from '../../validation/table-validation.ts';
 import type { Versions } from './drafts.ts';
 
 export type Change = { readonly changes: Versions; readonly before: Versions; readonly order?: readonly string[] };
@@ -22,7 +21,7 @@ export type BoardContext = {
 
 export async function assertChange(change: Change, context: BoardContext): Promise<void> {
   const { catalog } = context;
-  assertAccess(change, catalog);
+  assertAllowed(change, catalog);
   const schemas = schemasAfter(change, catalog);
   for (const [id, table] of change.changes)
     if (table) await assertTable(table, change.before.get(id), schemas, context);
@@ -36,15 +35,6 @@ export async function assertChange(change: Change, context: BoardContext): Promi
   if (issue) throw new TableValidationError(400, issue.message);
 }
 
-function assertAccess({ changes, before, order }: Change, { access, me, workPolicies }: Catalog): void {
-  if (access === 'viewer')
-    throw Object.assign(new Error('This board is view only.'), { status: 403, code: 'PERMISSION' });
-  if (access !== 'assigned') return;
-  if (order) throw new Error('Assigned-work access cannot reorder tables.');
-  for (const [id, table] of changes)
-    assertAssignedChange(before.get(id) ?? undefined, table ?? undefined, own(workPolicies, id), me);
-}
-
 /** All tables of the board as they will be. */
 function schemasAfter({ changes }: Change, { tables }: Catalog): TableSchema[] {
   return [...tables.filter(({ id }) => !changes.has(id)), ...[...changes.values()].flatMap((table) => table ?? [])];
@@ -56,9 +46,7 @@ async function assertTable(
   schemas: readonly TableSchema[],
   context: BoardContext,
 ): Promise<void> {
-  // Records may keep people who have left the board.
-  const people = new Set([...context.catalog.members.map(({ id }) => id), ...(before ? peopleIn(before) : [])]);
-  validateTable(table, people);
+  assertValid(table, before, context.catalog.members);
   for (const column of table.columns) {
     const old = before?.columns.find(({ id }) => id === column.id);
     const isKept = old !== undefined && JSON.stringify(old) === JSON.stringify(column);
@@ -66,11 +54,6 @@ async function assertTable(
     if (column.type === 'record') await assertLinks(place, isKept ? before! : undefined, context);
     else if (!isKept) assertReads(place, context.catalog);
   }
-}
-
-function peopleIn({ columns, rows }: Table): string[] {
-  const fields = columns.filter(({ type }) => type === 'person');
-  return rows.flatMap((row) => fields.map(({ id }) => stored(row, id)).filter((id) => typeof id === 'string'));
 }
 
 type Place = { table: Table; column: Column; schemas: readonly TableSchema[]; location: string };

@@ -65,7 +65,7 @@ export function localTables({ scene, persist }: LocalBoard): LocalStore {
       refuse(409, 'This operation ID was already used for a different change.');
     if (receipt) return save(board, store);
     const receipts = [...store.receipts, { id: body.operationId, payload }].slice(-receiptLimit);
-    return save(board, validateLocalTables({ ...store, ...transacted(store, body), receipts }));
+    return save(board, validateLocalTables({ ...store, ...transacted(store, body, true), receipts }));
   }
 
   async function save(board: Board, store: LocalTables): Promise<Transacted> {

@@ -1,0 +1,94 @@
+// Answers what the board's page asks about project tables while a team board is open. The tables are with the online
+// service; what the page hasn't saved yet is kept here.
+
+import type { TeamBoard } from '../../boards/core/open-board.ts';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { tableRoutes, tableSharingRoutes } from '../../cloud/routes.ts';
+import { fields } from '../../model/reading.ts';
+import type { TeamAction, TeamRequests } from '../changes/requests.ts';
+import { transactionBytes } from '../validation/sizes.ts';
+import type { DraftFiles } from './draft-files.ts';
+
+export type TableGateway = {
+  readonly api: Api;
+  /** The team board that the page shows. */
+  teamBoard(): TeamBoard | undefined;
+  readonly drafts: DraftFiles;
+};
+
+type Answers = {
+  readonly [Action in TeamAction]: (
+    board: string,
+    data: Parameters<TeamRequests[Action]>[0] & {},
+  ) => Promise<ReturnType<TeamRequests[Action]>>;
+};
+
+export function projectTableRequests({ api, teamBoard, drafts }: TableGateway) {
+  /** By board, the account in whose name the service has answered. The drafts of others stay closed. */
+  const accounts = new Map<string, string>();
+
+  const answers: Answers = {
+    enabled: async () => true,
+    'tables-list': (board) => ask(api, tableRoutes.catalog, { board }),
+    'tables-bootstrap': (board) => ask(api, tableRoutes.open, { board }),
+    'tables-get': (board, { tableId, relations }) =>
+      ask(api, tableRoutes.table, {
+        ...{ board, table: identifier(tableId) },
+        query: relations === false ? { relations: '0' } : {},
+      }),
+    async 'tables-transaction'(board, { payload }) {
+      const body = Buffer.from(JSON.stringify(payload));
+      if (body.length > transactionBytes)
+        throw refusal(
+          413,
+          'This atomic change exceeds 8 MB. Split it into smaller changes; your local draft is preserved.',
+        );
+      return ask(api, tableRoutes.transaction, { board, body }, { headers: { 'Content-Type': 'application/json' } });
+    },
+    'related-table': (board, { targetBoard, targetTable }) =>
+      ask(api, tableSharingRoutes.shared, { board, query: { board: targetBoard, table: targetTable } }),
+    'tables-reference-impact': (board, { tableId }) =>
+      ask(api, tableSharingRoutes.impact, { board, query: { table: tableId } }),
+    'tables-work-policy'(board, { tableId, ...change }) {
+      const place = { board, table: identifier(tableId) };
+      return 'remove' in change
+        ? ask(api, tableRoutes.removePolicy, place)
+        : ask(api, tableRoutes.setPolicy, { ...place, body: change.config });
+    },
+    'tables-reference-grants': (board) => ask(api, tableSharingRoutes.grants, { board }),
+    'tables-reference-grant': (board, { grant }) => ask(api, tableSharingRoutes.grant, { board, body: grant }),
+    'tables-revoke-sharing': (board, { grantId }) => ask(api, tableSharingRoutes.revoke, { board, grant: grantId }),
+    async 'tables-draft'(board, { accountId, ...request }) {
+      if (accountId === undefined || accounts.get(board) !== accountId)
+        throw new Error('Load the current account’s table catalog before accessing its drafts.');
+      if (request.kind === 'read') return drafts.read(accountId, board);
+      if (request.kind !== 'write') throw new Error('Invalid draft operation.');
+      await drafts.write(accountId, board, request.value);
+      return true;
+    },
+  };
+
+  return async function projectTableRequest(action: string, data: unknown): Promise<unknown> {
+    const isOfTables = action.startsWith('tables-');
+    if (!isOfTables && !(await ask(api, tableRoutes.feature, {})).enabled)
+      throw new Error('Project tables are unavailable for this account.');
+    if (action === 'enabled') return true;
+    const { boardId, ...sent } = fields(data);
+    const board = teamBoard();
+    if (!board || board.id !== boardId)
+      throw new Error(isOfTables ? 'Open this board before editing its tables.' : 'Open a cloud test board first.');
+    if (!Object.hasOwn(answers, action)) throw new Error(isOfTables ? 'Unknown table operation.' : 'Invalid action.');
+    const value = await answers[action as TeamAction](board.id, sent as never);
+    const { me } = fields(value);
+    if (typeof me === 'string') accounts.set(board.id, me);
+    return value;
+  };
+}
+
+function identifier(value: unknown): string {
+  if (typeof value === 'string' && /^[\w-]{1,64}$/.test(value)) return value;
+  throw new Error('Choose a table.');
+}
+
+const refusal = (status: number, sentence: string): Error => Object.assign(new Error(sentence), { status });

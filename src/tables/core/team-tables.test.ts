@@ -1,0 +1,133 @@
+// Members of a team edit the same tables, each with the page's own workspace, through the core and over HTTP.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import fc from 'fast-check';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
+import { setRole } from '../../cloud/service/members.ts';
+import type { Result } from '../../shell/bridge.ts';
+import { canonicalTable } from '../changes/canonical-table.ts';
+import type { StoredTable } from '../changes/requests.ts';
+import { tableOf } from '../example.ts';
+import { teamTables } from '../page/state/team-store.ts';
+import { TableWorkspace } from '../page/state/workspace.ts';
+import { draftFiles } from './draft-files.ts';
+import { projectTableRequests } from './table-requests.ts';
+
+const names = ['Ana', 'Ben', 'Cem'];
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+let service: TestService;
+let members: TestMember[];
+
+beforeAll(async () => {
+  service = await startTestService();
+  members = names.map((name) => service.member(name));
+});
+afterAll(async () => {
+  await service.stop();
+  rmSync(folder, { recursive: true });
+});
+
+/** A board of Ana's that everybody edits, with one table: a field for each of them. */
+async function newBoard(): Promise<string> {
+  const [ana] = members;
+  const { board } = await ask(ana!, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } });
+  const row = service.service.store.get<never>('SELECT * FROM boards WHERE id = ?', board.id)!;
+  for (const { id } of members.slice(1)) setRole(service.service, row, id, 'editor');
+  const plan = tableOf('plan', { Name: 'text', Ana: 'text', Ben: 'text', Cem: 'text' }, ['A'], ['B'], ['C']);
+  const { workspace } = start(ana!, board.id);
+  await (await workspace.commit(new Map([['plan', plan]]))).completion;
+  return board.id;
+}
+
+/** Starts the application of a member. Once it is killed, it neither asks nor keeps anything. */
+function start(member: TestMember, boardId: string, api: Api = member) {
+  let isAlive = true;
+  const projectTableRequest = projectTableRequests({
+    api,
+    teamBoard: () => ({ id: boardId, name: 'River', access: 'editor' }),
+    drafts: draftFiles(join(folder, member.id)),
+  });
+  const request = async (action: string, data: object): Promise<Result<unknown>> => {
+    if (!isAlive) return new Promise(() => {});
+    try {
+      return { ok: true, value: plain(await projectTableRequest(action, plain(data))) };
+    } catch (error) {
+      const { message, status } = error as Error & { status?: number };
+      return { ok: false, error: message, ...(status && { status }) };
+    }
+  };
+  const settings = { getItem: () => null, setItem: () => {}, removeItem: () => {} };
+  const workspace = new TableWorkspace({ boardId, ...teamTables(boardId, request), settings });
+  return { workspace, kill: () => void (isAlive = false) };
+}
+
+const plain = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
+
+/** As a user does who presses Retry until all is saved. */
+async function saveAll(workspace: TableWorkspace, preferLocal = false): Promise<void> {
+  for (let round = 0; round < 200; round++) {
+    const { pending, error, saving } = workspace.status;
+    if (pending === 0 && !error && !saving) return;
+    if (saving) await new Promise((resolve) => setTimeout(resolve, 5));
+    else await workspace.retry(preferLocal).catch(() => {});
+  }
+  throw new Error(`Still ${workspace.status.pending} to save: ${workspace.status.error}`);
+}
+
+const trouble = fc.constantFrom(
+  ...[undefined, undefined, { hangUp: 'before' }, { hangUp: 'after' }, { delay: 20 }, { status: 503 }],
+);
+const edit = fc.record({ who: fc.nat(2), row: fc.nat(2), isNew: fc.boolean(), looks: fc.boolean(), trouble });
+
+test('three members lose nothing and store nothing twice, whatever the network does', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(edit, { minLength: 5, maxLength: 20, size: 'max' }), async (edits) => {
+      const board = await newBoard();
+      // Every third transaction is sent a second time behind the application's back.
+      let sent = 0;
+      const repeating =
+        (member: TestMember): Api =>
+        async (route, options) => {
+          if (route.endsWith('/transaction') && sent++ % 3 === 0) await member(route, options).catch(() => {});
+          return member(route, options);
+        };
+      const apps = members.map((member) => start(member, board, repeating(member)));
+      const tables: StoredTable[] = [];
+      for (const { workspace } of apps) tables.push((await workspace.current()).table!);
+      const wanted = new Map<string, string>();
+      for (const [at, { who, row, isNew, looks, trouble }] of edits.entries()) {
+        const { workspace } = apps[who]!;
+        if (trouble)
+          await service.diagnose('rules', {
+            ...{ method: 'POST', path: `/api/boards/${board}/tables/transaction` },
+            effect: trouble as { delay: number },
+          });
+        if (looks) tables[who] = (await workspace.current()).table!;
+        const table = tables[who]!;
+        if (isNew) table.rows.push({ id: `new-${at}`, values: {} });
+        const record = isNew ? table.rows.at(-1)! : table.rows[row]!;
+        record.values[names[who]!] = `${at}`;
+        wanted.set(`${record.id} ${names[who]}`, `${at}`);
+        await workspace.replace(table);
+      }
+      for (const { workspace } of apps) await saveAll(workspace);
+      const states = await Promise.all(apps.map(({ workspace }) => workspace.current(true)));
+      const [stored] = states.map(({ table }) => table!);
+      const cells = stored!.rows.flatMap(({ id, values }) =>
+        names.flatMap((name) => (values[name] ? [[`${id} ${name}`, values[name]] as const] : [])),
+      );
+      expect(new Map(cells)).toEqual(wanted);
+      expect(cells.length).toBe(wanted.size);
+      expect(new Set(states.map(({ table }) => canonicalTable(table!))).size).toBe(1);
+      const operations = service.service.store.all('SELECT id FROM table_operations WHERE board = ?', board);
+      expect(states[0]!.revision).toBe(operations.length - 1);
+    }),
+    { numRuns: 12 },
+  );
+});

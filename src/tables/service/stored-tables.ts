@@ -1,0 +1,97 @@
+// The project tables of boards as the database has them: each whole, as it was sent, and beside it what the list of
+// tables says of it, so that a list can be answered without reading any records.
+
+import type { Store } from '../../service/store.ts';
+import type { Service } from '../../service/subject.ts';
+import { type CatalogEntry, tableCatalog } from '../changes/catalog.ts';
+import type { StoredTable } from '../changes/requests.ts';
+import type { KeptTables } from '../changes/transaction.ts';
+import type { WorkPolicy } from '../records/work-policy.ts';
+
+/** A deleted table has no position. It keeps its revision and its views, but no records. */
+export const storedTableTables = `
+  CREATE TABLE table_lists (board TEXT PRIMARY KEY REFERENCES boards, revision INTEGER NOT NULL) WITHOUT ROWID;
+  CREATE TABLE project_tables (
+    board TEXT NOT NULL REFERENCES table_lists, id TEXT NOT NULL, revision INTEGER NOT NULL, position INTEGER,
+    changed_at INTEGER NOT NULL, policy TEXT, entry TEXT NOT NULL, content TEXT NOT NULL, PRIMARY KEY (board, id)
+  );`;
+
+export type TableList = KeptTables<CatalogEntry> & {
+  /** Nobody who may change the tables of this board has opened them yet. */
+  isNew: boolean;
+  policies: Record<string, WorkPolicy>;
+};
+
+export function tableList(store: Store, board: string): TableList {
+  const list = store.get<{ revision: number }>('SELECT revision FROM table_lists WHERE board = ?', board);
+  type Row = { id: string; revision: number; position: number | null; policy: string | null; entry: string };
+  const rows = store.all<Row>(
+    'SELECT id, revision, position, policy, entry FROM project_tables WHERE board = ? ORDER BY position',
+    board,
+  );
+  const kept = rows.filter(({ position }) => position !== null);
+  const deleted = rows.filter(({ position }) => position === null);
+  return {
+    isNew: !list,
+    revision: list?.revision ?? 0,
+    tables: kept.map(({ revision, entry }, position) => ({
+      table: { ...(JSON.parse(entry) as CatalogEntry), revision, position },
+      revision,
+    })),
+    trash: Object.fromEntries(deleted.map(({ id, revision }) => [id, revision])),
+    policies: Object.fromEntries(kept.flatMap(({ id, policy }) => (policy ? [[id, JSON.parse(policy)]] : []))),
+  };
+}
+
+export type Stored = { table: StoredTable; revision: number; changedAt: number; isDeleted: boolean };
+
+export function storedTable(store: Store, board: string, id: string): Stored | undefined {
+  const row = store.get<{ revision: number; position: number | null; changed_at: number; content: string }>(
+    'SELECT revision, position, changed_at, content FROM project_tables WHERE board = ? AND id = ?',
+    ...[board, id],
+  );
+  return (
+    row && {
+      table: JSON.parse(row.content),
+      revision: row.revision,
+      changedAt: row.changed_at,
+      isDeleted: row.position === null,
+    }
+  );
+}
+
+export const keepList = (store: Store, board: string, revision: number): void => {
+  store.run(
+    'INSERT INTO table_lists VALUES (?, ?) ON CONFLICT DO UPDATE SET revision = excluded.revision',
+    ...[board, revision],
+  );
+};
+
+/** `position` is null for a deleted table. */
+export function keepTable(
+  { store, now }: Service,
+  board: string,
+  table: StoredTable,
+  { revision, position }: { revision: number; position: number | null },
+): void {
+  store.run(
+    `INSERT INTO project_tables (board, id, revision, position, changed_at, entry, content) VALUES (?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT DO UPDATE SET revision = excluded.revision, position = excluded.position,
+       changed_at = excluded.changed_at, entry = excluded.entry, content = excluded.content`,
+    ...[board, table.id, revision, position, now(), JSON.stringify(tableCatalog(table)), JSON.stringify(table)],
+  );
+}
+
+export const keepPosition = (store: Store, board: string, id: string, position: number): void => {
+  store.run(
+    'UPDATE project_tables SET position = @position WHERE board = @board AND id = @id AND position <> @position',
+    { board, id, position },
+  );
+};
+
+export const keepPolicy = (store: Store, board: string, id: string, policy: WorkPolicy | null): void => {
+  store.run(
+    'UPDATE project_tables SET policy = ? WHERE board = ? AND id = ?',
+    ...[policy && JSON.stringify(policy), board, id],
+  );
+};

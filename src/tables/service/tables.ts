@@ -1,0 +1,130 @@
+// The project tables of team boards.
+
+import { createHash } from 'node:crypto';
+import { tableRoutes } from '../../cloud/routes.ts';
+import { assigned, boardOwner, member, viewer } from '../../cloud/service/guards.ts';
+import { isList, isObject, isText, readJson } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { on, type Subject } from '../../service/subject.ts';
+import type { Transaction } from '../changes/requests.ts';
+import { isTransaction } from '../changes/transaction.ts';
+import type { WorkPolicy } from '../records/work-policy.ts';
+import type { Table } from '../table.ts';
+import { transactionBytes } from '../validation/sizes.ts';
+import { catalogOf, shownTo } from './catalog.ts';
+import { relatedTables } from './related-tables.ts';
+import { removedRecordTables } from './removed-records.ts';
+import { sharedTable } from './shared-tables.ts';
+import { keepList, keepPolicy, type Stored, storedTable, storedTableTables } from './stored-tables.ts';
+import { transact } from './transact.ts';
+
+const operationTables = `
+  CREATE TABLE table_operations (
+    board TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, PRIMARY KEY (board, id)
+  ) WITHOUT ROWID;`;
+
+export const tables: Subject = {
+  name: 'tables',
+  tables: [storedTableTables + removedRecordTables + operationTables],
+
+  handlers: (service) => {
+    const { store } = service;
+
+    /** A transaction counts once, however often its bytes come. */
+    function isDone(board: string, id: string, hash: string): boolean {
+      const known = store.get<{ hash: string }>(
+        'SELECT hash FROM table_operations WHERE board = ? AND id = ?',
+        ...[board, id],
+      );
+      if (known && known.hash !== hash)
+        throw new Refusal(409, 'This operation ID was already used for a different change.');
+      return known !== undefined;
+    }
+
+    function find(board: string, id: string): Stored {
+      const stored = storedTable(store, board, id);
+      if (!stored || stored.isDeleted) throw new Refusal(404, 'This table is unavailable.');
+      return stored;
+    }
+
+    const related = (board: string, table: Table) =>
+      relatedTables(store, board, table, (source, id) => sharedTable(store, board, source, id)?.table);
+
+    return [
+      on(tableRoutes.feature, member, () => ({ enabled: true })),
+
+      on(tableRoutes.catalog, viewer, (who) => catalogOf(store, who)),
+
+      on(tableRoutes.open, assigned, (who) => {
+        if (catalogOf(store, who).migrationRequired) keepList(store, who.board.id, 0);
+        return catalogOf(store, who);
+      }),
+
+      on(tableRoutes.table, viewer, ({ account, board, role, path, query }) => {
+        const { table, revision } = find(board.id, path.table);
+        return {
+          tableId: path.table,
+          revision,
+          table: shownTo(account.id, table),
+          relatedTables: query.relations === '0' ? {} : related(board.id, table),
+          me: account.id,
+          access: role,
+        };
+      }),
+
+      on(tableRoutes.transaction, viewer, async (who) => {
+        const body = await who.bytes(transactionBytes);
+        const transaction = readTransaction(body);
+        const hash = createHash('sha256').update(body).digest('base64url');
+        const { operationId } = transaction;
+        store.write(() => {
+          if (isDone(who.board.id, operationId, hash)) return;
+          transact(service, who, transaction);
+          store.run('INSERT INTO table_operations VALUES (?, ?, ?)', who.board.id, operationId, hash);
+        });
+        const catalog = catalogOf(store, who);
+        return { catalog, members: catalog.members, me: catalog.me, access: catalog.access };
+      }),
+
+      on(tableRoutes.setPolicy, boardOwner, async ({ board, path, body }) => {
+        const policy = await body();
+        keepPolicy(store, board.id, path.table, readPolicy(policy, find(board.id, path.table).table));
+        return {};
+      }),
+
+      on(tableRoutes.removePolicy, boardOwner, ({ board, path }) => {
+        keepPolicy(store, board.id, path.table, null);
+        return {};
+      }),
+    ];
+  },
+};
+
+function readTransaction(body: Buffer): Transaction {
+  const value = readJson(body.toString()) as Transaction | undefined;
+  const isOperation = (each: unknown) => isObject(each) && (each['table'] === null || isObject(each['table']));
+  if (!isTransaction(value) || !value.operations.every(isOperation))
+    throw new Refusal(400, 'The online service could not read this request.');
+  return value;
+}
+
+/** Which field does what. A role that is not used is ''. */
+function readPolicy(sent: { [Role in keyof WorkPolicy]?: unknown }, { columns }: Table): WorkPolicy {
+  const roleOf = (role: 'assignee' | 'status' | 'start' | 'finish' | 'notes' | 'photos') => {
+    const id = sent[role] ?? '';
+    if (id === '' || columns.some((column) => column.id === id)) return id as string;
+    throw new Refusal(400, 'Choose current fields of this table.');
+  };
+  const { states } = sent;
+  if (states !== undefined && !(isList(states) && states.length === 3 && states.every((state) => isText(state, 80))))
+    throw new Refusal(400, 'Choose three states.');
+  return {
+    assignee: roleOf('assignee'),
+    status: roleOf('status'),
+    start: roleOf('start'),
+    finish: roleOf('finish'),
+    notes: roleOf('notes'),
+    photos: roleOf('photos'),
+    ...(states !== undefined && { states: states as string[] }),
+  };
+}

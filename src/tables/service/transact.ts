@@ -1,0 +1,80 @@
+// Carries out what a member did to the tables of a board. To what he sends, the service adds what only it knows: who
+// changed which record when, and the views that this member can't see.
+
+import { noteEdit } from '../../cloud/service/boards.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { risen } from '../../service/store.ts';
+import type { Service } from '../../service/subject.ts';
+import { assertAllowed, assertValid } from '../changes/allowed.ts';
+import { isSameRecord } from '../changes/canonical-table.ts';
+import type { Catalog, StoredTable, Transaction } from '../changes/requests.ts';
+import { assertCurrent, transacted } from '../changes/transaction.ts';
+import { type Row, TABLE_BYTES, TABLE_LIMIT } from '../table.ts';
+import { jsonBytes } from '../validation/sizes.ts';
+import { mergeViews } from '../views/saved-views.ts';
+import { catalogOf, type Member, shownTo } from './catalog.ts';
+import { findRemoved, keepRemoved } from './removed-records.ts';
+import { keepList, keepPosition, keepTable, type Stored, storedTable, tableList } from './stored-tables.ts';
+
+type Operation = Transaction['operations'][number] & { readonly stored: Stored | undefined };
+
+/** Within a transaction of the database: if it fails, everything stays as it was. */
+export function transact(service: Service, member: Member, transaction: Transaction): void {
+  const { store, now } = service;
+  const { account, board, role } = member;
+  if (role === 'viewer') throw new Refusal(403, 'This board is view only.');
+  const list = tableList(store, board.id);
+  assertCurrent(list, transaction);
+  const sent = transaction.operations.map((each) => ({ ...each, stored: storedTable(store, board.id, each.tableId) }));
+  assertTaken(sent, transaction.order, catalogOf(store, member, list));
+
+  const operations = sent.map((each) => ({ ...each, table: each.table && completed(service, member, each) }));
+  const next = transacted(list, { ...transaction, operations });
+  if (next.tables.length > TABLE_LIMIT) throw new Refusal(400, `Use at most ${TABLE_LIMIT} tables.`);
+
+  keepList(store, board.id, risen(list.revision, now()));
+  const places = new Map(next.tables.map(({ table, revision }, position) => [table.id!, { revision, position }]));
+  for (const { tableId, table, stored } of operations) {
+    keepRemoved(service, board.id, tableId, stored?.table.rows ?? [], table?.rows ?? []);
+    // Of a deleted table there stay its revision and its views.
+    const kept = table ?? (stored && { ...stored.table, rows: [] });
+    const gone = { revision: stored?.revision ?? 0, position: null };
+    if (kept) keepTable(service, board.id, kept, places.get(tableId) ?? gone);
+  }
+  for (const [id, { position }] of places) keepPosition(store, board.id, id, position);
+  noteEdit(store, board.id, account.id, now());
+}
+
+function assertTaken(operations: readonly Operation[], order: Transaction['order'], catalog: Catalog): void {
+  const changes = new Map<string, StoredTable | null>();
+  const before = new Map<string, StoredTable | null>();
+  for (const { tableId, table, stored } of operations) {
+    const old = stored && !stored.isDeleted ? stored.table : null;
+    if (table) assertValid(table, old, catalog.members);
+    // What the service adds by itself is nobody's fault.
+    if (table && jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
+      throw new Refusal(413, 'This table is too large.');
+    changes.set(tableId, table);
+    before.set(tableId, old && shownTo(catalog.me, old));
+  }
+  assertAllowed({ changes, before, order }, catalog);
+}
+
+const withoutAudit = ({ audit: _, ...row }: Row): Row => row;
+
+/** The table as it is stored. */
+function completed(
+  { store, now }: Service,
+  { account, board }: Member,
+  { tableId, table, stored }: Operation,
+): StoredTable {
+  const before = new Map(stored?.table.rows.map((row) => [row.id, row]));
+  const time = now();
+  const rows = table!.rows.map((row) => {
+    const old = before.get(row.id) ?? findRemoved(store, board.id, tableId, row.id);
+    if (old && isSameRecord(old, row)) return { ...row, audit: old.audit! };
+    const made = { created: time, createdBy: account.name, ...old?.audit };
+    return { ...row, audit: { ...made, modified: time, modifiedBy: account.name } };
+  });
+  return { ...table!, rows, savedViews: mergeViews(stored?.table.savedViews, table!.savedViews, account.id) };
+}
