@@ -2,7 +2,8 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { canonicalTable } from '../../changes/canonical-table.ts';
 import type { StoredTable } from '../../changes/requests.ts';
-import { tableOf } from '../../example.ts';
+import { outcome, tableOf } from '../../example.ts';
+import { moveSection } from '../../records/sections.ts';
 import { type Fate, type Network, TestComputer, TestService } from './test-service.ts';
 import type { TableWorkspace } from './workspace.ts';
 
@@ -171,6 +172,66 @@ test('members who edit the same cells end with the same table, and undo takes ba
       expect(theirs.map(([key]) => cell(key))).toEqual(kept);
       if (isAlone) for (const [key, { before }] of written) expect(cell(key)).toEqual(before);
       for (const member of members) {
+        await member.look();
+        expect(canonicalTable(member.table)).toBe(canonicalTable(service.table('plan')!));
+      }
+    }),
+    { numRuns: 100 },
+  );
+});
+
+/** What a member can do to the structure of a table. `at` makes new ids, `which` chooses. */
+const acts: Record<string, (table: StoredTable, which: number, at: number) => void> = {
+  'add record': ({ rows, sections = [] }, which, at) => {
+    const sectionId = sections[which]?.id;
+    rows.push({ id: `r-${at}`, values: { Name: `${at}` }, ...(sectionId && { sectionId }) });
+  },
+  'delete record': ({ rows }, which) => void rows.splice(which, 1),
+  type: ({ rows, columns }, which, at) => {
+    const row = rows[which];
+    if (row) row.values[columns[at % columns.length]!.id] = `${at}`;
+  },
+  'add field': ({ columns }, _, at) => void columns.push({ id: `f-${at}`, name: `F ${at}`, type: 'text' }),
+  'delete field': (table, which) => {
+    const [removed] = table.columns.splice(which + 1, 1);
+    for (const { values } of table.rows) if (removed) delete values[removed.id];
+  },
+  'rename field': ({ columns }, which, at) => void (columns[which % columns.length]!.name = `N ${at}`),
+  'add section': (table, _, at) => void (table.sections = [...(table.sections ?? []), { id: `s-${at}`, name: 'S' }]),
+  'delete section': (table, which) => {
+    const gone = table.sections?.splice(which, 1)[0]?.id;
+    for (const section of table.sections ?? []) if (gone && section.parentId === gone) delete section.parentId;
+    for (const row of table.rows) if (gone && row.sectionId === gone) delete row.sectionId;
+  },
+  'move section': (table, which, at) => {
+    const sections = table.sections ?? [];
+    const [section, target] = [sections[which], sections[at % Math.max(1, sections.length)]];
+    if (section && target) outcome(() => moveSection(table, section.id, target.id));
+  },
+};
+
+test('whatever members make of a table at the same time, it can be saved', async () => {
+  const step = fc.record({
+    who: fc.nat(1),
+    act: fc.constantFrom(...Object.keys(acts)),
+    which: fc.nat(2),
+    decide: fc.constantFrom('mine' as const, 'theirs' as const),
+  });
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 15, size: 'max' }), async (steps) => {
+      const service = new TestService(plan());
+      const members = names.slice(0, 2).map((name) => new Member(name, service));
+      for (const member of members) await member.look();
+      for (const [at, { who, act, which, decide }] of steps.entries()) {
+        const { table, app } = members[who]!;
+        acts[act]!(table, which, at);
+        await (await app.workspace.replace(table)).completion;
+        await saveAll(app.workspace, decide);
+        // Now and then he works on with what he has seen.
+        if (at % 3 > 0) await members[who]!.look();
+      }
+      for (const member of members) {
+        await saveAll(member.app.workspace);
         await member.look();
         expect(canonicalTable(member.table)).toBe(canonicalTable(service.table('plan')!));
       }

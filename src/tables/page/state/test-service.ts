@@ -4,6 +4,7 @@ import { tableCatalog } from '../../changes/catalog.ts';
 import type { AskTables, Catalog, StoredTable, TableAccess, TableState, Transaction } from '../../changes/requests.ts';
 import { type KeptTables, transacted } from '../../changes/transaction.ts';
 import type { Row } from '../../table.ts';
+import { validateTable } from '../../validation/table-validation.ts';
 import type { DraftStorage } from './journal.ts';
 import { TableWorkspace, type WorkspaceOptions } from './workspace.ts';
 
@@ -76,6 +77,7 @@ export class TestService {
       if (status) throw Object.assign(new Error('Refused.'), { status });
       if (isRepeated) return;
       if (this.#receipts.has(payload.operationId)) throw Object.assign(new Error('Used.'), { status: 409 });
+      for (const { table } of payload.operations) if (table) validateTable(table, new Set());
       const operations = payload.operations.map((each) => ({ ...each, table: each.table && this.#dated(each.table) }));
       this.kept = transacted(this.kept, { ...payload, operations });
       this.#receipts.set(payload.operationId, text);
