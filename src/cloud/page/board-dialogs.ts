@@ -61,18 +61,12 @@ function announce(sentence: string): void {
 export function takeOverCreating(): void {
   // That version of the page has a dialog of its own.
   if (document.documentElement.dataset['uiReskin'] === 'v1') return;
-  addEventListener(
-    'click',
-    (event) => {
-      const { target, button, ctrlKey, shiftKey, metaKey } = event;
-      const link = (target as Element).closest<HTMLAnchorElement>('a[href]');
-      if (!link || link.origin !== location.origin || link.pathname !== '/boards/new') return;
-      if (button || ctrlKey || shiftKey || metaKey) return;
+  for (const link of document.querySelectorAll<HTMLAnchorElement>('a[href="/boards/new"]'))
+    link.addEventListener('click', (event) => {
+      if (event.ctrlKey || event.shiftKey || event.metaKey) return;
       event.preventDefault();
       void createBoard();
-    },
-    true,
-  );
+    });
 }
 
 async function createBoard(): Promise<void> {

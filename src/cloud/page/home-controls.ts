@@ -1,12 +1,17 @@
-// What the application adds to the online service's list of boards. It runs beside that page, in a world of its own:
-// the page's scripts never meet `desk`, and nothing here relies on more than the names of its elements.
+// What the application adds to the online service's pages, above all to the list of boards. It runs beside them, in a
+// world of its own: their scripts never meet `desk`, and nothing here relies on more than the names of their elements.
 
 import { setUpAccountMenu } from './account-menu.ts';
 import { takeOverCreating, takeOverDeleting } from './board-dialogs.ts';
 import { addLocalBoards } from './local-boards.ts';
+import { quietLinks } from './quiet-links.ts';
 
 addEventListener('DOMContentLoaded', () => {
-  if (location.pathname !== '/account') return;
+  if (location.pathname === '/account') addControls();
+  quietLinks();
+});
+
+function addControls(): void {
   const boards = document.getElementById('home-board-content');
   if (boards) scrollByKeys(boards);
   const menu = document.querySelector<HTMLDetailsElement>('details.home-account');
@@ -14,7 +19,7 @@ addEventListener('DOMContentLoaded', () => {
   takeOverDeleting();
   takeOverCreating();
   if (!location.search) void addLocalBoards(desk.localBoards, (section) => (boards ?? document.body).prepend(section));
-});
+}
 
 function scrollByKeys(area: HTMLElement): void {
   Object.assign(area, { tabIndex: 0, role: 'region', ariaLabel: 'Boards' });
