@@ -4,6 +4,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, expect, test } from 'vitest';
 import { type App, type AppOptions, startApp, until } from './app.ts';
 import { builtApp } from './build.ts';
@@ -49,6 +50,28 @@ test('a second start of the same profile only brings the window forward, even wh
   const second = await startedInVain({ ...env, PELLITON_TEST_PROFILE: profile });
   expect(second).toEqual({ said: expect.stringContaining('already running'), code: 0 });
   await first;
+});
+
+test('a start right after closing waits until the last run has written everything', async () => {
+  const profile = newProfile();
+  const faults = join(folder, 'slow');
+  writeFileSync(faults, `HANG ${join(profile, 'recovery')}`);
+  const env = {
+    QUILLFEN_TEST_USER_VIEW: '1',
+    QUILLFEN_FAULTS: faults,
+    NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/faults.mjs')}`,
+  };
+  const first = await start({ env, profile });
+  await first.page.evaluate(() => {
+    const scene = { version: 1, items: [], annotations: [] };
+    void board.autosave(new Blob([JSON.stringify(scene)]) as never);
+    board.window('close');
+  });
+  const second = start({ env, profile });
+  expect(await Promise.race([second, first.ended, wait(3000, 'waiting')])).toBe('waiting');
+  writeFileSync(faults, '');
+  expect(await first.ended).toBe(0);
+  expect((await second).page.url()).toBe('http://board.localhost/board/');
 });
 
 test('two starts of one test profile run side by side', async () => {

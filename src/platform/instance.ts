@@ -28,15 +28,15 @@ const held: Database.Database[] = [];
 type Door = { port: number; secret: string };
 const doorFile = (profile: string) => join(profile, 'instance.json');
 
-/** Calls back whenever somebody starts the application again. */
-export async function hearStarts(profile: string, again: () => void): Promise<void> {
+/** Calls back whenever somebody starts the application again; answer whether it has a window to show. */
+export async function hearStarts(profile: string, again: () => boolean): Promise<void> {
   const secret = randomBytes(24).toString('base64url');
   const server = createServer((socket) => {
     socket.on('error', () => {});
     socket.setTimeout(1000, () => socket.destroy());
     socket.once('data', (data) => {
-      if (data.length === secret.length && timingSafeEqual(data, Buffer.from(secret))) again();
-      socket.end();
+      const isOurs = data.length === secret.length && timingSafeEqual(data, Buffer.from(secret));
+      socket.end(isOurs && again() ? shown : '');
     });
   });
   await new Promise<void>((resolve, reject) => {
@@ -49,12 +49,19 @@ export async function hearStarts(profile: string, again: () => void): Promise<vo
   writeFileSync(doorFile(profile), JSON.stringify({ port, secret } satisfies Door), { mode: 0o600 });
 }
 
-/** Brings the running application to the front. */
-export async function tellRunning(profile: string): Promise<void> {
+const shown = 'shown';
+
+/**
+ * Takes the lock of a profile, or has the application that holds it come to the front and answers false. One that is
+ * ending, and perhaps still writing, is waited for.
+ */
+export async function takeProfile(profile: string): Promise<boolean> {
   // It may itself be starting, and listen a moment later.
-  for (const end = Date.now() + 10_000; ; await wait(100)) {
+  for (let end = Date.now() + 10_000; ; await wait(100)) {
+    if (takeLock(join(profile, 'instance.lock'))) return true;
     try {
-      return await knock(JSON.parse(readFileSync(doorFile(profile), 'utf8')));
+      if (await knock(JSON.parse(readFileSync(doorFile(profile), 'utf8')))) return false;
+      end = Date.now() + 10_000;
     } catch (cause) {
       if (Date.now() > end)
         throw new Error("Quillfen is already running, but doesn't answer. End it and start it again.", { cause });
@@ -62,10 +69,13 @@ export async function tellRunning(profile: string): Promise<void> {
   }
 }
 
-const knock = ({ port, secret }: Door): Promise<void> =>
+/** Answers whether it has come to the front. */
+const knock = ({ port, secret }: Door): Promise<boolean> =>
   new Promise((resolve, reject) => {
-    const socket = connect(port, '127.0.0.1', () => socket.end(secret));
-    socket.once('close', () => resolve());
+    let answer = '';
+    const socket = connect(port, '127.0.0.1', () => socket.write(secret));
+    socket.on('data', (data) => (answer += data));
+    socket.once('close', () => resolve(answer === shown));
     socket.once('error', reject);
-    socket.setTimeout(3000, () => socket.destroy());
+    socket.setTimeout(3000, () => socket.destroy(new Error('No answer.')));
   });

@@ -1,11 +1,10 @@
 // The core process: one for each profile. It starts the browser first of all, loads everything else meanwhile, and
 // ends with it.
 
-import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { lostDrives } from '../../boards/core/drives.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
-import { hearStarts, takeLock, tellRunning } from '../../platform/instance.ts';
+import { hearStarts, takeProfile } from '../../platform/instance.ts';
 import { launch } from '../../platform/launch.ts';
 import { makeProfile, profileFolder } from './profile.ts';
 
@@ -17,10 +16,8 @@ const isSingle = env['QUILLFEN_TEST_USER_VIEW'] === '1' || !env['PELLITON_TEST_P
 
 async function start(): Promise<void> {
   makeProfile(profile);
-  if (isSingle && !takeLock(join(profile, 'instance.lock'))) {
-    console.log('Quillfen is already running; its window comes to the front.');
-    return tellRunning(profile);
-  }
+  if (isSingle && !(await takeProfile(profile)))
+    return console.log('Quillfen is already running; its window comes to the front.');
 
   const launched = await launch({
     profile,
@@ -30,7 +27,7 @@ async function start(): Promise<void> {
   });
   const { startServices } = await import('./services.ts');
   const { host, window } = await startServices(launched, isSingle);
-  if (isSingle) void hearStarts(profile, () => window.show());
+  if (isSingle) void hearStarts(profile, () => window.isOpen() && !!window.show());
   window.on('closed', () => host.quit());
   const wanted = await host.ended;
   await writesDone();
