@@ -6,6 +6,7 @@
 //     last version, and the copy gets the new end.
 
 import {
+  chmodSync,
   closeSync,
   constants,
   copyFileSync,
@@ -151,7 +152,11 @@ function reuse(
   }
   if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
   const last = bases.findLast((archive) => archive.path !== spare && isUnchanged(archive, earlier));
-  if (last) copyFileSync(last.path, temporary, constants.COPYFILE_FICLONE);
+  if (last) {
+    copyFileSync(last.path, temporary, constants.COPYFILE_FICLONE);
+    // The copy is write-protected if that is.
+    chmodSync(temporary, 0o600);
+  }
   return last?.media ?? [];
 }
 
@@ -179,10 +184,11 @@ function spareFor(destination: string, { profile }: EarlierSaves): string | unde
   return profile && destination.startsWith(profile + sep) ? spareFile(profile) : undefined;
 }
 
-function attempt(work: () => void): void {
+/** For what a save does without if it must. */
+export function attempt(work: () => void): void {
   try {
     work();
   } catch {
-    // The board is as safe without it.
+    // The board is as safe without.
   }
 }

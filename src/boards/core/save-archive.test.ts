@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { link, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { chmod, link, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
@@ -153,4 +153,22 @@ test('in the profile a save copies no medium that is already there', async () =>
     (await readdir(profile)).map((name) => basename(name)),
     ['recovery.pelliton', 'spare.pelliton'],
   );
+});
+
+test('a file keeps its mode, and one that is write-protected its content', async () => {
+  await write({ 'a.png': 'meow', 'b.png': 'woof' });
+  const [file, copy] = [join(folder, 'board.pelliton'), join(profile, 'recovery.pelliton')];
+  const earlier: EarlierSaves = { profile, archives: [] };
+  const save = (path: string, scene: string) => saveArchives([path], board(scene), getAsset, earlier);
+  await save(file, 'cat=a.png');
+  for (const mode of [0o600, 0o664, 0o444]) {
+    await chmod(file, mode);
+    const saving = save(file, `cat=a.png ${mode}`);
+    if (mode === 0o444) await assert.rejects(saving, /^Error: Could not save this scene. Check the permissions/);
+    else await saving;
+    assert.equal((await stat(file)).mode & 0o777, mode);
+  }
+  // What is built on it can be written.
+  for (const scene of ['cat=a.png dog=b.png', 'cat=a.png']) await save(copy, scene);
+  assert.equal(await content(copy), 'cat=meow | cat');
 });

@@ -1,6 +1,6 @@
 // Writes a board as a portable scene file. Under its name a file only ever appears whole.
 
-import { lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { accessSync, chmodSync, constants, lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
@@ -8,7 +8,7 @@ import { fileFailure } from '../../shell/core/file-failure.ts';
 import { unfinishedName } from '../../shell/core/unfinished.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName, type PackedScene, packScene } from './archive-file.ts';
-import { type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
+import { attempt, type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
 import { isOn } from './drives.ts';
 import { fileStatus, versionOf } from './file-version.ts';
 
@@ -56,13 +56,25 @@ async function write(
   // The file behind a link is replaced, not the link.
   const destination = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? realpathSync(path) : path;
   const temporary = unfinishedName(destination);
+  const mode = modeFor(destination);
   try {
     const saved = await writeVersion(temporary, destination, media, scene, earlier);
+    // Some file systems know no modes.
+    attempt(() => chmodSync(temporary, mode));
     if (statSync(temporary).size > ARCHIVE_LIMITS.archive) throw tooLarge();
     keepVersion(temporary, destination, saved, earlier);
   } finally {
     rmSync(temporary, { force: true });
   }
+}
+
+/** The file's own mode. Fails if it is write-protected: replacing it needs no permission, so somebody has to ask. */
+function modeFor(path: string): number {
+  const mode = fileStatus(path)?.mode;
+  if (mode === undefined) return 0o666 & ~process.umask();
+  if (!(mode & 0o222)) throw Object.assign(new Error('Write-protected.'), { code: 'EACCES' });
+  accessSync(path, constants.W_OK);
+  return mode;
 }
 
 /** The distinct files behind the items, checked before anything is written. */

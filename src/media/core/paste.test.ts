@@ -43,6 +43,9 @@ test('the best format of each picture is pasted, and text only where there is no
     });
     assert.deepEqual([(await Promise.all(files)).join(' '), pasted.text, pasted.empty], [media, text, empty]);
   }
+  // Nothing of the system's own words, and no path.
+  const message = 'Could not paste this picture. This file or its folder is no longer there. Choose another place.';
+  await assert.rejects(readPaste(clipboard([{ 'image/png': 'a' }]), join(folder, 'gone')), { message });
 });
 
 test('copied files are pasted where they lie, and what is no medium is told', async () => {

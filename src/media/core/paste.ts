@@ -2,10 +2,10 @@
 // puts the board's images and files on the clipboard.
 
 import { randomUUID } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PasteResult, RichText } from '../../boards/board-files.ts';
 import type { Clipboard } from '../../platform/host.ts';
+import { writeNewFile } from '../../shell/core/file-failure.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
 import { pngOf } from './png.ts';
@@ -31,7 +31,7 @@ export async function readPaste(clipboard: Clipboard, cacheDir: string, given?: 
     const bytes = type && item.get(type);
     if (!bytes?.length) continue;
     const path = join(cacheDir, `clipboard-${randomUUID()}${extension}`);
-    await writeFile(path, bytes);
+    await writeNewFile(path, bytes, 'paste this picture');
     result.assets.push(await registerAsset(path, `Pasted image ${timeOfDay()}${extension}`));
   }
   if (!result.assets.length) result.text = (await clipboard.readText()).slice(0, 20_000);

@@ -1,5 +1,7 @@
 // Turns what the file system says into a sentence that the user can act on.
 
+import { rm, writeFile } from 'node:fs/promises';
+
 const reasons: Readonly<Record<string, string>> = {
   ENOSPC: 'The disk is full. Free some space and try again.',
   EDQUOT: 'The disk is full. Free some space and try again.',
@@ -21,4 +23,14 @@ export function fileFailure(error: unknown, doing: string): Error {
   const code = (error as NodeJS.ErrnoException | undefined)?.code;
   if (!code || !(error instanceof Error)) return error instanceof Error ? error : new Error(`Could not ${doing}.`);
   return Object.assign(new Error(`Could not ${doing}. ${reasons[code] ?? ''}`.trim(), { cause: error }), { code });
+}
+
+/** Writes a new file as a whole, or leaves none. */
+export async function writeNewFile(path: string, bytes: Uint8Array, doing: string): Promise<void> {
+  try {
+    await writeFile(path, bytes, { flag: 'wx' });
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {});
+    throw fileFailure(error, doing);
+  }
 }

@@ -1,6 +1,6 @@
 // The profile folder: everything that belongs to one user of this computer.
 
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -18,7 +18,9 @@ function applicationData(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, home
 
 export function makeProfile(folder: string): void {
   try {
-    mkdirSync(folder, { recursive: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // Nobody else on this computer looks into it. Earlier versions let them.
+    chmodSync(folder, 0o700);
     accessSync(folder, constants.W_OK);
   } catch (cause) {
     throw new Error(`Quillfen can't write to its folder ${folder}. Check who owns it and whether the disk is full.`, {

@@ -12,6 +12,7 @@ import type { Display, Host, HostWindow } from '../../platform/host.ts';
 import { snipBridge } from '../snip-bridge.ts';
 import { pixelCrop } from '../snip-geometry.ts';
 import { answerWindow } from './answers.ts';
+import { writeNewFile } from './file-failure.ts';
 
 type Capture = { display: Display; picture: Uint8Array; size: Size };
 type Selection = { capture: Capture; area: Rect };
@@ -165,11 +166,12 @@ async function within<T>(milliseconds: number, work: Promise<T>, sentence: strin
 async function keep({ capture, area }: Selection, cacheDir: string): Promise<ImportResult> {
   const { x, y, width, height } = pixelCrop(area, capture.display.bounds, capture.size);
   const path = join(cacheDir, `snip-${randomUUID()}.png`);
-  await sharp(capture.picture)
+  const picture = await sharp(capture.picture)
     .extract({ left: x, top: y, width, height })
     .png()
-    .toFile(path)
+    .toBuffer()
     .catch((cause) => Promise.reject(new Error('The selected area could not be captured.', { cause })));
+  await writeNewFile(path, picture, 'keep this snip');
   const time = new Date().toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '-');
   return { assets: [await registerAsset(path, `Snip ${time}.png`)], errors: [] };
 }

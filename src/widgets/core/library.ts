@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import { writeMetadata } from '../../shell/core/json-file.ts';
 import type { LibraryWidget } from '../requests.ts';
 import { nameLimit, validate } from '../widget.ts';
@@ -21,7 +22,8 @@ export function widgetLibrary(file: string): WidgetLibrary {
   /** Reads, changes and writes in one go: of two changes at a time, one would be lost. */
   const change = (next: (widgets: LibraryWidget[]) => LibraryWidget[]): Promise<true> => {
     const mine = last.then(async () => {
-      await writeMetadata(file, next(await list()));
+      const widgets = next(await list());
+      await writeMetadata(file, widgets).catch((error) => Promise.reject(fileFailure(error, 'store your widgets')));
       return true as const;
     });
     last = mine.catch(() => {});

@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 
 const largest = 200_000;
 const most = { files: 64, bytes: 12 * 1024 * 1024 };
@@ -32,8 +33,13 @@ export function snapshotStore(folder: string): Snapshots {
       if (jpeg.length > largest) throw new Error('Widget thumbnail too large.');
       return inTurn(async () => {
         await mkdir(folder, { recursive: true });
-        await writeFile(`${target}.tmp`, jpeg);
-        await rename(`${target}.tmp`, target);
+        try {
+          await writeFile(`${target}.tmp`, jpeg);
+          await rename(`${target}.tmp`, target);
+        } catch (error) {
+          await rm(`${target}.tmp`, { force: true });
+          throw fileFailure(error, "store this widget's picture");
+        }
         await prune(folder);
         return dataUrl(jpeg);
       });
