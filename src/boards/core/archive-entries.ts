@@ -1,7 +1,7 @@
 // What a ZIP archive from anywhere claims to hold, and the bytes of its entries. Nothing it claims is believed:
 // no entry may be larger than it says, and each must have the checksum that the directory names.
 
-import { createReadStream, readSync } from 'node:fs';
+import { readSync } from 'node:fs';
 import { pipeline } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
@@ -74,17 +74,15 @@ function content(file: number, entry: ArchiveEntry): Iterable<Buffer> | AsyncIte
   return entry.method === 0 ? readBytes({ file, at }, entry.packed) : inflated(file, at, entry.packed);
 }
 
-async function* inflated(file: number, start: number, size: number): AsyncGenerator<Buffer> {
-  if (!size) return;
-  const packed = createReadStream('', {
-    fd: file,
-    start,
-    end: start + size - 1,
-    highWaterMark: share,
-    autoClose: false,
-  });
+async function* inflated(file: number, at: number, size: number): AsyncGenerator<Buffer> {
+  const inflater = createInflateRaw({ chunkSize: share });
+  // Copies, since the inflater may still read one part when the next is asked for. Nothing here owns the open file: a
+  // stream would close it, again after others may have been given its number.
+  const packed = function* () {
+    for (const part of readBytes({ file, at }, size)) yield Buffer.from(part);
+  };
   try {
-    yield* pipeline(packed, createInflateRaw({ chunkSize: share }), () => undefined);
+    yield* pipeline(packed, inflater, () => undefined);
   } catch (error) {
     throw damaged(error);
   }

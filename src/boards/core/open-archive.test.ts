@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
+import { closeSync, fstatSync, openSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { crc32, deflateRawSync } from 'node:zlib';
 import { afterAll, beforeAll, test } from 'vitest';
 import { ARCHIVE_LIMITS } from '../archive.ts';
@@ -130,6 +133,19 @@ for (const [name, bytes, sentence] of refused)
     await assert.rejects(open(bytes), { message: sentence });
     assert.deepEqual(await readdir(join(folder, 'cache')).catch(() => []), []);
   });
+
+test('a damaged archive takes no open file from others', async () => {
+  // Random bytes, so that much is left to read when the entry turns out too long.
+  const bytes = archive(scene(cat.name), { ...cat, data: randomBytes(2 ** 22), method: 8, size: 4 });
+  for (let times = 0; times < 20; times++) {
+    await assert.rejects(open(bytes), { message: 'Scene media is damaged.' });
+    // It gets the number that the archive had.
+    const others = openSync(join(folder, 'board.pelliton'), 'r');
+    await wait(10);
+    fstatSync(others);
+    closeSync(others);
+  }
+});
 
 test('reads archives of other programs, on which no save builds', async () => {
   const file = join(folder, 'board.pelliton');
