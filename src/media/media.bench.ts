@@ -105,7 +105,11 @@ const assets = await ours.run(async (paths) => {
 const scene = boardOf(assets);
 const dialog = [inFolder('board.pelliton')];
 core.send({ rehearse: { dialog } });
-await ours.run((text) => board.save(JSON.parse(text), true), JSON.stringify(scene));
+await ours.run(async (text) => {
+  await board.save(JSON.parse(text), true);
+  // It went past the page, whose own board is empty: opening would first save that over it.
+  board.dirty(false);
+}, JSON.stringify(scene));
 core.send({ rehearse: { dialog } });
 await ours.run(() => document.getElementById('open')!.click());
 

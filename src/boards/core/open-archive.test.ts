@@ -134,6 +134,24 @@ for (const [name, bytes, sentence] of refused)
     assert.deepEqual(await readdir(join(folder, 'cache')).catch(() => []), []);
   });
 
+test('names and texts are read as text, whatever stands there', async () => {
+  const values = ['Cat', 7, true, null, { toString: 1 }, undefined];
+  const items = values.map((value, at) => ({ ...item(at), type: 'note', name: value, text: value }));
+  const data = JSON.stringify({ version: 1, items, annotations: [] });
+  const opened = await open(archive({ name: 'scene.json', data }));
+  assert.deepEqual(
+    opened.items.map(({ name, text }) => [name, text]),
+    [
+      ['Cat', 'Cat'],
+      ['7', '7'],
+      ['true', 'true'],
+      ['', ''],
+      ['', ''],
+      ['', undefined],
+    ],
+  );
+});
+
 test('a damaged archive takes no open file from others', async () => {
   // Random bytes, so that much is left to read when the entry turns out too long.
   const bytes = archive(scene(cat.name), { ...cat, data: randomBytes(2 ** 22), method: 8, size: 4 });
