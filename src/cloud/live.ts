@@ -4,8 +4,9 @@
 
 import { accepted } from '../model/accepted.ts';
 import { apply, type Change, forOthers, type Shared, shared } from '../model/changes.ts';
-import type { Scene } from '../model/scene.ts';
+import type { Asset, Scene } from '../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../model/shared.ts';
+import type { Access } from './routes.ts';
 
 export type Live = {
   readonly revision: number;
@@ -25,6 +26,16 @@ export type News = {
   /** Lists that it has carried out. */
   readonly ackIds?: readonly string[];
 } & ({ readonly scene: Shared | Scene } | { readonly since: number; readonly changes: readonly Change[] });
+
+/** What the core tells the page of the live board that it shows. */
+export type LiveEvent =
+  | { type: 'snapshot'; value: News & { access: Access; assets: Asset[] } }
+  /** `pending` counts what the service doesn't have yet, media included. */
+  | { type: 'status'; pending: number; access: Access }
+  /** The service can't be reached, or refuses. What is done here is kept. */
+  | { type: 'error'; error: string }
+  | { type: 'media'; assets: Asset[] }
+  | { type: 'recovery-error'; error: string };
 
 export function opened(scene: Shared | Scene, revision: number): Live {
   const board = shared(scene);

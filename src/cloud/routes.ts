@@ -92,10 +92,13 @@ export const boardMediaRoutes = {
  * What the service says of a live board: all of it, or what is new since a revision. Of the media it names those that
  * came with this and whose bytes it has.
  */
-export type LiveState = { revision: number; access: Access; assets: BoardMedium[] } & (
-  | { scene: Shared }
-  | { since: number; changes: readonly Change[] }
-);
+export type LiveState = {
+  revision: number;
+  access: Access;
+  assets: BoardMedium[];
+  /** Those that somebody is still sending. */
+  arriving: BoardMedium[];
+} & ({ scene: Shared } | { since: number; changes: readonly Change[] });
 export type LiveAnswer =
   /** The board is still kept as an archive. */
   { initialized: false; access: Access } | { unchanged: true; access: Access } | ({ initialized: true } & LiveState);

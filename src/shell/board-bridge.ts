@@ -14,8 +14,10 @@ import type {
   SaveOptions,
 } from '../boards/board-files.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
+import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
-import type { Scene } from '../model/scene.ts';
+import type { Change } from '../model/changes.ts';
+import type { Asset, Scene } from '../model/scene.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
@@ -37,6 +39,16 @@ export const boardBridge = {
   /** Copies of boards that something else took the place of, newest first. */
   recoveries: request<[], Recovery[]>('recover-list'),
   openRecovery: request<[id: string], BoardLoad | false>('recover-open'),
+  /** Resolves when the online service has the list; until then the core keeps it. */
+  canvasLive: request<[edit: { boardId: string; id: string; changes: readonly Change[] }], void>('canvas-live'),
+  /**
+   * Answers what there is of the media of the live board. "status" also tells the core that the page shows the board as
+   * of that revision, and hears what is new.
+   */
+  canvasMedia: request<
+    [{ boardId: string } & ({ action: 'status'; revision: number } | { action: 'retry'; assetId: string })],
+    Asset[]
+  >('canvas-media'),
   recentBoards: request<[], RecentBoard[]>('recent-boards'),
   /** Shows the Home window. With "create", answers the team board that the user makes there, if any. */
   cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),
@@ -81,6 +93,7 @@ export const boardBridge = {
   projectTable: request<[action: string, data: object], unknown>('project-table'),
   filePath: filePath(),
   onCommand: event<Command>('command'),
+  onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),
   onActivity: event<boolean>('activity'),
   /** Somebody has signed in or out, or switched accounts. */
   onTestUserIdentity: event<null>('test-user-identity-ready'),

@@ -2,7 +2,17 @@
 // records to learn whether "the" board is still the same.
 
 import type { Access } from '../../cloud/routes.ts';
+import type { Autosaved, Saved } from '../board-files.ts';
+import type { BoardText } from './board-text.ts';
 import type { KnownFile } from './file-version.ts';
+
+/** Where a board is kept that is no scene file of this computer. Its saves come in their turn. */
+export type BoardPlace = {
+  save(scene: BoardText): Promise<Saved>;
+  autosave(scene: BoardText): Promise<Autosaved>;
+  /** Another board has taken its place. */
+  leave?(): void;
+};
 
 /** A board of the online service. `access` follows what the service says. */
 export type TeamBoard = { readonly id: string; readonly name: string; access: Access };
@@ -12,6 +22,7 @@ export type OpenBoard = {
   path: string | null;
   /** Absent for boards of this computer. */
   team?: TeamBoard | undefined;
+  place?: BoardPlace | undefined;
   /** How that file was when it was last read or written here. */
   file?: KnownFile | undefined;
   /** The page's last word on unsaved changes. */
@@ -24,6 +35,7 @@ let current: OpenBoard = { path: null, dirty: false, shown: true };
 export const openBoard = (): OpenBoard => current;
 
 export function switchBoard(path: string | null, known: Partial<OpenBoard> = {}): void {
+  current.place?.leave?.();
   current = { path, dirty: false, shown: false, ...known };
 }
 

@@ -14,7 +14,7 @@ import { elsewhere } from './drives.ts';
 import type { KnownFile } from './file-version.ts';
 import { inBackground, inBackgroundOn } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
-import { openBoard, switchBoard } from './open-board.ts';
+import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -28,6 +28,11 @@ export type OpeningOptions = {
   /** Hears of each board that takes the place of another, with the archive that it was opened from. */
   buildOn(archive?: SavedArchive): void;
 };
+
+/** With its place, or with the path of a copy that was opened instead. */
+export type FoundBoard = { load: BoardLoad } & Partial<Pick<OpenBoard, 'path' | 'place' | 'team'>>;
+
+export type BoardOpener = ReturnType<typeof boardOpener>;
 
 export function boardOpener(options: OpeningOptions) {
   const { profile, cacheDir, dialogs, library, canvas, showDialog, buildOn } = options;
@@ -46,7 +51,8 @@ export function boardOpener(options: OpeningOptions) {
 
   /** An untitled board has no file but the autosave, which the next board will overwrite. */
   async function preserveUntitled(): Promise<void> {
-    if (!openBoard().path) await inBackground('preserveStartup', profile);
+    const { path, place } = openBoard();
+    if (!path && !place) await inBackground('preserveStartup', profile);
   }
 
   async function load(path: string, name: string): Promise<{ board: BoardLoad; file: KnownFile | undefined }> {
@@ -126,5 +132,25 @@ export function boardOpener(options: OpeningOptions) {
     return replaceBoard(async () => ({ ...(await openFile(library.target(id), name)), cloud: false }));
   }
 
-  return { preserveUntitled, open, newScene, openRecovery, recover, openLocal };
+  /**
+   * Opens a board that is kept elsewhere, and hands it to the page. `find` answers nothing when the user cancels. Answers
+   * whether it is open.
+   */
+  async function openElsewhere(find: () => Promise<FoundBoard | null>): Promise<boolean> {
+    if (!(await confirmDiscard())) return false;
+    return replaceBoard(async () => {
+      await preserveUntitled();
+      const found = await find();
+      if (!found) {
+        canvas.sendCommand({ type: 'board-opening-failed' });
+        return false;
+      }
+      const { load, path = null, ...known } = found;
+      switchBoard(path, { ...known, dirty: load.recovery === 'resume' });
+      canvas.sendCommand({ type: 'cloud-board', value: load });
+      return true;
+    });
+  }
+
+  return { preserveUntitled, open, newScene, openRecovery, recover, openLocal, openElsewhere };
 }

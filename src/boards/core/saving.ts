@@ -98,11 +98,13 @@ export function boardSaver(options: SavingOptions) {
 
   async function save(scene: Promise<BoardText>, as: unknown, choice?: unknown): Promise<Saved | null> {
     const board = shownBoard();
+    const { place } = board;
+    if (place && !as) return inPlace(board, scene, (text) => place.save(text));
     if (board.path && !as) return queueWrite(async () => write(board, board.path ?? '', await scene));
     // Nobody should choose a place for a board that can't be saved.
     const checked = await inBackground('check', await scene);
     if (!as) return saveFirst(board, checked, choice);
-    const path = join(placeFor(board.path), board.path ? basename(board.path) : portableSceneName());
+    const path = join(placeFor(board.path), board.path ? basename(board.path) : portableSceneName(board.team?.name));
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
     if (!chosen) return null;
     const target = withArchiveExtension(chosen);
@@ -156,7 +158,8 @@ export function boardSaver(options: SavingOptions) {
   async function autosave(scene: Promise<BoardText>): Promise<Autosaved> {
     const board = shownBoard();
     // A board that was only looked at goes into the recovery copy, but its file stays as it is.
-    const { dirty } = board;
+    const { dirty, place } = board;
+    if (place) return inPlace(board, scene, (text) => place.autosave(text));
     return queueWrite(async () => {
       const text = await scene;
       requireStillOpen(board);
@@ -169,7 +172,7 @@ export function boardSaver(options: SavingOptions) {
   }
 
   async function saveBoardOptions(): Promise<SaveOptions> {
-    if (openBoard().path) return { needsName: false };
+    if (openBoard().path || openBoard().place) return { needsName: false };
     if (!saveToCloud) return { needsName: true, cloud: false, workspace: 'My workspace' };
     const { canCreateBoards, user, team }: Account = await api('/api/me', { signal: AbortSignal.timeout(3000) })
       .then((answer) => answer.json() as Account)
@@ -200,6 +203,14 @@ export function boardSaver(options: SavingOptions) {
 async function dropNew(path: string, error: unknown): Promise<never> {
   await rm(path, { force: true });
   throw fileFailure(error, 'save this scene');
+}
+
+function inPlace<T>(board: OpenBoard, scene: Promise<BoardText>, save: (text: BoardText) => Promise<T>): Promise<T> {
+  return queueWrite(async () => {
+    const text = await scene;
+    requireStillOpen(board);
+    return save(text);
+  });
 }
 
 function shownBoard(): OpenBoard {

@@ -7,6 +7,7 @@ import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
 import { installShortcuts } from '../../chrome/page/panel-keys.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
+import { installLiveBoard } from '../../cloud/page/live-board.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
 import { installRehearsal } from './board/rehearsal.ts';
@@ -128,4 +129,5 @@ export function start(): void {
   installBoards();
   installRecoveries();
   installSettling();
+  installLiveBoard();
 }

@@ -1,7 +1,7 @@
 // Calls to the online service by their rows in routes.ts:  await ask(api, boardRoutes.board, { board: id })
 
 import { address, type Exchange, type Named, type Route } from '../route.ts';
-import type { Api } from './api.ts';
+import type { Api, ApiOptions } from './api.ts';
 
 /** Values of the path, `query` and `body` in one record. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
@@ -14,7 +14,7 @@ export async function ask<Path extends string, Traffic extends Exchange>(
   api: Api,
   route: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  options?: RequestInit,
+  options?: ApiOptions,
 ): Promise<Traffic['answer']> {
   return (await askBytes(api, route, sent, options)).json();
 }
@@ -24,7 +24,7 @@ export function askBytes<Path extends string, Traffic extends Exchange>(
   api: Api,
   { method, path }: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  options: RequestInit = {},
+  options: ApiOptions = {},
 ): Promise<Response> {
   const { query, body, ...named } = sent as Partial<Exchange>;
   const isRaw = body instanceof Uint8Array || body instanceof ReadableStream;

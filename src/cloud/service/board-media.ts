@@ -20,12 +20,18 @@ const tables = [
    CREATE INDEX media_by_id ON board_media (id, size);`,
 ];
 
-/** The media of a board whose bytes are here. */
-export const heldMedia = (store: Store, board: string): BoardMedium[] =>
-  store.all<BoardMedium>(
-    'SELECT id, name, extension, size FROM board_media WHERE board = ? AND file IS NOT NULL',
-    board,
-  );
+/** The media of a board among those that are named: the ones whose bytes are here, and the ones that are awaited. */
+export function mediaOf(
+  store: Store,
+  board: string,
+  named: ReadonlySet<unknown>,
+): { assets: BoardMedium[]; arriving: BoardMedium[] } {
+  const [assets, arriving]: BoardMedium[][] = [[], []];
+  const rows = named.size ? store.all<Row>('SELECT * FROM board_media WHERE board = ?', board) : [];
+  for (const { id, name, extension, size, file } of rows)
+    if (named.has(id)) (file ? assets : arriving)!.push({ id, name, extension, size });
+  return { assets: assets!, arriving: arriving! };
+}
 
 function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium]?: unknown }): BoardMedium {
   const isMedium =

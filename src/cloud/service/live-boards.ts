@@ -8,7 +8,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { type Access, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { accessOf } from './board-access.ts';
-import { heldMedia } from './board-media.ts';
+import { mediaOf } from './board-media.ts';
 import { noteEdit } from './boards.ts';
 import { editor, viewer } from './guards.ts';
 import { liveStore, liveTables, tellOfLive } from './live-store.ts';
@@ -33,9 +33,8 @@ export const liveBoards: Subject = {
       const { revision, board } = live.find(id)!;
       const news = known === undefined || !inPart ? undefined : live.since(id, known);
       const named = news?.media ?? new Set(board.items.map(({ assetId }) => assetId));
-      const assets = named.size ? heldMedia(store, id).filter((medium) => named.has(medium.id)) : [];
       const state = news ? { since: known!, changes: news.changes } : { scene: board };
-      return { initialized: true, revision, access, ...state, assets };
+      return { initialized: true, revision, access, ...state, ...mediaOf(store, id, named) };
     }
 
     /** For whoever opens the board: later answers never have the stills. */

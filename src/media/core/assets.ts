@@ -18,6 +18,8 @@ export const assetRecords = (): IterableIterator<AssetRecord> => records.values(
 /** What pages are told of every registered file. */
 export const publicAssets = (): Asset[] => [...descriptors.values()];
 
+export const publicAsset = (id: string): Asset | undefined => descriptors.get(id);
+
 /** Registers a local file, under an id of the caller's or a new one. */
 export async function registerAsset(path: string, name?: string, id: string = randomUUID()): Promise<Asset> {
   const type = assetType(extname(path));

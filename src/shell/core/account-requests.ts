@@ -3,11 +3,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { emptyForSwitch } from '../../boards/core/account-switch.ts';
-import { openTeamBoard } from '../../boards/core/team-boards.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
+import type { TeamBoards } from '../../cloud/core/team-boards.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { homeBridge } from '../home-bridge.ts';
@@ -25,10 +25,11 @@ type Parts = {
   canvas: Canvas;
   showDialog: ShowDialog;
   localBoards: LocalBoards;
+  teamBoards: Pick<TeamBoards, 'open'>;
 };
 
 export function answerAccountRequests(parts: Parts): CloudAccount {
-  const { host, app, setting, session, canvas, showDialog, localBoards } = parts;
+  const { host, app, setting, session, canvas, showDialog, localBoards, teamBoards } = parts;
   const account = setupCloudAccount({
     host,
     session,
@@ -39,7 +40,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     showDialog,
     getParent: canvas.window,
     onLocal: canvas.sendCommand,
-    onBoard: openTeamBoard,
+    onBoard: teamBoards.open,
     prepareSwitch: () => emptyForSwitch(setting.profile, canvas),
   });
   session.onChange(() => canvas.window().tell(boardBridge.onTestUserIdentity.channel, null));

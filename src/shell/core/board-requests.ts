@@ -10,8 +10,12 @@ import { heardDirty, openBoard } from '../../boards/core/open-board.ts';
 import { boardOpener } from '../../boards/core/opening.ts';
 import { recentBoards } from '../../boards/core/recent-boards.ts';
 import { listRecoveries } from '../../boards/core/recovery-startup.ts';
-import { type BoardSaver, boardSaver } from '../../boards/core/saving.ts';
+import { boardSaver } from '../../boards/core/saving.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
+import type { Session } from '../../cloud/core/session.ts';
+import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
+import type { AssetRecord } from '../../media/core/assets.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
 import { pelmedia, stillAddresses } from '../../media/core/media.ts';
@@ -39,8 +43,9 @@ export function answerBoardRequests(
   profile: string,
   canvas: Canvas,
   showDialog: ShowDialog,
-  api: Api,
-): LocalBoards {
+  session: Session,
+): { localBoards: LocalBoards; teamBoards: TeamBoards } {
+  const { api } = session;
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
   const { dialogs } = host;
@@ -48,7 +53,6 @@ export function answerBoardRequests(
   answer(boardBridge.dirty, heardDirty);
 
   const saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog });
-  answerMediaRequests(host, cacheDir, saver.rescue);
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
   answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
   answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
@@ -58,6 +62,9 @@ export function answerBoardRequests(
   });
 
   const opener = boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog, buildOn: saver.buildOn });
+  const chooseRecovery = recoveryQuestions(canvas, showDialog);
+  const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery });
+  answerMediaRequests(host, cacheDir, async (asset) => (await saver.rescue(asset)) || teams.restore(asset));
   answer(boardBridge.open, opener.open);
   answer(boardBridge.newScene, opener.newScene);
   answer(boardBridge.recover, opener.recover);
@@ -66,10 +73,10 @@ export function answerBoardRequests(
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
   answerTableRequests(profile, api);
-  return { list: library.list, open: opener.openLocal };
+  return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams };
 }
 
-function answerMediaRequests(host: Host, cacheDir: string, rescue: BoardSaver['rescue']): void {
+function answerMediaRequests(host: Host, cacheDir: string, rescue: (asset: AssetRecord) => Promise<boolean>): void {
   const { dialogs, clipboard } = host;
   const stills = stillStore(join(cacheDir, 'stills'));
   host.serve('pelmedia', pelmedia(stills, rescue, cacheDir));

@@ -60,8 +60,8 @@ export async function startServices(
     address: serviceAddress(app, profile),
   };
   const session = accountSession(setting);
-  const localBoards = answerBoardRequests(host, profile, canvas, showDialog, session.api);
-  answerAccountRequests({ host, app, setting, session, canvas, showDialog, localBoards });
+  const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
+  answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.

@@ -2,18 +2,27 @@
 
 import type { BoardLoad } from '../../../boards/board-files.ts';
 import type { Camera, Scene } from '../../../model/scene.ts';
+import { type Shared, shared } from '../../../model/shared.ts';
+import { announcement } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
 import { setAccess, setOpening } from '../board/access.ts';
 import { applyCamera } from '../board/camera.ts';
 import { assets, replaceScene } from '../board/scene.ts';
 
+/** A live team board has arrived: `scene` is how the online service has it. */
+export const liveLoaded = announcement<{ id: string; revision: number; scene: Shared }>();
+
 export function loadScene(result: BoardLoad): void {
+  const live = result.cloud && result.liveCanvas && { id: result.boardId, revision: result.canvasRevision ?? 0 };
+  // What is put right on the way in has to be told to the others.
+  const scene = live && shared(result.scene);
   replaceScene(upToDate(result.scene), result.name, () => {
     for (const asset of result.assets) assets.set(asset.id, asset);
     setAccess(result.cloud ? result.access : undefined);
     setOpening(false);
   });
   applyCamera();
+  if (live && scene) liveLoaded.tell({ ...live, scene });
 }
 
 /** Scenes of earlier versions lack some of what the board relies on. */

@@ -7,7 +7,7 @@ import { inSlices } from '../../../page/json-in-slices.ts';
 import { later } from '../../../page/later.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { opening } from '../board/access.ts';
+import { opening, sceneAccess } from '../board/access.ts';
 import { markSaved, markUnsaved, revision } from '../board/edits.ts';
 import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
 import { future, past, setSteps } from '../board/steps.ts';
@@ -49,7 +49,8 @@ async function save(as: boolean): Promise<void> {
       const steps = [past, future] as const;
       loadScene(saved.opened);
       setSteps(...steps);
-    } else {
+    } else if (!(as && sceneAccess)) {
+      // (Of a team board, a file is only a copy.)
       renameBoard(saved.name);
       // What came meanwhile may be saved, but not to this file.
       if (!markSaved(saving)) markUnsaved();

@@ -1,6 +1,6 @@
 // What the title bar says of the board: its name, whether there is something to save, and what can be undone.
 
-import { hearAll } from '../../../page/announcement.ts';
+import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit, opening, uploads } from '../board/access.ts';
@@ -11,11 +11,15 @@ import { toolChanged } from '../board/tool.ts';
 import { problem, problemChanged } from '../commands/autosave.ts';
 import { typing } from '../text/typing.ts';
 
+/** What else there is to say of the board, before all counts. */
+export const notices = openList<() => { text: string; reason: string } | undefined | ''>();
+export const noticesChanged = announcement();
+
 const work = { draw: updateStatus };
 
 export function installStatus(): void {
   const changes = [boardLoaded, boardMarked, boardClean, nameChanged, accessChanged, stepsChanged, boardChanged];
-  hearAll([...changes, problemChanged, toolChanged], () => nextFrame(work));
+  hearAll([...changes, problemChanged, noticesChanged, toolChanged], () => nextFrame(work));
   updateStatus();
 }
 
@@ -39,7 +43,9 @@ function updateStatus(): void {
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
-  if (problem) showStatus(`${state} · retrying automatically`, problem);
+  const [notice] = [...notices].flatMap((say) => say() || []);
+  if (notice) showStatus(notice.text, notice.reason);
+  else if (problem) showStatus(`${state} · retrying automatically`, problem);
   else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
   byId<HTMLButtonElement>('undo').disabled = !canEdit() || !(past.length || typing);
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;

@@ -1,0 +1,337 @@
+// One live board, kept in step with the online service: what is done here goes there, list by list, and what others
+// did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
+
+import { stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { TeamBoard } from '../../boards/core/open-board.ts';
+import { findAsset, registerAsset } from '../../media/core/assets.ts';
+import { apply, type Change, compare, type Shared, shared } from '../../model/changes.ts';
+import { collections } from '../../model/scene.ts';
+import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
+import { sentence } from '../../shell/bridge.ts';
+import type { LiveEvent } from '../live.ts';
+import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
+import type { Api } from './api.ts';
+import { ask } from './ask.ts';
+import { hearBoard } from './board-events.ts';
+import { LiveCopy } from './live-copy.ts';
+import type { LiveJournal, LocalMedium } from './live-journal.ts';
+import { LiveMedia } from './live-media.ts';
+import { uploadFile } from './upload-file.ts';
+
+export type LiveBoardOptions = {
+  api: Api;
+  /** Folders of the profile: of team boards, and of all media. */
+  cache: string;
+  mediaFolder: string;
+  team: TeamBoard;
+  account: string | undefined;
+  journal: LiveJournal;
+  tell(event: LiveEvent): void;
+  /** Gets the board as it was before something went from it. Its media are all here. */
+  beforeRemoval(board: Shared): void;
+};
+
+/** In milliseconds. */
+const refreshEvery = 20_000;
+const reconnectAfter = 3000;
+
+const statusOf = (error: unknown): number | undefined => (error as { status?: number }).status;
+
+export class LiveBoard {
+  readonly #options: LiveBoardOptions;
+  /** What the member may do here follows what the service says. */
+  readonly team: TeamBoard;
+  readonly media: LiveMedia;
+  readonly #copy: LiveCopy | undefined;
+  readonly #end = new AbortController();
+  #queue: Promise<unknown> = Promise.resolve();
+  #timer: NodeJS.Timeout | undefined;
+  #isRefreshDue = false;
+  #upload: Promise<void> | undefined;
+  #isHeard = false;
+  /** Lists that the service has carried out since this board was opened. */
+  readonly #acked: string[] = [];
+  /** What the copy on the disk doesn't tell yet; undefined when it has to be written whole. */
+  #uncopied: Change[] | undefined;
+  #hasWarned = false;
+
+  /** The service's board at its last known revision. */
+  board: Shared = sharedAfter({ items: [], groups: [], annotations: [], layers: [] });
+  revision = 0;
+
+  constructor(options: LiveBoardOptions) {
+    const { api, team, account, cache, mediaFolder } = options;
+    const { id, name } = team;
+    this.#options = options;
+    this.team = team;
+    this.media = new LiveMedia({
+      ...{ api, board: id, account, folder: mediaFolder },
+      tell: (assets) => this.#tell({ type: 'media', assets }),
+      onComplete: () => this.#keepCopy(),
+    });
+    this.#copy = account ? new LiveCopy(cache, { accountId: account, boardId: id, name }) : undefined;
+  }
+
+  get id(): string {
+    return this.team.id;
+  }
+
+  get hasPending(): boolean {
+    return !this.#options.journal.isEmpty;
+  }
+
+  /** Begins with what the service has answered, and sends first what an earlier run has left. */
+  async open(answer: LiveAnswer): Promise<void> {
+    await this.#take(answer);
+    if (this.#options.journal.operations.length && this.team.access === 'viewer')
+      throw new Error('Your pending edits are preserved, but this board is now view-only.');
+    await this.sync();
+  }
+
+  /** From here on the service's news come by themselves. */
+  start(): void {
+    this.#timer = setInterval(() => this.refresh(), refreshEvery);
+    this.media.start();
+    void this.#sendMedia();
+    void this.#listen();
+  }
+
+  /** The page shows the board now. Whatever came meanwhile, it learns at once. */
+  async hearing(revision: number): Promise<void> {
+    await this.#inTurn(async () => {
+      this.#isHeard = true;
+      if (revision === this.revision) return;
+      const { board: scene, team } = this;
+      const { access } = team;
+      const value = { revision: this.revision, scene, access, assets: this.media.assets(), ackIds: this.#acked };
+      this.#tell({ type: 'snapshot', value });
+    });
+  }
+
+  /** Resolves when the service has the list. Until then it is kept here, whatever happens. */
+  async edit(id: string, changes: readonly Change[]): Promise<void> {
+    const { journal } = this.#options;
+    if (!journal.operations.some((edit) => edit.id === id)) {
+      journal.operations = [...journal.operations, { id, changes, assets: this.#mediaIn(changes) }];
+      await this.#saveJournal();
+    }
+    await this.sync();
+  }
+
+  /** Sends all that waits. */
+  async sync(): Promise<void> {
+    await this.#inTurn(() => this.#send());
+  }
+
+  /** Asks for news, once for however many ask for it meanwhile. */
+  refresh(): void {
+    if (this.#isRefreshDue) return;
+    this.#isRefreshDue = true;
+    const asked = this.#inTurn(async () => {
+      this.#isRefreshDue = false;
+      if (this.#end.signal.aborted) return;
+      if (!(await this.#send())) {
+        const query = { since: String(this.revision) };
+        await this.#take(await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal));
+      }
+      this.#tellStatus();
+      void this.#sendMedia();
+    });
+    asked.catch((error) => this.#fail(error));
+  }
+
+  stop(): void {
+    this.#end.abort();
+    this.media.stop();
+    clearInterval(this.#timer);
+  }
+
+  get #signal(): { signal: AbortSignal } {
+    return { signal: this.#end.signal };
+  }
+
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.#queue.then(work);
+    this.#queue = result.catch(() => {});
+    return result;
+  }
+
+  #tell(event: LiveEvent): void {
+    if (this.#isHeard && !this.#end.signal.aborted) this.#options.tell(event);
+  }
+
+  #tellStatus(): void {
+    const { operations, media } = this.#options.journal;
+    this.#tell({ type: 'status', pending: operations.length + media.length, access: this.team.access });
+  }
+
+  #fail(error: unknown): void {
+    this.#tell({ type: 'error', error: sentence(error) });
+  }
+
+  /** An edit that can't be written down here may still reach the service. */
+  async #saveJournal(): Promise<void> {
+    await this.#options.journal.save().catch((error) => {
+      console.error(error);
+      this.#warn('This computer can’t keep your changes until they are sent. Check available disk space.');
+    });
+  }
+
+  #warn(error: string): void {
+    if (!this.#hasWarned) this.#tell({ type: 'recovery-error', error });
+    this.#hasWarned = true;
+  }
+
+  /** Files that the service may not have yet. */
+  #mediaIn(changes: readonly Change[]): LocalMedium[] {
+    const named = new Set(changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]));
+    return [...named].flatMap((id) => {
+      const asset = findAsset(id);
+      return asset && !this.media.isHeld(asset.id) ? { id: asset.id, path: asset.path, name: asset.name } : [];
+    });
+  }
+
+  /** Sends one list after the other. One that fails stays first. Answers whether any went. */
+  async #send(): Promise<boolean> {
+    const { api, journal } = this.#options;
+    let hasSent = false;
+    while (journal.operations[0] && !this.#end.signal.aborted) {
+      const { id, changes, assets } = journal.operations[0];
+      for (const medium of assets) if (!findAsset(medium.id)) await this.#register(medium);
+      // So others see at once that something is on its way.
+      const held = await Promise.all(assets.map((medium) => this.#declare(medium)));
+      const body = { id, changes, since: this.revision };
+      const answer = await ask(api, liveRoutes.change, { board: this.id, body }, this.#signal);
+      hasSent = true;
+      journal.operations = journal.operations.slice(1);
+      journal.media = [...journal.media, ...assets.filter((_, at) => !held[at])];
+      void this.#saveJournal();
+      await this.#take(answer, id);
+    }
+    if (journal.media.length) void this.#sendMedia();
+    return hasSent;
+  }
+
+  #register = ({ id, path, name }: LocalMedium): Promise<unknown> => registerAsset(path, name, id).catch(() => {});
+
+  /** Answers whether nobody has to send it: the service has it, won't take it, or it is gone from here. */
+  async #declare({ id, path, name }: LocalMedium): Promise<boolean> {
+    const file = findAsset(id)?.path ?? path;
+    const status = await stat(file).catch(() => undefined);
+    const extension = extname(file).toLowerCase();
+    if (!status) return true;
+    const body = { id, name, extension, size: status.size };
+    try {
+      return (await ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#signal)).ready;
+    } catch (error) {
+      if (statusOf(error) !== 400) throw error;
+      return true;
+    }
+  }
+
+  /** Sends the media beside the edits, which don't wait for them. */
+  #sendMedia(): Promise<void> {
+    this.#upload ??= this.#uploadAll()
+      .catch((error) => this.#fail(error))
+      .finally(() => (this.#upload = undefined));
+    return this.#upload;
+  }
+
+  async #uploadAll(): Promise<void> {
+    const { api, journal } = this.#options;
+    while (journal.media[0] && !this.#end.signal.aborted) {
+      const medium = journal.media[0];
+      const path = findAsset(medium.id)?.path ?? medium.path;
+      if (!(await this.#declare(medium)))
+        await uploadFile(api, path, { kind: 'canvas', target: medium.id }, undefined, this.#end.signal);
+      journal.media = journal.media.filter((each) => each !== medium);
+      await this.#saveJournal();
+      this.#tellStatus();
+    }
+  }
+
+  /** `done` is the list that this is the answer to. */
+  async #take(answer: LiveAnswer, done?: string): Promise<void> {
+    this.team.access = answer.access;
+    const ackIds = done ? [done] : [];
+    this.#acked.push(...ackIds);
+    if (!('revision' in answer)) {
+      const { revision } = this;
+      const { access } = answer;
+      const value = { revision, since: revision, changes: [], access, assets: [], ackIds };
+      if (done) this.#tell({ type: 'snapshot', value });
+      return;
+    }
+    const before = this.board;
+    const { revision, access, assets: held, arriving } = answer;
+    const news: News = 'since' in answer ? { since: answer.since, changes: answer.changes } : { scene: answer.scene };
+    this.board =
+      'changes' in news ? sharedAfter(apply(before, news.changes)) : withRecordsOf(before, shared(news.scene));
+    this.revision = revision;
+    const isComplete = this.#isComplete(before);
+    if (isComplete && hasLost(before, this.board, news)) this.#options.beforeRemoval(before);
+    const assets = await this.media.take({ assets: held, arriving }, this.#itemsIn(news));
+    if ('changes' in news) this.#uncopied?.push(...news.changes);
+    else this.#uncopied = undefined;
+    this.#tell({ type: 'snapshot', value: { revision, access, assets, ackIds, ...news } });
+    if (this.#isHeard) this.media.start();
+  }
+
+  /** Those that may have brought a medium. */
+  #itemsIn(news: News): Shared['items'] {
+    if ('scene' in news) return this.board.items;
+    const ids = new Set(
+      news.changes.flatMap(({ id, create, set }) => ((create?.['assetId'] ?? set?.['assetId']) ? id : [])),
+    );
+    return ids.size ? this.board.items.filter(({ id }) => ids.has(id)) : [];
+  }
+
+  #isComplete = ({ items }: Shared): boolean =>
+    items.every(({ type, assetId }) => type === 'note' || !assetId || this.media.isReady(assetId));
+
+  #keepCopy(): void {
+    if (!this.#copy || !this.#isComplete(this.board)) return;
+    const changes = this.#uncopied;
+    this.#uncopied = [];
+    this.#copy.keep(this.board, this.revision, this.media.files(), changes).then(
+      () => (this.#hasWarned = false),
+      (error) => {
+        console.error(error);
+        this.#uncopied = undefined;
+        this.#warn(
+          'Could not update the local recovery copy. Check available disk space. Your previous recovery is preserved.',
+        );
+      },
+    );
+  }
+
+  async #listen(): Promise<void> {
+    const { signal } = this.#end;
+    while (!signal.aborted) {
+      try {
+        await hearBoard(
+          this.#options.api,
+          this.id,
+          ({ type, revision }) => {
+            // The first line comes at once, and later ones only tell of what is new.
+            if (type === 'connected' || (type === 'canvas' && revision !== this.revision)) this.refresh();
+          },
+          signal,
+        );
+      } catch (error) {
+        if (signal.aborted) return;
+        this.#fail(error);
+        await wait(reconnectAfter, undefined, { signal, ref: false }).catch(() => {});
+      }
+    }
+  }
+}
+
+type News = { scene: Shared } | { since: number; changes: readonly Change[] };
+
+const hasLost = (before: Shared, after: Shared, news: News): boolean =>
+  'changes' in news
+    ? news.changes.some(({ remove }) => remove)
+    : collections.some((collection) => compare(before[collection], after[collection]).removed.length > 0);

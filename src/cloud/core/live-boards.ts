@@ -1,0 +1,175 @@
+// Team boards that several people edit at once: opens them, and keeps the one that is open in step with the service.
+// Without the service, the copy on this computer can be opened as a board of its own.
+
+import { createHash } from 'node:crypto';
+import { copyFileSync, existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import type { BoardLoad } from '../../boards/board-files.ts';
+import { readBoard } from '../../boards/core/board-text.ts';
+import { archivePending } from '../../boards/core/recovery.ts';
+import { findAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
+import { accepted } from '../../model/accepted.ts';
+import type { Shared } from '../../model/changes.ts';
+import type { Item, Scene } from '../../model/scene.ts';
+import { validateScene } from '../../model/scene-validation.ts';
+import type { LiveEvent } from '../live.ts';
+import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
+import { ask } from './ask.ts';
+import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
+import { LiveBoard } from './live-board.ts';
+import { readLiveCopy } from './live-copy.ts';
+import { LiveJournal, type LocalMedium } from './live-journal.ts';
+import { requireBoardId } from './team-files.ts';
+import { uploadFile } from './upload-file.ts';
+
+export type LiveBoardsOptions = {
+  scenes: CloudScenes;
+  /** The folder of all media in the profile. */
+  mediaFolder: string;
+  /** The account of the last sign-in, also when the service can't be asked. */
+  accountId(): Promise<string | undefined>;
+  tell(board: string, event: LiveEvent): void;
+  /** Keeps a copy of a board from which something is about to go. */
+  keepBefore(board: string, scene: Shared): void;
+};
+
+/** `live` is there for a board that is edited live, and has to be started once the canvas shows it. */
+export type OpenedTeamBoard = OpenedBoard & { live?: LiveBoard };
+
+/** Those with which a service refuses only for the moment. */
+const passing = [undefined, 408, 429, 500, 502, 503, 504];
+
+export type LiveBoards = ReturnType<typeof liveBoards>;
+
+export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore }: LiveBoardsOptions) {
+  const { api, directory: cache } = scenes.options;
+
+  /** Answers nothing when the user cancels. */
+  async function open(id: string): Promise<OpenedTeamBoard | null> {
+    requireBoardId(id);
+    let account: string | undefined;
+    let state: LiveAnswer;
+    try {
+      account = (await ask(api, accountRoutes.me, {})).user?.id;
+      if (!account) throw new Error('Sign in to open this board.');
+      state = await ask(api, liveRoutes.live, { board: id, query: {} });
+    } catch (error) {
+      return openCopy(id, account ?? (await accountId()), error as Error & { status?: number });
+    }
+    if ('initialized' in state && !state.initialized) {
+      const archive = await scenes.open(id);
+      if (!archive?.load.cloud || !mayEdit(archive.load.access)) return archive;
+      if (archive.load.recovery === 'resume') await scenes.save(archive.text.slice());
+      state = await goLive(id, readBoard(archive.text) as Scene, scenes.current!.revision);
+    } else if (existsSync(scenes.pending(id))) {
+      const { board } = await ask(api, boardRoutes.board, { board: id });
+      const backup = await scenes.preserve(id, board.name);
+      const choice = await scenes.choose({ name: board.name, offline: false, canResume: false });
+      if (choice === 'cancel') return null;
+      if (choice === 'local') return scenes.openCopy(id, backup, board.name);
+      if (choice !== 'server')
+        throw new Error('Keep the older changes as a recovery copy before opening the live board.');
+      archivePending(scenes.pending(id), backup);
+    }
+    return openLive(id, account, state);
+  }
+
+  async function openLive(id: string, account: string, state: LiveAnswer): Promise<OpenedTeamBoard> {
+    const { name, access } = (await ask(api, boardRoutes.board, { board: id })).board;
+    const journal = await LiveJournal.open(cache, id, account);
+    const live = new LiveBoard({
+      ...{ api, cache, mediaFolder, account, journal, team: { id, name, access } },
+      tell: (event) => tell(id, event),
+      beforeRemoval: (scene) => keepBefore(id, scene),
+    });
+    await live.open(state);
+    const { board, revision } = live;
+    const stills = new Map('scene' in state ? state.scene.items.map((item) => [item.id, item.thumbnail]) : []);
+    const withStill = (item: Readonly<Item>): Item => {
+      const thumbnail = item.thumbnail ?? stills.get(item.id);
+      return thumbnail ? { ...item, thumbnail } : item;
+    };
+    // The colours that were picked on a team board are kept by its id.
+    const scene = { ...board, colorLibraryId: id, items: board.items.map(withStill) } as unknown as Scene;
+    const load: BoardLoad = {
+      scene,
+      assets: live.media.assets(),
+      name,
+      cloud: true,
+      boardId: id,
+      access: live.team.access,
+      liveCanvas: true,
+      canvasRevision: revision,
+    };
+    return { load, live };
+  }
+
+  /** Makes a live board of an archive. Whoever else does so at the same moment may be faster; then theirs counts. */
+  async function goLive(id: string, scene: Scene, archiveRevision: number): Promise<LiveAnswer> {
+    const archive = scenes.target(id);
+    if (existsSync(archive)) copyFileSync(archive, `${archive}.before-live-${Date.now()}`);
+    for (const item of scene.items) {
+      if (item.type === 'note' || !item.assetId) continue;
+      const file = findAsset(item.assetId);
+      if (!file) throw new Error('A reference is missing locally.');
+      item.assetId = createHash('sha256').update(`${id}:${item.assetId}`).digest('hex');
+      if (!findAsset(item.assetId)) await registerAsset(file.path, file.name, item.assetId);
+    }
+    return begin(id, scene, archiveRevision);
+  }
+
+  async function begin(id: string, scene: Scene, archiveRevision: number): Promise<LiveAnswer> {
+    for (const assetId of new Set(scene.items.map((item) => (item.type === 'note' ? undefined : item.assetId)))) {
+      if (!assetId) continue;
+      const file = findAsset(assetId);
+      if (!file) throw new Error('A reference is missing locally. Your changes are preserved.');
+      await sendMedium(id, file);
+    }
+    const { localTables: _, ...own } = scene;
+    return ask(api, liveRoutes.goLive, { board: id, body: { scene: own, archiveRevision } });
+  }
+
+  async function sendMedium(board: string, { id, path, name }: LocalMedium): Promise<void> {
+    const body = { id, name, extension: extname(path).toLowerCase(), size: (await stat(path)).size };
+    const { ready } = await ask(api, boardMediaRoutes.declare, { board, body });
+    if (!ready) await uploadFile(api, path, { kind: 'canvas', target: id });
+  }
+
+  /** Makes a new team board live with what is on this one. */
+  async function initialize(id: string, scene: Scene): Promise<void> {
+    requireBoardId(id);
+    const state = await ask(api, liveRoutes.live, { board: id, query: {} });
+    if ('initialized' in state && !state.initialized) await begin(id, scene, 0);
+  }
+
+  /** Offers the copy of this computer when the service can't be reached. Fails as the opening did if there is none. */
+  async function openCopy(
+    id: string,
+    account: string | undefined,
+    failure: Error & { status?: number },
+  ): Promise<OpenedTeamBoard | null> {
+    const copy = account && passing.includes(failure.status) && (await readLiveCopy(cache, account, id));
+    if (!account || !copy) throw failure;
+    validateScene(copy.scene);
+    const { name } = copy;
+    const choice = await scenes.choose({ name, offline: true, completeCache: true, canResume: false });
+    if (choice !== 'local') return null;
+    const journal = await LiveJournal.open(cache, id, account);
+    let scene = copy.scene;
+    const media: LocalMedium[] = [...copy.assets, ...journal.media];
+    for (const edit of journal.operations) {
+      scene = accepted(scene, edit.changes).board;
+      media.push(...edit.assets);
+    }
+    for (const { id: asset, path, name } of media) {
+      if (!existsSync(path)) throw new Error('A pending local original is missing. Recovery files are preserved.');
+      await registerAsset(path, name, asset);
+    }
+    scenes.leave();
+    const load = { scene: scene as unknown as Scene, assets: publicAssets(), name: `${name} (local recovery)` };
+    return { load: { ...load, cloud: false, recovery: 'local' } };
+  }
+
+  return { open, initialize };
+}

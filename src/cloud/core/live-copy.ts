@@ -1,0 +1,99 @@
+// A copy of a live board on this computer, for when the online service can't be reached. It is written whole once the
+// board has opened; what comes afterwards is added line by line, so that keeping it costs what changes. It only ever
+// tells of boards whose media are all here.
+
+import { appendFile, mkdir, readFile, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { apply, type Change, type Shared, shared } from '../../model/changes.ts';
+import { repairDrawingScene } from '../../model/drawing-repair.ts';
+import { fields, isList, readJson } from '../../model/reading.ts';
+import type { Scene } from '../../model/scene.ts';
+import { sharedAfter } from '../../model/shared.ts';
+import { metadata, writeMetadata } from '../../shell/core/json-file.ts';
+import type { BoardMedium } from '../routes.ts';
+import { isMedium } from './live-media.ts';
+import { accountFolder, hasSize } from './team-files.ts';
+
+export type CopiedMedium = BoardMedium & { path: string };
+type Whole = {
+  accountId: string;
+  boardId: string;
+  name: string;
+  data: { revision: number; scene: Shared };
+  assets: CopiedMedium[];
+};
+/** What was new since the line before, or since the whole copy. */
+type Line = { since: number; revision: number; changes: readonly Change[]; assets: CopiedMedium[] };
+
+/** Beyond that, writing the board whole takes less room. */
+const mostChanges = 20_000;
+
+const fileOf = (cache: string, account: string, board: string): string =>
+  join(accountFolder(cache, account), `${board}.complete.json`);
+const linesOf = (file: string): string => `${file}.since`;
+
+export class LiveCopy {
+  readonly #file: string;
+  readonly #of: Pick<Whole, 'accountId' | 'boardId' | 'name'>;
+  /** Up to where the copy on the disk tells of the board. */
+  #revision = 0;
+  #known = new Set<string>();
+  #changes = 0;
+  #work: Promise<unknown> = Promise.resolve();
+
+  constructor(cache: string, of: Pick<Whole, 'accountId' | 'boardId' | 'name'>) {
+    this.#file = fileOf(cache, of.accountId, of.boardId);
+    this.#of = of;
+  }
+
+  /** `changes` lead from the last board that was kept to this one; without them it is written whole. */
+  keep(board: Shared, revision: number, files: CopiedMedium[], changes?: readonly Change[]): Promise<void> {
+    const since = this.#revision;
+    if (since === revision) return Promise.resolve();
+    this.#changes = changes && since ? this.#changes + changes.length : 0;
+    const isLine = changes && since && this.#changes < mostChanges;
+    const assets = isLine ? files.filter(({ id }) => !this.#known.has(id)) : files;
+    this.#revision = revision;
+    if (!isLine) this.#changes = 0;
+    this.#known = new Set(files.map(({ id }) => id));
+    const kept = this.#work.then(async () => {
+      await mkdir(dirname(this.#file), { recursive: true });
+      if (isLine) {
+        const line: Line = { since, revision, changes, assets };
+        return appendFile(linesOf(this.#file), `${JSON.stringify(line)}\n`);
+      }
+      await writeMetadata(this.#file, { ...this.#of, data: { revision, scene: board }, assets } satisfies Whole);
+      // Lines of an older copy begin elsewhere, and would be passed over.
+      return rm(linesOf(this.#file), { force: true });
+    });
+    this.#work = kept.catch(() => (this.#revision = 0));
+    return kept;
+  }
+}
+
+/** The copy of a board with all its media, or nothing if there is no complete one. */
+export async function readLiveCopy(
+  cache: string,
+  account: string,
+  board: string,
+): Promise<{ name: string; scene: Shared; assets: CopiedMedium[] } | undefined> {
+  const file = fileOf(cache, account, board);
+  const whole = fields(await metadata(file)) as Partial<Whole>;
+  if (whole.accountId !== account || whole.boardId !== board || !whole.data || !isList(whole.assets)) return undefined;
+  const assets = new Map(whole.assets.map((medium) => [medium.id, medium]));
+  let { revision } = whole.data;
+  const changes: Change[] = [];
+  const lines = await readFile(linesOf(file), 'utf8').catch(() => '');
+  for (const text of lines.split('\n')) {
+    const line = readJson(text) as Line | undefined;
+    if (line?.since !== revision) continue;
+    ({ revision } = line);
+    changes.push(...line.changes);
+    for (const medium of line.assets) assets.set(medium.id, medium);
+  }
+  const scene = sharedAfter(apply(shared(repairDrawingScene(whole.data.scene) as unknown as Scene), changes));
+  const named = new Set(scene.items.map(({ assetId }) => assetId));
+  const needed = [...assets.values()].filter(({ id }) => named.has(id));
+  for (const medium of needed) if (!(isMedium(medium) && (await hasSize(medium.path, medium.size)))) return undefined;
+  return { name: whole.name ?? 'Board', scene, assets: needed };
+}

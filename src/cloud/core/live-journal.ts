@@ -1,0 +1,99 @@
+// What the online service doesn't have yet of the edits made here. It is on the disk before an edit leaves, so that
+// nothing is lost whenever the application or the network stops.
+
+import { createHash } from 'node:crypto';
+import { constants, existsSync } from 'node:fs';
+import { copyFile, mkdir, open, readFile, rename } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Change } from '../../model/changes.ts';
+import { repairDrawingOperations } from '../../model/drawing-repair.ts';
+import { fields, isList, readJson } from '../../model/reading.ts';
+import { accountFolder } from './team-files.ts';
+
+/** A file of this computer that the board needs. */
+export type LocalMedium = { id: string; path: string; name: string };
+/** A list of changes as the page has sent it, with the media that came with it. */
+export type LiveEdit = { id: string; changes: readonly Change[]; assets: readonly LocalMedium[] };
+
+type Content = { boardId: string; accountId?: string; operations: LiveEdit[]; media: LocalMedium[] };
+
+export class LiveJournal {
+  readonly #file: string;
+  readonly #of: Pick<Content, 'boardId' | 'accountId'>;
+  /** Edits, oldest first. */
+  operations: readonly LiveEdit[];
+  /** Media of edits that the service has, whose bytes are still on their way. */
+  media: readonly LocalMedium[];
+  #writing: Promise<void> = Promise.resolve();
+  #next: Promise<void> | undefined;
+
+  private constructor(file: string, { operations, media, ...of }: Content) {
+    this.#file = file;
+    this.#of = of;
+    this.operations = operations;
+    this.media = media;
+  }
+
+  /** Fails, and leaves the file as it is, when that can't be read or is somebody else's. */
+  static async open(cache: string, boardId: string, accountId: string | undefined): Promise<LiveJournal> {
+    const name = `${boardId}.live-pending.json`;
+    const file = join(accountFolder(cache, accountId), name);
+    await mkdir(dirname(file), { recursive: true });
+    const older = join(cache, name);
+    if (!existsSync(file) && existsSync(older)) {
+      const { accountId: owner } = fields(readJson(await readFile(older, 'utf8')));
+      if (owner && owner !== accountId)
+        throw new Error('Pending edits belong to another account. The original file is preserved.');
+      await copyFile(older, file, constants.COPYFILE_EXCL);
+    }
+    const empty = { boardId, ...(accountId && { accountId }), operations: [], media: [] };
+    const bytes = await readFile(file).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return undefined;
+      throw error;
+    });
+    if (!bytes) return new LiveJournal(file, empty);
+    const kept = fields(readJson(bytes.toString()));
+    const isOurs = kept['boardId'] === boardId && (!kept['accountId'] || kept['accountId'] === accountId);
+    if (!isOurs || !isList(kept['operations']))
+      throw new Error('Live recovery could not be read. The original file is preserved.');
+    const { operations, media = [] } = kept as Content;
+    const repaired = repairDrawingOperations(operations) as LiveEdit[];
+    const journal = new LiveJournal(file, { ...empty, operations: repaired, media });
+    if (repaired !== operations) {
+      const mark = createHash('sha256').update(bytes).digest('hex').slice(0, 16);
+      const copy = `${file}.before-drawing-repair-${mark}`;
+      if (!existsSync(copy)) await copyFile(file, copy);
+      await journal.save();
+    }
+    return journal;
+  }
+
+  get isEmpty(): boolean {
+    return !this.operations.length && !this.media.length;
+  }
+
+  /** Resolves when what stands here now is on the disk. Those who come while it is written share the next time. */
+  save(): Promise<void> {
+    this.#next ??= this.#writing
+      .catch(() => {})
+      .then(() => {
+        this.#writing = this.#next!;
+        this.#next = undefined;
+        return this.#write();
+      });
+    return this.#next;
+  }
+
+  async #write(): Promise<void> {
+    const { operations, media } = this;
+    const temporary = `${this.#file}.tmp`;
+    const file = await open(temporary, 'w');
+    try {
+      await file.writeFile(JSON.stringify({ ...this.#of, operations, ...(media.length && { media }) }));
+      await file.datasync();
+    } finally {
+      await file.close();
+    }
+    await rename(temporary, this.#file);
+  }
+}

@@ -1,0 +1,39 @@
+// What the user decides when changes to a team board never reached the service, or when that can't be reached.
+
+import type { Canvas } from '../../shell/core/canvas-window.ts';
+import type { ShowDialog } from '../../shell/core/message-box.ts';
+import type { RecoveryChoice, RecoveryQuestion } from './cloud-scenes.ts';
+
+type Case = { message: string; answers: Partial<Record<RecoveryChoice, string>> };
+
+const offlineCase: Case = {
+  message: 'Your local changes are safe. The saved online version could not be reached.',
+  answers: { local: 'Open recovery copy', cancel: 'Cancel' },
+};
+const resumeCase: Case = {
+  message: 'An upload was interrupted. Recover your latest local changes, or open the version already saved online.',
+  answers: { recover: 'Recover changes', server: 'Open saved board', cancel: 'Cancel' },
+};
+const otherCase: Case = {
+  message:
+    'Local changes were not uploaded, and the saved online version may be different. Open a separate recovery copy to keep both versions.',
+  answers: { local: 'Open recovery copy', server: 'Open saved board', cancel: 'Cancel' },
+};
+
+export const recoveryQuestions =
+  (canvas: Pick<Canvas, 'window'>, showDialog: ShowDialog) =>
+  async ({ name, offline, canResume, completeCache }: RecoveryQuestion): Promise<RecoveryChoice> => {
+    const { message, answers } = offline ? offlineCase : canResume ? resumeCase : otherCase;
+    const known = completeCache
+      ? 'A complete local snapshot and its original media are available.'
+      : 'A portable backup has been preserved.';
+    const next = canResume
+      ? 'Recovered changes will retry saving to this team board.'
+      : 'The recovery copy will open as a local scene without replacing the team board.';
+    const choices = Object.keys(answers) as RecoveryChoice[];
+    const { response } = await showDialog(canvas.window(), {
+      ...{ title: `Recover ${name}`, message, detail: `${known} ${next}` },
+      ...{ buttons: Object.values(answers), defaultId: 0, cancelId: choices.length - 1 },
+    });
+    return choices[response] ?? 'cancel';
+  };

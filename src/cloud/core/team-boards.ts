@@ -1,0 +1,143 @@
+// The boards of the online service on the canvas: opening one, saving it, and what the page asks of the one that is
+// open.
+
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BoardText } from '../../boards/core/board-text.ts';
+import { inBackground } from '../../boards/core/in-background.ts';
+import type { BoardPlace, TeamBoard } from '../../boards/core/open-board.ts';
+import type { BoardOpener, FoundBoard } from '../../boards/core/opening.ts';
+import type { BoardSaver } from '../../boards/core/saving.ts';
+import { type AssetRecord, adoptAsset } from '../../media/core/assets.ts';
+import type { Change } from '../../model/changes.ts';
+import { isList, isText } from '../../model/reading.ts';
+import type { Asset } from '../../model/scene.ts';
+import { boardBridge } from '../../shell/board-bridge.ts';
+import { answer } from '../../shell/core/answers.ts';
+import type { Canvas } from '../../shell/core/canvas-window.ts';
+import { boardRoutes } from '../routes.ts';
+import { ask } from './ask.ts';
+import { CloudScenes, type CloudScenesOptions } from './cloud-scenes.ts';
+import type { LiveBoard } from './live-board.ts';
+import { liveBoards } from './live-boards.ts';
+import { copiesBeforeRemoval } from './removed-records.ts';
+import type { Session } from './session.ts';
+
+export type TeamBoardsOptions = {
+  profile: string;
+  session: Pick<Session, 'api' | 'accountId'>;
+  canvas: Pick<Canvas, 'window'>;
+  saver: BoardSaver;
+  opener: BoardOpener;
+  chooseRecovery: NonNullable<CloudScenesOptions['chooseRecovery']>;
+};
+
+export type TeamBoards = ReturnType<typeof teamBoards>;
+
+export function teamBoards({ profile, session, canvas, saver, opener, chooseRecovery }: TeamBoardsOptions) {
+  const { api } = session;
+  const directory = join(profile, 'team-board-cache');
+  const mediaFolder = join(profile, 'media-cache');
+  /** The live board on the canvas. */
+  let active: LiveBoard | undefined;
+
+  const scenes = new CloudScenes({
+    ...{ directory, api, chooseRecovery },
+    saveArchive: saver.saveInBackground,
+    async openArchive(path) {
+      const { scene, assets, archive } = await inBackground('open', path, mediaFolder);
+      for (const asset of assets) adoptAsset(asset);
+      if (archive) saver.buildOn(archive);
+      return scene;
+    },
+  });
+  const live = liveBoards({
+    ...{ scenes, mediaFolder, accountId: session.accountId },
+    tell: (boardId, event) => canvas.window().tell(boardBridge.onCanvasLive.channel, { boardId, ...event }),
+    keepBefore: copiesBeforeRemoval(directory, saver.saveInBackground),
+  });
+
+  /** Opens a team board on the canvas. Answers false when the canvas stays as it is. */
+  const open = (id: string): Promise<boolean> => opener.openElsewhere(() => find(id));
+
+  async function find(id: string): Promise<FoundBoard | null> {
+    const found = await live.open(id);
+    if (!found?.load.cloud) return found;
+    const { load } = found;
+    void ask(api, boardRoutes.visit, { board: id }).catch(() => {});
+    if (found.live) return { load, team: found.live.team, place: livePlace(found.live) };
+    const team: TeamBoard = { id, name: load.name, access: load.access };
+    return { load, team, place: archivePlace(team) };
+  }
+
+  function livePlace(board: LiveBoard): BoardPlace {
+    const { id, name } = board.team;
+    active = board;
+    board.start();
+    /** For a person to find, should all else fail. */
+    const keep = async (scene: BoardText): Promise<unknown> => {
+      const target = scenes.target(id);
+      if (board.media.isComplete()) return saver.saveInBackground(`${target}.live-recovery`, scene);
+      const about = JSON.stringify({ boardId: id, accountId: await session.accountId() });
+      return writeFile(`${target}.live-local.json`, [`${about.slice(0, -1)},"scene":`, scene, '}']);
+    };
+    const save = async (scene: BoardText) => {
+      const kept = keep(scene).catch(console.error);
+      await board.sync();
+      await kept;
+      return { name, cloud: true, live: true } as const;
+    };
+    return {
+      save,
+      autosave: save,
+      leave() {
+        board.stop();
+        if (active === board) active = undefined;
+      },
+    };
+  }
+
+  function archivePlace(team: TeamBoard): BoardPlace {
+    const { current } = scenes;
+    return {
+      save: (scene) => scenes.save(scene),
+      async autosave(scene) {
+        if (team.access === 'viewer') return { cloud: true, viewer: true };
+        await scenes.save(scene);
+        return { cloud: true };
+      },
+      leave() {
+        if (scenes.current === current) scenes.leave();
+      },
+    };
+  }
+
+  function shown(boardId: unknown, sentence: string): LiveBoard {
+    if (!active || active.id !== boardId) throw new Error(sentence);
+    return active;
+  }
+
+  answer(boardBridge.canvasLive, async ({ boardId, id, changes }) => {
+    const board = shown(boardId, 'Open the live board first.');
+    if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Error('Invalid live edits.');
+    await board.edit(id, changes as readonly Change[]);
+  });
+
+  answer(boardBridge.canvasMedia, async (asked): Promise<Asset[]> => {
+    const board = shown(asked.boardId, 'Open this board first.');
+    if (asked.action === 'retry') board.media.retry(asked.assetId);
+    else if (asked.action === 'status') await board.hearing(asked.revision);
+    else throw new Error('Unknown media action.');
+    return board.media.assets();
+  });
+
+  return {
+    open,
+    /** Makes a new team board live with what is on this one. */
+    initialize: live.initialize,
+    /** Does the service still lack something of the board on the canvas? */
+    hasPending: (): boolean => !!active?.hasPending,
+    /** Brings back a file that has gone from this computer. */
+    restore: async ({ id }: AssetRecord): Promise<boolean> => (await active?.media.restore(id)) ?? false,
+  };
+}

@@ -1,0 +1,58 @@
+// Sends a file of any size to the online service, in the parts that it asks for. Whatever fails leaves nothing behind
+// there.
+
+import { open, stat } from 'node:fs/promises';
+import { uploadRoutes } from '../routes.ts';
+import type { Api } from './api.ts';
+import { ask } from './ask.ts';
+
+/** `target` is what the file belongs to; further fields belong to the kind. */
+export type UploadTarget = { kind: 'scene' | 'canvas' | 'chat' | 'direct' | 'review'; target: string } & Record<
+  string,
+  unknown
+>;
+
+/** Answers what the service says of a finished upload of this kind. `onProgress` hears how many bytes have been sent. */
+export async function uploadFile(
+  api: Api,
+  path: string,
+  target: UploadTarget,
+  onProgress?: (sent: number, size: number) => void,
+  signal?: AbortSignal,
+): Promise<Record<string, unknown>> {
+  const { size } = await stat(path);
+  const options = signal ? { signal } : {};
+  const { id: upload, partSize } = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
+  try {
+    const file = await open(path);
+    try {
+      for (let sent = 0, part = 1; sent < size; part++) {
+        const body = Buffer.allocUnsafe(Math.min(partSize, size - sent));
+        for (let filled = 0; filled < body.length; ) {
+          const { bytesRead } = await file.read(body, filled, body.length - filled, sent + filled);
+          if (!bytesRead) throw new Error('Media changed while uploading. Please publish again.');
+          filled += bytesRead;
+        }
+        const onUploadProgress = (done: number) => onProgress?.(sent + done, size);
+        await thrice(() => ask(api, uploadRoutes.uploadPart, { upload, part, body }, { ...options, onUploadProgress }));
+        sent += body.length;
+        onProgress?.(sent, size);
+      }
+    } finally {
+      await file.close();
+    }
+    return await thrice(() => ask(api, uploadRoutes.completeUpload, { upload }, options));
+  } catch (error) {
+    await ask(api, uploadRoutes.cancelUpload, { upload }).catch(() => {});
+    throw error;
+  }
+}
+
+async function thrice<T>(work: () => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++)
+    try {
+      return await work();
+    } catch (error) {
+      if (attempt === 3) throw error;
+    }
+}
