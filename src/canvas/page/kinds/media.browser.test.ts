@@ -6,6 +6,7 @@ import { group, item } from '../../../model/small-scene.ts';
 import { withResolvers } from '../../../platform/page-link.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
+declare const boardCamera: typeof import('../board/camera.ts');
 declare const boardEdits: typeof import('../board/edits.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 declare const steps: typeof import('../board/steps.ts');
@@ -150,6 +151,20 @@ test('a PDF shows its pages one by one, the last one if the stored page is beyon
   await page.click('[title="Previous page"]');
   await expect.poll(place).toBe('2 / 3');
   expect(await page.evaluate(() => [boardScene.scene.items[0]!.page, steps.past.length])).toEqual([2, 0]);
+});
+
+test('a PDF is drawn in the size in which it is seen, and has a name', async () => {
+  await board.show({ items: [medium('a', 'pdf', 'three-pages.pdf', { w: 200, h: 283 })] });
+  const surface = page.getByRole('img', { name: 'three-pages.pdf' });
+  const isSharp = () =>
+    surface.evaluate((canvas: HTMLCanvasElement) => {
+      const { width, height } = canvas.getBoundingClientRect();
+      return Math.abs(canvas.width - width) <= 1 && Math.abs(canvas.height - height) <= 1;
+    });
+  await expect.poll(isSharp).toBe(true);
+  await page.evaluate(() => boardCamera.zoomAt(1.7));
+  expect(await isSharp()).toBe(false);
+  await expect.poll(isSharp).toBe(true);
 });
 
 test('a PDF that has not been read yet keeps its page when a key would turn it', async () => {

@@ -33,7 +33,8 @@ export const note: Kind = {
 const oldPlaceholder = 'Click to edit this note.';
 
 function makeNote(item: Item, element: HTMLElement): Face {
-  const text = make('div', { className: 'note may-scroll', spellcheck: false }) as HTMLElement as NoteText;
+  const named = { role: 'group', ariaLabel: 'Note' };
+  const text = make('div', { className: 'note may-scroll', spellcheck: false, ...named }) as HTMLElement as NoteText;
   text.dataset['placeholder'] = 'Click to edit';
   const isEdited = (): boolean => typing?.editor === (text as HTMLElement);
 

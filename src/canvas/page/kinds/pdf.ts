@@ -19,9 +19,11 @@ export const pdf: Kind = {
   make: (item, element) => new BoardPdf(item, element),
 };
 
-/** Widths of a page, in pixels: one that is read, and the widest among many. */
-const readable = 1600;
-const widestStill = 800;
+/** The longer side of a page, in pixels: of one that is read, and of one among many. */
+const largest = 2263;
+const largestStill = 800;
+/** So long the view rests before a page is drawn for another zoom, in milliseconds. */
+const pause = 200;
 
 /** Pages are drawn one after the other: side by side they would hold up every frame. */
 let lastDrawn: Promise<unknown> = Promise.resolve();
@@ -42,8 +44,8 @@ class BoardPdf implements Medium, Face {
   /** Also while it waits for its turn. */
   #isDrawing = false;
   #request = 0;
-  /** The width last asked for; 0 while there is nothing to see. */
-  #quality = 0;
+  /** The longer side last asked for, in pixels; 0 while there is nothing to see. */
+  #size = 0;
   /** The file needn't stay open. */
   #rests = false;
 
@@ -60,22 +62,23 @@ class BoardPdf implements Medium, Face {
   }
 
   get holds(): MediaTier {
-    return this.#quality ? 'full' : 'none';
+    return this.#size ? 'full' : 'none';
   }
 
   show({ tier, still, optimizing, priority, visible, pixels }: ResourcePlan): void {
     this.#rests = tier === 'none';
-    const quality = tier === 'full' && (!optimizing || priority) ? readable : Math.min(widestStill, still);
-    if (quality === this.#quality) this.#closeAtRest();
-    // What has left the view isn't drawn anew only to take less room.
-    else if (visible || !this.#rests) void this.renderPdf(quality);
-    else this.#letGo();
+    const most = priority || !optimizing ? largest : Math.min(largestStill, still);
+    // Small letters are only sharp in the very size in which they are seen.
+    const size = Math.min(most, Math.ceil(pixels * devicePixelRatio));
+    if (!still) this.#letGo();
+    else if (size === this.#size || (this.#rests && !visible)) this.#closeAtRest();
+    else void this.renderPdf(size);
     if (!this.#surface) this.#label('Loading preview…', visible ? pixels : 0);
   }
 
   #letGo(): void {
-    if (!this.#quality) return;
-    this.#quality = 0;
+    if (!this.#size) return;
+    this.#size = 0;
     this.#request++;
     this.#drawing?.cancel();
     this.#isDrawing = false;
@@ -100,12 +103,14 @@ class BoardPdf implements Medium, Face {
   }
 
   /** Draws the item's page, unless another request comes before it is done. */
-  async renderPdf(quality = this.#quality): Promise<void> {
-    this.#quality = quality;
+  async renderPdf(size = this.#size): Promise<void> {
+    const isOtherZoom = size !== this.#size && !!this.#surface;
+    this.#size = size;
     reading.add(this);
     this.#drawing?.cancel();
     this.#isDrawing = true;
     const request = ++this.#request;
+    if (isOtherZoom) await new Promise((rest) => setTimeout(rest, pause));
     const turn = lastDrawn.then(async () => {
       if (request === this.#request) await this.#draw(() => request !== this.#request);
     });
@@ -131,9 +136,12 @@ class BoardPdf implements Medium, Face {
     item.page = this.#within(item.page);
     const page = await document.getPage(item.page);
     if (isLate()) return;
-    const scale = Math.min(2, this.#quality / page.getViewport({ scale: 1 }).width);
-    const viewport = page.getViewport({ scale });
-    const canvas = make('canvas', { className: 'media', width: viewport.width, height: viewport.height });
+    const { width, height } = page.getViewport({ scale: 1 });
+    const viewport = page.getViewport({ scale: Math.min(2, this.#size / Math.max(width, height)) });
+    const canvas = make('canvas', {
+      ...{ className: 'media', role: 'img', ariaLabel: item.name },
+      ...{ width: Math.round(viewport.width), height: Math.round(viewport.height) },
+    });
     // Drawing for the screen waits for frames, which a hidden page doesn't get.
     this.#drawing = page.render({ canvas, viewport, intent: window.document.hidden ? 'print' : 'display' });
     await this.#drawing.promise;
@@ -167,7 +175,7 @@ class BoardPdf implements Medium, Face {
     this.item.page = page;
     this.#showPlace();
     markChanged();
-    if (this.#quality) void this.renderPdf();
+    if (this.#size) void this.renderPdf();
   }
 
   #within(page = 1): number {
