@@ -147,6 +147,36 @@ export const tableSharingRoutes = {
   }>(),
 };
 
+/** Pictures in tables: kept for their board, and named by its tables. */
+export const tableImageRoutes = {
+  /** For a field of a record. */
+  add: post('/api/boards/:board/tables/:table/records/:record/photos')<{
+    query: { uploadOnly: '1'; field: string };
+    body: Bytes;
+    answer: { id: string };
+  }>(),
+  addToSection: post('/api/boards/:board/tables/:table/sections/:section/images')<{
+    query: { uploadOnly: '1' };
+    body: Bytes;
+    answer: { id: string };
+  }>(),
+  image: get('/api/boards/:board/tables/:table/records/:record/photos/:image')<{ answer: Bytes }>(),
+  sectionImage: get('/api/boards/:board/tables/:table/sections/:section/images/:image')<{ answer: Bytes }>(),
+};
+
+/** A table's schedule, for calendar applications. */
+export const calendarRoutes = {
+  /** Ends an earlier address of the table. */
+  subscribe: post('/api/boards/:board/table/calendar')<{
+    body: { tableId: string; startColumn: string; endColumn?: string };
+    answer: { url: string };
+  }>(),
+  /** Without `tableId`, of all tables. */
+  unsubscribe: remove('/api/boards/:board/table/calendar')<{ query: { tableId?: string }; answer: Done }>(),
+  /** For everybody who has the address. */
+  calendar: get('/calendar/:feed')<{ answer: Bytes }>(),
+};
+
 export const uploadRoutes = {
   /** Further fields belong to the kind. */
   startUpload: post('/api/media-uploads')<{

@@ -2,7 +2,7 @@
 // database stands for a whole file: write aside, sync, rename, and only then commit the name.
 
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
-import { open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 export class Files {
@@ -25,6 +25,18 @@ export class Files {
     await file.sync().finally(() => file.close());
     await rename(finished, place);
     await syncFolder(dirname(place));
+  }
+
+  /** For what has arrived in one piece. */
+  async put(bytes: Uint8Array, kind: string, id: string): Promise<void> {
+    const aside = `${this.path(kind, id)}.part`;
+    mkdirSync(dirname(aside), { recursive: true });
+    try {
+      await writeFile(aside, bytes);
+      await this.keep(aside, kind, id);
+    } finally {
+      await rm(aside, { force: true });
+    }
   }
 
   async drop(kind: string, id: string): Promise<void> {

@@ -6,6 +6,8 @@ import { boards } from '../cloud/service/boards.ts';
 import { liveBoards } from '../cloud/service/live-boards.ts';
 import { pages } from '../cloud/service/pages/pages.ts';
 import { usage } from '../cloud/service/usage.ts';
+import { tableCalendars } from '../tables/service/calendars.ts';
+import { tableImages } from '../tables/service/images.ts';
 import { tableSharing } from '../tables/service/sharing.ts';
 import { tables } from '../tables/service/tables.ts';
 import type { Subject } from './subject.ts';
@@ -19,4 +21,6 @@ export const subjects: readonly Subject[] = [
   usage,
   tables,
   tableSharing,
+  tableImages,
+  tableCalendars,
 ];

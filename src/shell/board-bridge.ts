@@ -91,6 +91,8 @@ export const boardBridge = {
   widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
   /** Typed by `teamTables` in src/tables/page/state. */
   projectTable: request<[action: string, data: object], unknown>('project-table'),
+  /** Saves a table as CSV. Answers false when the user cancels. */
+  exportTable: request<[table: { name: string; text: string }], boolean>('project-table-export'),
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

@@ -23,6 +23,7 @@ import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } fro
 import { stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
+import { exportTableCsv } from '../../tables/core/export-table.ts';
 import { projectTableRequests } from '../../tables/core/table-requests.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
@@ -72,7 +73,7 @@ export function answerBoardRequests(
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
-  answerTableRequests(profile, api);
+  answerTableRequests(host, profile, api);
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams };
 }
 
@@ -91,7 +92,9 @@ function answerMediaRequests(host: Host, cacheDir: string, rescue: (asset: Asset
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));
 }
 
-function answerTableRequests(profile: string, api: Api): void {
+function answerTableRequests({ dialogs }: Host, profile: string, api: Api): void {
   const drafts = draftFiles(join(profile, 'table-drafts'));
-  answer(boardBridge.projectTable, projectTableRequests({ api, teamBoard: () => openBoard().team, drafts }));
+  const teamBoard = () => openBoard().team;
+  answer(boardBridge.projectTable, projectTableRequests({ api, teamBoard, drafts, dialogs }));
+  answer(boardBridge.exportTable, (table) => exportTableCsv(dialogs, table));
 }

@@ -1,5 +1,6 @@
 // What the panel asks of whoever keeps a board's tables: the online service, or the board itself.
 
+import type { ImportResult } from '../../boards/board-files.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
 import type { Column, Member, Table } from '../table.ts';
 import type { CatalogEntry } from './catalog.ts';
@@ -114,6 +115,9 @@ export type AskTables = <Action extends TableAction>(
   ...data: Parameters<TableRequests[Action]>
 ) => Promise<ReturnType<TableRequests[Action]>>;
 
+/** Images belong to a record or to a section. */
+export type ImagePlace = { tableId: string; recordId?: string; sectionId?: string };
+
 type Done = Record<string, never>;
 
 /** Texts of drafts by their keys; null takes one away. */
@@ -129,6 +133,17 @@ export type TeamRequests = Omit<TableRequests, 'tables-get' | 'related-table'> &
   'tables-reference-grants'(): { grants: TableGrant[] };
   'tables-reference-grant'(of: { grant: NewGrant }): { id: string };
   'tables-revoke-sharing'(of: { grantId: string }): Done;
+  /** Also the one that is open. */
+  'related-boards'(): { id: string; name: string; visibility: string }[];
+  /** Ends an earlier address. Whoever has it can read the schedule. */
+  'calendar-create'(of: { tableId: string; startColumn: string; endColumn?: string }): { url: string };
+  'calendar-delete'(of: { tableId: string }): Done;
+  /** Without `bytes`, in Base64, the user chooses a file; null when he cancels. The table then has to name the id. */
+  'tables-photo-upload'(of: ImagePlace & { columnId?: string; bytes?: string; name?: string }): { id: string } | null;
+  /** A data address: the whole image, or a PNG of at most 512 pixels. */
+  'tables-photo-read'(of: ImagePlace & { photoId: string; full?: boolean }): { url: string };
+  /** A medium for the board that the user chooses; null when he cancels. */
+  'local-file'(): ImportResult | null;
   /** Drafts that this computer keeps for an account. A read answers all texts, a write takes those that are new. */
   'tables-draft'(
     of: { accountId: string } & ({ kind: 'read' } | { kind: 'write'; value: DraftTexts }),

@@ -4,17 +4,22 @@
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { tableRoutes, tableSharingRoutes } from '../../cloud/routes.ts';
+import { boardRoutes, calendarRoutes, tableRoutes, tableSharingRoutes } from '../../cloud/routes.ts';
+import { registerFiles } from '../../media/core/import-files.ts';
+import { mediaExtensions } from '../../media/media-types.ts';
 import { fields } from '../../model/reading.ts';
+import type { Dialogs } from '../../platform/host.ts';
 import type { TeamAction, TeamRequests } from '../changes/requests.ts';
 import { transactionBytes } from '../validation/sizes.ts';
 import type { DraftFiles } from './draft-files.ts';
+import { tableImages } from './image-requests.ts';
 
 export type TableGateway = {
   readonly api: Api;
   /** The team board that the page shows. */
   teamBoard(): TeamBoard | undefined;
   readonly drafts: DraftFiles;
+  readonly dialogs: Dialogs;
 };
 
 type Answers = {
@@ -24,7 +29,8 @@ type Answers = {
   ) => Promise<ReturnType<TeamRequests[Action]>>;
 };
 
-export function projectTableRequests({ api, teamBoard, drafts }: TableGateway) {
+export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableGateway) {
+  const images = tableImages(api, dialogs);
   /** By board, the account in whose name the service has answered. The drafts of others stay closed. */
   const accounts = new Map<string, string>();
 
@@ -59,6 +65,25 @@ export function projectTableRequests({ api, teamBoard, drafts }: TableGateway) {
     'tables-reference-grants': (board) => ask(api, tableSharingRoutes.grants, { board }),
     'tables-reference-grant': (board, { grant }) => ask(api, tableSharingRoutes.grant, { board, body: grant }),
     'tables-revoke-sharing': (board, { grantId }) => ask(api, tableSharingRoutes.revoke, { board, grant: grantId }),
+    async 'related-boards'() {
+      const views = ['mine', 'team', 'invited'] as const;
+      const lists = await Promise.all(views.map((view) => ask(api, boardRoutes.boards, { query: { view } })));
+      const found = new Map(lists.flatMap(({ boards }) => boards).map((board) => [board.id, board]));
+      return [...found.values()].map(({ id, name, visibility }) => ({ id, name, visibility }));
+    },
+    'calendar-create': (board, { tableId, startColumn, endColumn }) =>
+      ask(api, calendarRoutes.subscribe, { board, body: { tableId, startColumn, ...(endColumn && { endColumn }) } }),
+    'calendar-delete': (board, { tableId }) => ask(api, calendarRoutes.unsubscribe, { board, query: { tableId } }),
+    'tables-photo-upload': images.upload,
+    'tables-photo-read': images.read,
+    async 'local-file'() {
+      const board = teamBoard();
+      if (board?.access === 'viewer') throw new Error('This board is view only.');
+      const filters = [{ name: 'Media', extensions: mediaExtensions }];
+      const paths = await dialogs.open({ title: 'Upload media to table', filters });
+      if (teamBoard() !== board) throw new Error('Board changed during import.');
+      return paths && registerFiles(paths, 'Not a local file.');
+    },
     async 'tables-draft'(board, { accountId, ...request }) {
       if (accountId === undefined || accounts.get(board) !== accountId)
         throw new Error('Load the current account’s table catalog before accessing its drafts.');

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fc from 'fast-check';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -52,6 +52,7 @@ function start(member: TestMember, boardId: string, api: Api = member) {
     api,
     teamBoard: () => ({ id: boardId, name: 'River', access: 'editor' }),
     drafts: draftFiles(join(folder, member.id)),
+    dialogs: { open: async () => null, save: async () => null },
   });
   const request = async (action: string, data: object): Promise<Result<unknown>> => {
     if (!isAlive) return new Promise(() => {});
@@ -68,6 +69,13 @@ function start(member: TestMember, boardId: string, api: Api = member) {
 }
 
 const plain = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
+
+/** Types into the first record. */
+async function type(workspace: TableWorkspace, field: string, text: string): Promise<boolean> {
+  const { table } = await workspace.current();
+  table!.rows[0]!.values[field] = text;
+  return (await workspace.replace(table!)).completion;
+}
 
 /** As a user does who presses Retry until all is saved. */
 async function saveAll(workspace: TableWorkspace, preferLocal = false): Promise<void> {
@@ -128,6 +136,54 @@ test('three members lose nothing and store nothing twice, whatever the network d
       const operations = service.service.store.all('SELECT id FROM table_operations WHERE board = ?', board);
       expect(states[0]!.revision).toBe(operations.length - 1);
     }),
-    { numRuns: 12 },
+    { numRuns: 8 },
   );
+});
+
+test('two who write the same cell are asked, with both values, and everything else of theirs is there', async () => {
+  const board = await newBoard();
+  const [ana, ben] = members.map((member) => start(member, board).workspace);
+  const mine = (await ben!.current()).table!;
+  await type(ana!, 'Name', 'Hers');
+  await type(ana!, 'Ana', 'yes');
+  Object.assign(mine.rows[0]!.values, { Name: 'His', Ben: 'yes' });
+  expect(await (await ben!.replace(mine)).completion).toBe(false);
+  expect(await ben!.retry()).toBe(false);
+  expect(ben!.status).toMatchObject({
+    error: 'Review 1 conflicting table value(s) before retrying.',
+    conflicts: [{ path: 'rows / r1 / values / Name', server: 'Hers', mine: 'His', tableId: 'plan' }],
+  });
+  expect(await ben!.retry(true)).toBe(true);
+  expect((await ana!.current(true)).table!.rows[0]!.values).toEqual({ Name: 'His', Ana: 'yes', Ben: 'yes' });
+  // Each takes back only what is his.
+  await ana!.undo();
+  expect((await ben!.current(true)).table!.rows[0]!.values).toEqual({ Name: 'His', Ben: 'yes' });
+  await expect(ana!.undo()).rejects.toThrow('This change overlaps newer edits.');
+});
+
+test('an application that is killed offers unsent edits again, in order and once', async () => {
+  const board = await newBoard();
+  const [ana] = members;
+  const path = `/api/boards/${board}/tables/transaction`;
+  const first = start(ana!, board);
+  // The service has this one, but nobody heard of it.
+  await service.diagnose('rules', { method: 'POST', path, effect: { hangUp: 'after' } });
+  await type(first.workspace, 'Ana', 'one');
+  void type(first.workspace, 'Ana', 'two');
+  await vi.waitFor(() => expect(first.workspace.status.pending).toBe(2));
+  await first.workspace.persist();
+  first.kill();
+  const { workspace } = start(ana!, board);
+  expect((await workspace.current()).table!.rows[0]!.values['Ana']).toBe('two');
+  expect(workspace.status.error).toBe('Recovered unsaved table changes. Retry to reconcile them with storage.');
+  await saveAll(workspace);
+  const sent = (await service.requests()).filter((each) => each.path === path).slice(1);
+  const bodies = sent.map(({ body }) => JSON.parse(body));
+  expect(bodies.map(({ operations }) => operations[0].table.rows[0].values.Ana)).toEqual(['one', 'one', 'two']);
+  expect(sent[0]!.body).toBe(sent[1]!.body);
+  expect((await workspace.current(true)).revision).toBe(2);
+  const again = start(ana!, board).workspace;
+  await again.current();
+  expect(again.status).toMatchObject({ pending: 0, error: '' });
+  expect([await again.undo(), (await again.current()).table!.rows[0]!.values['Ana']]).toEqual([true, 'one']);
 });

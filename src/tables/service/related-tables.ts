@@ -3,7 +3,7 @@
 import type { Store } from '../../service/store.ts';
 import type { TableSchema } from '../changes/catalog.ts';
 import type { Table } from '../table.ts';
-import { storedTable } from './stored-tables.ts';
+import { currentTable } from './stored-tables.ts';
 
 /**
  * By id, without their views. Those of other boards are there as far as `shared` knows them, as "<board id>:<table id>".
@@ -31,8 +31,8 @@ export function relatedTables(
 }
 
 function readTable(store: Store, board: string, id: string): Table | undefined {
-  const stored = storedTable(store, board, id);
-  if (!stored || stored.isDeleted) return undefined;
+  const stored = currentTable(store, board, id);
+  if (!stored) return undefined;
   const { savedViews: _, ...table } = stored.table;
   return table;
 }

@@ -9,7 +9,7 @@ import { type Column, type FieldType, type Row, stored, type Table } from '../ta
 import { cellResult } from '../values/cell-values.ts';
 import { plainValue } from '../values/values.ts';
 import { relatedTables } from './related-tables.ts';
-import { storedTable, tableList } from './stored-tables.ts';
+import { currentTable, tableList } from './stored-tables.ts';
 
 export const grantTables = `
   CREATE TABLE table_grants (
@@ -103,8 +103,8 @@ export function sharedTable(store: Store, destination: string, board: string, id
     (grant) => grant.board === board && grant.table === id,
   );
   const name = boardName(store, board);
-  const source = storedTable(store, board, id);
-  if (grants.length === 0 || name === undefined || !source || source.isDeleted) return undefined;
+  const source = currentTable(store, board, id);
+  if (grants.length === 0 || name === undefined || !source) return undefined;
   const { table, revision } = source;
   attachRelations(table, relatedTables(store, board, table));
   const columns = sharedColumns(table, grants);

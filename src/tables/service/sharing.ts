@@ -9,7 +9,7 @@ import { on, type Subject } from '../../service/subject.ts';
 import type { NewGrant, OutsideLink } from '../changes/requests.ts';
 import { rowLimit, type Table } from '../table.ts';
 import { grantsOf, grantTables, mayShare, sharedTable } from './shared-tables.ts';
-import { storedTable, tableList } from './stored-tables.ts';
+import { namedTable, tableList } from './stored-tables.ts';
 
 export const tableSharing: Subject = {
   name: 'table sharing',
@@ -29,17 +29,16 @@ export const tableSharing: Subject = {
 
     on(tableSharingRoutes.grant, boardOwner, async ({ account, board, body }) => {
       const { sourceTable, destinationBoard, recordIds, fieldIds, confirmTeam } = await body();
-      const source = isText(sourceTable) ? storedTable(store, board.id, sourceTable) : undefined;
-      if (!source || source.isDeleted) throw new Refusal(404, 'This table is unavailable.');
+      const { table } = namedTable(store, board.id, sourceTable);
       const there = isText(destinationBoard) ? roleOn(store, destinationBoard, account.id) : undefined;
       if (!there || there.board.id === board.id) throw new Refusal(400, 'Choose another board that you can open.');
       if (there.board.visibility === 'team' && confirmTeam !== true)
         throw new Refusal(400, 'Confirm that everyone who can open the other board may read this.');
-      const { records, fields } = readGrant(source.table, { recordIds, fieldIds });
+      const { records, fields } = readGrant(table, { recordIds, fieldIds });
       const id = newId();
       store.run(
         'INSERT INTO table_grants VALUES (?, ?, ?, ?, ?, ?, ?)',
-        ...[id, board.id, source.table.id, there.board.id, JSON.stringify(records), JSON.stringify(fields), now()],
+        ...[id, board.id, table.id, there.board.id, JSON.stringify(records), JSON.stringify(fields), now()],
       );
       return { id };
     }),

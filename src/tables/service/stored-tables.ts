@@ -1,6 +1,8 @@
 // The project tables of boards as the database has them: each whole, as it was sent, and beside it what the list of
 // tables says of it, so that a list can be answered without reading any records.
 
+import { isText } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
 import type { Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
 import { type CatalogEntry, tableCatalog } from '../changes/catalog.ts';
@@ -45,6 +47,7 @@ export function tableList(store: Store, board: string): TableList {
 
 export type Stored = { table: StoredTable; revision: number; changedAt: number; isDeleted: boolean };
 
+/** Also a deleted one. */
 export function storedTable(store: Store, board: string, id: string): Stored | undefined {
   const row = store.get<{ revision: number; position: number | null; changed_at: number; content: string }>(
     'SELECT revision, position, changed_at, content FROM project_tables WHERE board = ? AND id = ?',
@@ -60,10 +63,31 @@ export function storedTable(store: Store, board: string, id: string): Stored | u
   );
 }
 
+/** Nothing for a deleted table. */
+export function currentTable(store: Store, board: string, id: string): Stored | undefined {
+  const stored = storedTable(store, board, id);
+  return stored?.isDeleted ? undefined : stored;
+}
+
+/** As a member names it. */
+export function namedTable(store: Store, board: string, id: unknown): Stored {
+  const stored = isText(id) ? currentTable(store, board, id) : undefined;
+  if (!stored) throw new Refusal(404, 'This table is unavailable.');
+  return stored;
+}
+
 export const keepList = (store: Store, board: string, revision: number): void => {
   store.run(
     'INSERT INTO table_lists VALUES (?, ?) ON CONFLICT DO UPDATE SET revision = excluded.revision',
     ...[board, revision],
+  );
+};
+
+/** Somebody may know a list from before a backup was restored. With a higher number, this one counts as newer. */
+export const outrun = (store: Store, board: string, known: number, now: number): void => {
+  store.run(
+    'UPDATE table_lists SET revision = max(@known + 1, @now) WHERE board = @board AND revision < @known AND @known <= @now',
+    { board, known: Number(known) || 0, now },
   );
 };
 

@@ -15,7 +15,7 @@ import { catalogOf, shownTo } from './catalog.ts';
 import { relatedTables } from './related-tables.ts';
 import { removedRecordTables } from './removed-records.ts';
 import { sharedTable } from './shared-tables.ts';
-import { keepList, keepPolicy, type Stored, storedTable, storedTableTables } from './stored-tables.ts';
+import { keepList, keepPolicy, namedTable, outrun, storedTableTables } from './stored-tables.ts';
 import { transact } from './transact.ts';
 
 const operationTables = `
@@ -41,12 +41,6 @@ export const tables: Subject = {
       return known !== undefined;
     }
 
-    function find(board: string, id: string): Stored {
-      const stored = storedTable(store, board, id);
-      if (!stored || stored.isDeleted) throw new Refusal(404, 'This table is unavailable.');
-      return stored;
-    }
-
     const related = (board: string, table: Table) =>
       relatedTables(store, board, table, (source, id) => sharedTable(store, board, source, id)?.table);
 
@@ -61,7 +55,7 @@ export const tables: Subject = {
       }),
 
       on(tableRoutes.table, viewer, ({ account, board, role, path, query }) => {
-        const { table, revision } = find(board.id, path.table);
+        const { table, revision } = namedTable(store, board.id, path.table);
         return {
           tableId: path.table,
           revision,
@@ -76,7 +70,8 @@ export const tables: Subject = {
         const body = await who.bytes(transactionBytes);
         const transaction = readTransaction(body);
         const hash = createHash('sha256').update(body).digest('base64url');
-        const { operationId } = transaction;
+        const { operationId, catalogRevision } = transaction;
+        outrun(store, who.board.id, catalogRevision, service.now());
         store.write(() => {
           if (isDone(who.board.id, operationId, hash)) return;
           transact(service, who, transaction);
@@ -88,7 +83,7 @@ export const tables: Subject = {
 
       on(tableRoutes.setPolicy, boardOwner, async ({ board, path, body }) => {
         const policy = await body();
-        keepPolicy(store, board.id, path.table, readPolicy(policy, find(board.id, path.table).table));
+        keepPolicy(store, board.id, path.table, readPolicy(policy, namedTable(store, board.id, path.table).table));
         return {};
       }),
 

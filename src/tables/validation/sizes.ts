@@ -5,6 +5,9 @@ import type { Table } from '../table.ts';
 /** The largest transaction that the online service takes. */
 export const transactionBytes = 8_000_000;
 
+/** The largest picture in a table. */
+export const imageBytes = 10 * 1024 * 1024;
+
 export function jsonBytes(value: unknown): number {
   return new TextEncoder().encode(JSON.stringify(value)).length;
 }
