@@ -29,6 +29,9 @@ const pages = {
 /** Scripts that run beside a page's own. */
 export const workers = { board: { 'still-worker': 'src/media/page/still-worker.ts' } };
 
+/** Style sheets that a page loads later, with `laterStyle`. */
+export const laterStyles = { board: { tables: 'src/tables/page/tables.css' } };
+
 async function markup(file) {
   const text = await readFile(file, 'utf8');
   const parts = text.split(/[ \t]*<!-- include (\S+) -->\n?/);
@@ -45,7 +48,7 @@ async function buildPage(name, stem, out) {
   const [{ metafile }, text] = await Promise.all([
     build({
       ...page,
-      entryPoints: { page: `${stem}.ts`, style: `${stem}.css` },
+      entryPoints: { page: `${stem}.ts`, style: `${stem}.css`, ...laterStyles[name] },
       loader: { '.svg': 'dataurl', '.woff2': 'file' },
       assetNames: 'fonts/[name]-[hash]',
       // What the page loads later stands in files of its own.

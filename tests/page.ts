@@ -12,7 +12,7 @@ import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
-import { workers } from '../scripts/build.mjs';
+import { laterStyles, workers } from '../scripts/build.mjs';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { pagePolicy } from '../src/platform/server.ts';
 
@@ -49,6 +49,8 @@ export async function openPage(
         contentType: 'text/javascript',
         body: await bundle(process.cwd(), { worker: `./${worker}` }),
       });
+    const later: string | undefined = laterStyles.board[pathname.slice(1, -4)];
+    if (later) return route.fulfill({ contentType: 'text/css', body: await bundleStyle(resolve(later)) });
     if (pathname.startsWith('/vendor/'))
       return route.fulfill({
         path: join('node_modules/pdfjs-dist', pathname.slice(8)),

@@ -24,6 +24,19 @@ export function later<Part>(load: () => Promise<Part>, use?: (part: Part) => voi
   return get;
 }
 
+/** A style sheet that stands beside the page's own (scripts/build.mjs names it). Resolves when it applies. */
+export function laterStyle(name: string): Promise<void> {
+  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href: `${name}.css` });
+  return new Promise((resolve, reject) => {
+    link.onload = () => resolve();
+    link.onerror = () => {
+      link.remove();
+      reject(new Error('A part of the page could not be loaded.'));
+    };
+    document.head.append(link);
+  });
+}
+
 export async function loadRest(): Promise<void> {
   for (const get of parts) await get();
 }

@@ -9,6 +9,7 @@ import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
 import { installLiveBoard } from '../../cloud/page/live-board.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
+import { installTables } from '../../tables/page/panel.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
 import { installRehearsal } from './board/rehearsal.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
@@ -130,4 +131,5 @@ export function start(): void {
   installRecoveries();
   installSettling();
   installLiveBoard();
+  installTables();
 }

@@ -1,7 +1,7 @@
 // A long list of cards, each as high as what stands in it. Only those in view are in the page; how high the others are
 // is known once they have been seen, and guessed until then.
 
-import { type Row, rowList } from '../../canvas/page/panels/row-list.ts';
+import { type Row, rowList } from '../../page/row-list.ts';
 
 const usual = 108;
 const heights = new Map<string, number>();

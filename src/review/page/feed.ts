@@ -3,11 +3,11 @@
 import { accessChanged, canEdit } from '../../canvas/page/board/access.ts';
 import { boardChanged } from '../../canvas/page/board/edits.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
-import type { Row } from '../../canvas/page/panels/row-list.ts';
 import type { ReviewComment } from '../../model/scene.ts';
 import { announcement, hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
+import type { Row } from '../../page/row-list.ts';
 import { commentsOf, shownComments } from '../comments.ts';
 import { type Card, commentCard } from './card.ts';
 import { type CardList, cardHeight, cardList } from './card-list.ts';

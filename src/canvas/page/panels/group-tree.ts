@@ -6,6 +6,7 @@ import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
+import type { Row } from '../../../page/row-list.ts';
 import { moveToGroup } from '../../nesting.ts';
 import { scene } from '../board/scene.ts';
 import { groupSelection, selected, setSelection, updateSelection } from '../board/selection.ts';
@@ -14,7 +15,6 @@ import { renameGroup } from '../commands/rename-group.ts';
 import { renameField } from '../view/rename-field.ts';
 import { folded } from './folding.ts';
 import { layerEdit, wireDrag, wireDrop } from './layer-drop.ts';
-import type { Row } from './row-list.ts';
 import {
   clearRow,
   colorField,

@@ -4,6 +4,7 @@
 import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-table.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
+import { closeNewest } from '../../../page/escape.ts';
 import { run } from '../../../page/results.ts';
 import { requireEdit } from '../board/access.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
@@ -45,6 +46,9 @@ const fixed: Readonly<Record<string, () => void>> = {
 /** Held down, all others would go on and off, or copy without end. */
 const repeating = /^(undo|redo|zoom-in|zoom-out|\[|\]|Arrow.*)$/;
 
+/** The browser closes these itself. */
+const above = 'dialog[open], [popover="auto"]:popover-open';
+
 const mouseControls =
   ':is(#toolbox, #titlebar, #review) :is(button, summary, [type=checkbox]), .drawing-settings input';
 
@@ -64,8 +68,13 @@ export function installKeys(): void {
 
 function boardKeydown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
+  const isBelow = event.key === 'Escape' && !findBesideBoard(above);
+  if (isBelow && closeNewest()) {
+    event.preventDefault();
+    return;
+  }
   for (const mode of modes) if (mode.key?.(event)) return;
-  if (findBesideBoard('dialog[open], [popover="auto"]:popover-open') || isForField(event)) return;
+  if (findBesideBoard(above) || isForField(event)) return;
   const { target, key } = event;
   const onBoard = target === document.body || target === viewportElement() || isBlank(target);
   if (onBoard && isFirstLetter(event)) return;

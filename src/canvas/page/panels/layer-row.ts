@@ -4,13 +4,13 @@ import { layerBranch, shiftItems } from '../../../model/layers.ts';
 import type { Item, Layer } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import type { Row } from '../../../page/row-list.ts';
 import { counted } from '../../wording.ts';
 import { scene } from '../board/scene.ts';
 import { selected, setSelection, updateSelection } from '../board/selection.ts';
 import { renameField } from '../view/rename-field.ts';
 import { layerActions } from './layer-actions.ts';
 import { layerEdit, wireDrag, wireItemDrop, wireLayerDrop } from './layer-drop.ts';
-import type { Row } from './row-list.ts';
 import { colorField, drawColor, drawFold, drawState, foldButton, nameButton, part, rowButton } from './row-parts.ts';
 
 type LayerPlace = {

@@ -5,6 +5,7 @@ import { listsBy } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { type Row, rowList } from '../../../page/row-list.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import {
@@ -21,7 +22,6 @@ import { command } from './buttons.ts';
 import { folded, foldingChanged } from './folding.ts';
 import { renderManagerGroups } from './group-tree.ts';
 import { emptyRow, itemRow, layerRow } from './layer-row.ts';
-import { type Row, rowList } from './row-list.ts';
 import { clearRow, headingRow } from './row-parts.ts';
 
 const panel = (): HTMLElement => document.getElementById('layers-panel')!;

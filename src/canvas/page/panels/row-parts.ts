@@ -3,9 +3,9 @@
 import { make } from '../../../page/elements.ts';
 import { type IconName, icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
+import type { Row } from '../../../page/row-list.ts';
 import { updateSelection } from '../board/selection.ts';
 import { folded, setFolded } from './folding.ts';
-import type { Row } from './row-list.ts';
 
 /** A small button that shows an icon or a sign. */
 export function rowButton(

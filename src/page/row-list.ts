@@ -1,6 +1,6 @@
 // A list that may be very long: only the rows in view, and a few beside them, are in the page.
 
-import { nextFrame } from '../../../page/frames.ts';
+import { nextFrame } from './frames.ts';
 
 export type Row = {
   /** While a row of that key is in view, its element stays: with the focus, and with a half-typed name. */

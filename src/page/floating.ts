@@ -1,0 +1,59 @@
+// What floats beside something: menus, pick lists, popovers. It stands within the window, and the browser closes it with
+// Escape or a press beside it, the newest first.
+
+/** An element, or a point of the window. */
+export type Beside = Element | { readonly x: number; readonly y: number };
+
+type Options = {
+  /** Between it and what it stands beside; in pixels. */
+  readonly gap?: number;
+  /** Level with the right edge of what it stands beside, not with the left. */
+  readonly alignEnd?: boolean;
+};
+
+const edge = 8;
+
+/** Below what it stands beside, above it where that has more room, and always within the window. */
+export function placeBeside(element: HTMLElement, beside: Beside, { gap = 6, alignEnd = false }: Options = {}): void {
+  const isPoint = !(beside instanceof Element);
+  const at = isPoint ? new DOMRect(beside.x, beside.y, 0, 0) : beside.getBoundingClientRect();
+  const { offsetWidth: width, offsetHeight: height, style } = element;
+  const below = isPoint ? at.y : at.bottom + gap;
+  const above = at.top - gap - height;
+  const isAbove = !isPoint && below + height > innerHeight - edge && above >= edge;
+  style.left = `${within(alignEnd ? at.right - width : at.left, innerWidth - width)}px`;
+  style.top = `${within(isAbove ? above : below, innerHeight - height)}px`;
+}
+
+const within = (wanted: number, room: number): number => Math.max(edge, Math.min(wanted, room - edge));
+
+type Floating = Options & {
+  /** Called once, however it closed. The element has left the page by then. */
+  readonly closed?: () => void;
+};
+
+/** Shows a new element beside what opened it. Answers the way to close it. */
+export function openFloating(element: HTMLElement, beside: Beside, { closed, ...options }: Floating = {}): () => void {
+  element.popover = 'auto';
+  const { style } = element;
+  [style.inset, style.margin, style.position] = ['auto', '0', 'fixed'];
+  // Within what is open already, or that would close, and nothing outside a dialog can be used.
+  const parent = beside instanceof Element && beside.closest('dialog[open], [popover]');
+  (parent || document.querySelector('dialog[open]') || document.body).append(element);
+  const place = (): void => placeBeside(element, beside, options);
+  const sizes = new ResizeObserver(place);
+  element.addEventListener('toggle', (event) => {
+    if (event.target !== element || element.matches(':popover-open')) return;
+    sizes.disconnect();
+    removeEventListener('resize', place);
+    element.remove();
+    closed?.();
+  });
+  element.showPopover();
+  place();
+  sizes.observe(element);
+  addEventListener('resize', place);
+  return () => {
+    if (element.matches(':popover-open')) element.hidePopover();
+  };
+}

@@ -1,0 +1,46 @@
+// A menu that opens at the pointer or beside a button. The arrow keys walk through it (src/chrome/page/menu-keys.ts).
+
+import { make } from './elements.ts';
+import { type Beside, openFloating } from './floating.ts';
+import { type IconName, icon } from './icons.ts';
+import { run } from './results.ts';
+
+export type MenuEntry = {
+  readonly label: string;
+  readonly icon?: IconName;
+  /** A failure is shown to the user. */
+  run(): unknown;
+  readonly isDisabled?: boolean;
+  /** Only for entries of which one is chosen, or that are on or off. */
+  readonly isChecked?: boolean;
+};
+
+/** A line divides the groups; an empty one isn't there. */
+export function openMenu(label: string, groups: readonly (readonly MenuEntry[])[], beside: Beside): void {
+  const back = document.activeElement;
+  const rowOf = ({ label, icon: name, run: action, isDisabled = false, isChecked }: MenuEntry): HTMLElement => {
+    const row = make('button', { className: 'vq-menu-row', type: 'button', disabled: isDisabled });
+    row.role = isChecked === undefined ? 'menuitem' : 'menuitemradio';
+    if (isChecked !== undefined) row.ariaChecked = String(isChecked);
+    if (name) row.append(icon(name));
+    row.append(make('span', { className: 'vq-menu-label' }, label));
+    row.addEventListener('click', () => {
+      close();
+      void run(action)();
+    });
+    return row;
+  };
+  const menu = make(
+    'div',
+    { className: 'vq-menu-surface', role: 'menu', ariaLabel: label },
+    ...groups
+      .filter((entries) => entries.length)
+      .map((entries) => make('div', { className: 'vq-menu-group' }, ...entries.map(rowOf))),
+  );
+  const close = openFloating(menu, beside, {
+    closed() {
+      if (document.activeElement === document.body && back instanceof HTMLElement) back.focus({ preventScroll: true });
+    },
+  });
+  menu.querySelector<HTMLElement>('button:enabled')?.focus({ focusVisible: false });
+}

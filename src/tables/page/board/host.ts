@@ -1,0 +1,7 @@
+// What the panel needs of the board's page. Only this folder reaches into it.
+
+export { boardLeaves, boardLoaded, sceneName } from '../../../canvas/page/board/scene.ts';
+export { type Mode, modes } from '../../../canvas/page/gestures/order.ts';
+/** Shows a dialog. Once closed it leaves the page, and another board closes it. */
+export { showBoardDialog } from '../../../canvas/page/view/board-dialog.ts';
+export { editable } from '../../../canvas/page/view/targets.ts';

@@ -1,0 +1,31 @@
+// What the tables show of the board: names of its objects, its media, and the notes of reviews.
+
+import { assets, scene } from '../../../canvas/page/board/scene.ts';
+import type { Item } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
+import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
+import type { BoardLink, Row } from '../../table.ts';
+
+/** Nothing once it is no longer on the board. */
+export function objectName({ id, kind = 'item' }: BoardLink): string | undefined {
+  if (kind === 'group') {
+    const group = scene.groups.find((record) => record.id === id);
+    return group && (group.name || 'Group');
+  }
+  if (kind === 'annotation') {
+    const drawing = scene.annotations.find((record) => record.id === id);
+    return drawing && (drawing.text?.slice(0, 60) || drawing.type);
+  }
+  const item = boardItem(id);
+  return item && itemName(item);
+}
+
+export const boardItem = (id: string): Item | undefined => scene.items.find((record) => record.id === id);
+
+export const itemName = ({ name, text, type }: Item): string => name || text?.slice(0, 60) || type;
+
+/** Everything on the board that shows a file. */
+export const boardMedia = (): Item[] => scene.items.filter(({ assetId }) => assetId && assets.has(assetId));
+
+/** What reviewers said about the media of a record. */
+export const notesOf = (row: Row): ReviewNote[] => withSceneIndex(scene, () => rowReviewNotes(scene, row));

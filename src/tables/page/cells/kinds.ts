@@ -1,0 +1,27 @@
+// How each type of field looks in a cell, and what changes its value. A further type of cell is a row here.
+
+import type { Column, FieldType, Row } from '../../table.ts';
+import { editText } from './text-editor.ts';
+
+export type Cell = { readonly row: Row; readonly column: Column; readonly isLocked: boolean };
+
+export type CellKind = {
+  /** Writes what the cell shows. The element keeps what an earlier call made. Without it, the cell shows its text. */
+  draw?(element: HTMLElement, cell: Cell): void;
+  /**
+   * Opens what changes the value, in the cell or beside it, after Enter, a double-click or a first letter, which is
+   * `typed` then. It stores by `applyCellValue`. Without it, the cell can't be changed.
+   */
+  edit?(element: HTMLElement, cell: Cell, typed?: string): void;
+};
+
+const text: CellKind = { edit: editText };
+
+export const cellKinds: Partial<Record<FieldType, CellKind>> = {
+  text,
+  longtext: text,
+  number: text,
+  duration: text,
+  timecode: text,
+  date: text,
+};

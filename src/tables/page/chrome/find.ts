@@ -1,0 +1,30 @@
+// Finds records by any of their texts, while the user types.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
+import type { Block } from './order.ts';
+
+const patience = 150;
+
+export function findField(): Block {
+  const field = make('input', { type: 'search', ariaLabel: 'Find in table', autocomplete: 'off' });
+  let timer = 0;
+  const find = (): void => {
+    clearTimeout(timer);
+    if (field.value !== view.query) updateView({ query: field.value });
+  };
+  field.addEventListener('input', () => {
+    clearTimeout(timer);
+    timer = window.setTimeout(find, patience);
+  });
+  field.addEventListener('change', find);
+  return {
+    element: make('label', { className: 'project-find' }, icon('search'), field),
+    draw() {
+      field.placeholder = `Find in ${table().name}`;
+      if (field !== document.activeElement) field.value = view.query;
+    },
+  };
+}

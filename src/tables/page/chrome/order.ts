@@ -1,0 +1,27 @@
+// What stands where in the panel, in order. Whatever the panel can do more is a row here.
+
+import type { MenuEntry } from '../../../page/menu.ts';
+import type { Column, Row } from '../../table.ts';
+import { findField } from './find.ts';
+import { tableList } from './table-list.ts';
+
+/** A part of the panel that lasts as long as the panel. `draw` writes what differs; it runs once a frame at most. */
+export type Block = { readonly element: HTMLElement; draw(): void };
+
+/** The panel at the left. */
+export const sidebar: readonly (() => Block)[] = [tableList];
+
+/** The line above the view. */
+export const tools: readonly (() => Block)[] = [findField];
+
+/** Over the view's right edge: the details of a record. Each hides itself while it has nothing to show. */
+export const besideView: readonly (() => Block)[] = [];
+
+/** At the end of the heading, behind "⋯": a line divides the groups. */
+export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [];
+
+/** The menu of a field's header. */
+export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = [];
+
+/** The menu of a record, in every view. */
+export const recordEntries: readonly (readonly ((row: Row) => MenuEntry)[])[] = [];

@@ -1,0 +1,46 @@
+// The view that is shown, and the tabs to change to another.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { toast } from '../../../page/toast.ts';
+import { updateView, view } from '../state/view.ts';
+import { type TableView, type ViewKind, viewKinds } from '../views/views.ts';
+
+export function viewPlace() {
+  const element = make('div', { className: 'project-view' });
+  let current: { readonly kind: ViewKind; readonly view: TableView } | undefined;
+
+  const tab = (kind: ViewKind): HTMLButtonElement => {
+    const button = make('button', { type: 'button', role: 'tab' }, icon(kind.icon), kind.label);
+    button.addEventListener('click', () => {
+      const refusal = kind.refusal?.();
+      if (refusal) toast(refusal);
+      else updateView({ view: kind.id });
+    });
+    return button;
+  };
+  const buttons = viewKinds.map(tab);
+  const tabs = make('div', { className: 'project-view-tabs', role: 'tablist', ariaLabel: 'Layouts' }, ...buttons);
+
+  const stop = (): void => {
+    current?.view.stop?.();
+    current?.view.element.remove();
+    current = undefined;
+  };
+  return {
+    element,
+    tabs,
+    stop,
+    shown: (): TableView | undefined => current?.view,
+    draw(): void {
+      const kind = viewKinds.find(({ id }) => id === view.view) ?? viewKinds[0]!;
+      if (current?.kind !== kind) {
+        stop();
+        current = { kind, view: kind.make() };
+        element.append(current.view.element);
+        for (const [at, button] of buttons.entries()) button.ariaSelected = String(viewKinds[at] === kind);
+      }
+      current.view.draw();
+    },
+  };
+}

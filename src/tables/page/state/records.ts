@@ -1,0 +1,63 @@
+// The records that the view shows, in their order: searched, filtered, sorted and grouped once for each state of the
+// table and the view, however often they are asked for.
+
+import { Failure, withCalculationCache } from '../../formulas/calculation-scope.ts';
+import { type Column, type Row, stored, type Table } from '../../table.ts';
+import { compareCells } from '../../values/cell-order.ts';
+import { cellResult } from '../../values/cell-values.ts';
+import { filterRows } from '../../views/filters.ts';
+import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
+import { display } from '../cells/display.ts';
+import { state, table } from './tables.ts';
+import { newRows, type View, view } from './view.ts';
+
+export type Shown = {
+  readonly groups: readonly RecordGroup[];
+  /** Those of all groups, one after the other, also of collapsed ones. */
+  readonly rows: readonly Row[];
+  readonly columns: readonly Column[];
+};
+
+let last: { readonly state: unknown; readonly view: View; readonly shown: Shown } | undefined;
+
+export function shown(): Shown {
+  if (last?.state !== state || last?.view !== view)
+    last = { state, view, shown: withCalculationCache(() => work(table(), view)) };
+  return last!.shown;
+}
+
+function work(table: Table, view: View): Shown {
+  const { query, sortColumn, sortDirection = 1, hidden } = view;
+  let rows: Row[] = table.rows;
+  const wanted = query.toLocaleLowerCase();
+  if (wanted)
+    rows = rows.filter((row) =>
+      table.columns.some((column) => display(row, column).toLocaleLowerCase().includes(wanted)),
+    );
+  const sorted = table.columns.find(({ id }) => id === sortColumn);
+  if (sorted) rows = rows.toSorted((a, b) => compareCells(table, a, b, sorted, display) * sortDirection);
+  rows = filterRows(table, rows, view, (row, column) =>
+    byValue.has(column.type) ? resultOf(row, column) : display(row, column),
+  );
+  const { assignees = [] } = view;
+  if (view.view === 'schedule' && assignees.length) {
+    const people = table.columns.filter(({ type }) => type === 'person');
+    rows = rows.filter((row) => people.some(({ id }) => assignees.includes(stored(row, id) as string)));
+  }
+  const present = new Set(rows);
+  const added = table.rows.filter((row) => newRows.has(row.id) && !present.has(row));
+  const groups = groupRows(table, [...rows, ...added], view);
+  const columns = table.columns.filter(({ id }) => !hidden.includes(id));
+  return { groups, rows: groups.flatMap((group) => group.rows), columns };
+}
+
+/** Filters compare these as values, all others as what their cells show. */
+const byValue: ReadonlySet<Column['type']> = new Set<Column['type']>([
+  ...(['number', 'duration', 'count', 'rollup', 'formula', 'checkbox'] as const),
+  ...(['date', 'daterange', 'datetime', 'datetimerange'] as const),
+]);
+
+function resultOf(row: Row, column: Column) {
+  const value = cellResult(table(), row, column);
+  return value instanceof Failure ? `#ERROR: ${value.error.message}` : value;
+}

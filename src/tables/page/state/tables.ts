@@ -1,0 +1,299 @@
+// The tables of the open board, and the one that is open. Everything that changes a table goes through `mutate`: the
+// change is seen at once, and stored behind it.
+
+import { announcement, openList } from '../../../page/announcement.ts';
+import { run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { StoredTable } from '../../changes/requests.ts';
+import { attachRelations } from '../../formulas/relations.ts';
+import { canEditAssigned } from '../../records/work-policy.ts';
+import { type Column, copyTable, type Row, readonlyTypes, type Table } from '../../table.ts';
+import { explicitPrimaryCells } from '../../values/primary-cells.ts';
+import { boardKey } from '../board/key.ts';
+import { openPlace, type TablePlace } from '../board/place.ts';
+import { keepAlike } from './alike.ts';
+import { fitView, viewForTable } from './view.ts';
+import { type TableImpact, TableWorkspace, type WorkspaceState, type WorkspaceStatus } from './workspace.ts';
+
+/** What is known of the board's tables; its `table` is the open one. Nothing before the first load. Never changed in place. */
+export let state: WorkspaceState | undefined;
+export let workspace: TableWorkspace | undefined;
+/** Where the tables are kept, for what a workspace doesn't do. */
+export let place: TablePlace | undefined;
+export let isOpen = false;
+
+/** Another table, or this one has changed: records, fields and sections that stayed the same are the same objects. */
+export const tablesChanged = announcement();
+/** The panel opened or closed. */
+export const openChanged = announcement();
+/** What `saveStatus`, `isBusy` or the workspace's `status` say has changed. */
+export const statusChanged = announcement();
+/** A change was stored, or the table was loaded: then there is no `before`. */
+export const tableStored = announcement<{ readonly before?: StoredTable; readonly after: StoredTable }>();
+
+/** Asked before links are cleared, or fields or a table removed. */
+export const impactQuestions = openList<(impact: TableImpact) => Promise<boolean>>();
+/** While somebody types or chooses, nothing is read anew. */
+export const occupations = openList<() => boolean>();
+/** Editors that write with a delay do so now. */
+export const flushes = openList<() => Promise<unknown>>();
+
+/** The sentence beside the table's name. */
+export let saveStatus = '';
+let isLoading = false;
+let hasFailed = false;
+let isStepping = false;
+/** Rises with each load, each other table, and each board: what was asked for before comes too late. */
+let epoch = 0;
+let lastSave = 0;
+
+/** The open table. Only for those who are shown with one. */
+export const table = (): StoredTable => state!.table!;
+
+/** A load or an undo is under way. */
+export const isBusy = (): boolean => isLoading || isStepping;
+
+/** Whether fields, records, sections and tables can't be changed now. */
+export const isLocked = (): boolean =>
+  isBusy() || hasFailed || (state?.access !== 'owner' && state?.access !== 'editor');
+
+/** Whether the user can't change this cell, be it that nobody can. */
+export function isCellLocked(row: Row, column: Column): boolean {
+  if (readonlyTypes.has(column.type)) return true;
+  if (!isLocked()) return false;
+  if (isBusy() || hasFailed || state?.access !== 'assigned') return true;
+  return !canEditAssigned(row, column, state.workPolicy, state.me);
+}
+
+/** Takes what the workspace says, and lets everybody see what is new in it. */
+function take(next: WorkspaceState | undefined): void {
+  const last = state;
+  if (next?.table) {
+    if (next.table !== last?.table) keepAlike(next.table, last?.table?.id === next.table.id ? last.table : undefined);
+    attachRelations(next.table, next.relatedTables, place!.key);
+  }
+  state = next;
+  if (next && (!last || next.tableId !== last.tableId)) viewForTable(place!.key, next.tableId, isLegacy(next));
+  if (next?.table) fitView(next.table);
+  tablesChanged.tell();
+}
+
+const isLegacy = ({ catalog, tableId }: WorkspaceState): boolean => !!tableId && catalog.legacy_table_id === tableId;
+
+function setStatus(text: string): void {
+  saveStatus = text;
+  statusChanged.tell();
+}
+
+/** The workspace of the open board, made anew for another one. */
+export function getWorkspace(): TableWorkspace {
+  if (workspace && place?.key === boardKey()) return workspace;
+  const here = openPlace();
+  const made: TableWorkspace = new TableWorkspace({
+    boardId: here.key,
+    ask: here.ask,
+    drafts: (accountId) => here.drafts(accountId),
+    settings: localStorage,
+    notify: (status) => {
+      if (workspace === made) setStatus(sentenceOf(status));
+    },
+    async confirmImpact(impact) {
+      for (const ask of impactQuestions) if (!(await ask(impact))) return false;
+      return true;
+    },
+  });
+  place = here;
+  state = undefined;
+  return (workspace = made);
+}
+
+const sentenceOf = ({ error, saving }: WorkspaceStatus): string => error || (saving ? 'Saving…' : 'Saved');
+
+/** Another board has come: its tables are read when they are wanted. */
+export function forget(): void {
+  epoch++;
+  close();
+  workspace = place = undefined;
+  isLoading = hasFailed = false;
+  saveStatus = '';
+  if (state) take(undefined);
+}
+
+/** Runs what answers a new state. An answer that was overtaken is dropped; then this answers false. */
+async function reading(work: (from: TableWorkspace) => Promise<WorkspaceState | undefined>): Promise<boolean> {
+  const mine = ++epoch;
+  const from = getWorkspace();
+  isLoading = true;
+  statusChanged.tell();
+  try {
+    const next = await work(from);
+    if (mine !== epoch) return false;
+    hasFailed = false;
+    isLoading = false;
+    if (next) take(next);
+    setStatus(sentenceOf(from.status));
+    return true;
+  } catch (error) {
+    if (mine !== epoch) return false;
+    hasFailed = !state;
+    throw error;
+  } finally {
+    if (mine === epoch) {
+      isLoading = false;
+      statusChanged.tell();
+    }
+  }
+}
+
+/** Opens the panel with the table that was open last. */
+export async function load(): Promise<void> {
+  setOpen(true);
+  if ((await reading((from) => from.current(true))) && state?.table) tableStored.tell({ after: state.table });
+}
+
+export async function selectTable(tableId: string): Promise<void> {
+  await flush();
+  if (await reading((from) => from.select(tableId))) setOpen(true);
+}
+
+/** Creates an empty table and opens it. Fails with the reason. */
+export async function createTable(name: string): Promise<void> {
+  await reading(async (from) => {
+    const made = await from.create(name);
+    if (!made) throw new Error(from.status.error || 'Table was not saved.');
+    return made;
+  });
+  setOpen(true);
+}
+
+export function close(): void {
+  setOpen(false);
+}
+
+function setOpen(isNowOpen: boolean): void {
+  if (isOpen !== isNowOpen) {
+    isOpen = isNowOpen;
+    openChanged.tell();
+  }
+  schedule();
+}
+
+/** What is still being typed is on its way to storage afterwards. */
+export async function flush(): Promise<void> {
+  for (const write of flushes) await write();
+}
+
+/**
+ * The way to change the open table: `change` works on a copy. Resolves when it is stored; false means that it isn't, and
+ * the save status says why. Fails if `change` does.
+ */
+export async function mutate(change: (copy: StoredTable) => void): Promise<boolean> {
+  if (!maySave()) return false;
+  const copy = copyTable(table()) as StoredTable;
+  change(copy);
+  return save(copy);
+}
+
+const maySave = (): boolean => !!state?.table && !isBusy() && !hasFailed && state.access !== 'viewer';
+
+/** As `mutate`, for a changed copy of the open table. */
+export async function save(changed: Table): Promise<boolean> {
+  if (!maySave()) return false;
+  const previous = state!;
+  const from = workspace!;
+  const mine = ++lastSave;
+  const began = epoch;
+  const isCurrent = (): boolean => mine === lastSave && began === epoch;
+  const next = withoutCalculated(explicitPrimaryCells(changed, previous.table!)) as StoredTable;
+  take({ ...previous, table: next });
+  setStatus('Saving…');
+  try {
+    const { completion } = await from.replace(next);
+    const isStored = await completion;
+    if (isStored) tableStored.tell({ before: previous.table!, after: next });
+    if (!isCurrent()) return isStored;
+    const now = await from.current();
+    if (!isCurrent()) return isStored;
+    take(now);
+    const { error, pending } = from.status;
+    if (isStored) setStatus(sentenceOf(from.status));
+    else setStatus((error || 'Change cancelled.') + (pending ? ' Your draft is retained.' : ''));
+    return isStored;
+  } catch (error) {
+    if (!isCurrent()) return false;
+    if (!from.status.pending) take({ ...previous });
+    const { message } = error as Error;
+    setStatus(message);
+    toast(message, true);
+    return false;
+  }
+}
+
+/** Calculated values are never stored, but for a name that was typed in place of its formula. */
+function withoutCalculated(changed: Table): Table {
+  const calculated = changed.columns.filter(({ type }) => readonlyTypes.has(type));
+  for (const { id } of calculated)
+    for (const row of changed.rows)
+      if (id in row.values && !(id === changed.columns[0]!.id && row.primaryCell?.mode === 'text'))
+        delete row.values[id];
+  return changed;
+}
+
+/** Takes the last step back, or does it again. */
+export async function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
+  if (isStepping || !workspace) return;
+  const from = workspace;
+  isStepping = true;
+  statusChanged.tell();
+  try {
+    await flush();
+    if (!(await from[direction]()) || from !== workspace) return;
+    const now = await from.current();
+    if (from !== workspace) return;
+    take(now);
+    // The step may have been one of these settings.
+    viewForTable(place!.key, now.tableId);
+  } finally {
+    isStepping = false;
+    statusChanged.tell();
+  }
+}
+
+/** Sends again what could not be stored. `preferLocal` settles conflicts in the user's favour. */
+export async function retryTables(preferLocal = false): Promise<void> {
+  const from = getWorkspace();
+  await from.retry(preferLocal);
+  await refresh();
+}
+
+/** Takes the newest state, after something else than `mutate` has changed the tables. */
+export async function refresh(): Promise<void> {
+  const from = getWorkspace();
+  const began = epoch;
+  const now = await from.current(true);
+  if (began === epoch && from === workspace) take(now);
+}
+
+let timer = 0;
+const interval = 5000;
+
+/** What others do to the tables is seen every few seconds; nobody else changes those of a local board. */
+function schedule(): void {
+  clearTimeout(timer);
+  if (isOpen && place?.askTeam) timer = window.setTimeout(run(lookAnew), interval);
+}
+
+async function lookAnew(): Promise<void> {
+  const from = workspace!;
+  try {
+    if (isBusy() || from.status.pending || [...occupations].some((isOccupied) => isOccupied())) return;
+    const began = epoch;
+    await from.refresh();
+    const now = await from.current(true);
+    if (began === epoch && !from.status.pending) take(now);
+  } catch (error) {
+    setStatus((error as Error).message);
+  } finally {
+    schedule();
+  }
+}

@@ -1,0 +1,83 @@
+// How this user looks at the open table: layout, filters, sorting, column widths. Kept on this computer for each table;
+// a saved view carries a copy. See ../../views/view-config.ts.
+
+import { announcement } from '../../../page/announcement.ts';
+import { keep, kept, keptFields } from '../../../page/storage.ts';
+import type { Table } from '../../table.ts';
+import { repairViewFields, type ViewConfig, type ViewOptions } from '../../views/view-config.ts';
+
+export type View = ViewOptions & Required<Omit<ViewConfig, 'workflow'>> & { readonly view: Layout };
+export type Layout = NonNullable<ViewOptions['view']>;
+
+const usual: View = { view: 'table', filters: [], logic: 'all', widths: {}, hidden: [], frozen: 1, query: '' };
+
+/** Never changed in place. */
+export let view: View = usual;
+/** The saved view that was applied last, or ''. */
+export let activeViewId = '';
+
+/** Records that were just added. They stay in view, whatever the settings say, until those change. */
+export let newRows: ReadonlySet<string> = new Set();
+
+export const viewChanged = announcement();
+
+/** "<board key>:<table id>" */
+let key = '';
+
+/** Changes some of the settings, and keeps them. */
+export function updateView(patch: Partial<View>): void {
+  view = { ...view, ...patch };
+  newRows = new Set();
+  keep(`table-view:${key}`, JSON.stringify(captureView()));
+  viewChanged.tell();
+}
+
+/** The settings as a saved view holds them. */
+export function captureView(): ViewConfig {
+  const { widths, hidden, frozen, query, selectedRows: _, ...workflow } = view;
+  return { widths, hidden, frozen, query, workflow };
+}
+
+/** Shows the table as a saved view has it. */
+export function applyView(config: ViewConfig, id = ''): void {
+  activeViewId = id;
+  keep(`table-active-view:${key}`, id);
+  view = read(config);
+  updateView({});
+}
+
+const read = ({ widths = {}, hidden = [], frozen = 1, query = '', workflow = {} }: ViewConfig): View => ({
+  ...usual,
+  ...workflow,
+  ...{ widths, hidden, frozen, query },
+});
+
+/** Another table is open, or its kept settings have changed. A board's earlier single table takes its settings along. */
+export function viewForTable(boardKey: string, tableId: string, isLegacy = false): void {
+  key = `${boardKey}:${tableId || 'none'}`;
+  if (isLegacy)
+    for (const name of ['table-view:', 'table-active-view:']) {
+      const old = kept(name + boardKey);
+      if (old !== null && kept(name + key) === null) keep(name + key, old);
+    }
+  activeViewId = kept(`table-active-view:${key}`) ?? '';
+  view = read(keptFields(`table-view:${key}`) as ViewConfig);
+  newRows = new Set();
+  viewChanged.tell();
+}
+
+/** Call it before the record is added. */
+export function keepInView(rowId: string): void {
+  newRows = new Set([...newRows, rowId]);
+}
+
+/** Drops what names fields that are gone. */
+export function fitView(table: Table): void {
+  const fields = new Set(table.columns.map(({ id }) => id));
+  const fitted = { ...view, ...repairViewFields(table, { ...view }) };
+  // The primary field is always shown.
+  fitted.hidden = view.hidden.filter((id) => fields.has(id) && id !== table.columns[0]?.id);
+  if (JSON.stringify(fitted) === JSON.stringify(view)) return;
+  view = fitted;
+  viewChanged.tell();
+}

@@ -1,0 +1,29 @@
+// The ways to look at a table. A further one is a row here.
+
+import type { IconName } from '../../../page/icons.ts';
+import { gridView } from '../grid/grid.ts';
+import type { Layout } from '../state/view.ts';
+
+/** Made when the user changes to it, and stopped when he leaves it or the panel closes. */
+export type TableView = {
+  readonly element: HTMLElement;
+  /** Writes what differs from what it last drew. At most once a frame, with one cache for all calculated values. */
+  draw(): void;
+  stop?(): void;
+  /** Keys, wherever the focus is in the panel but in a field. Answers true if it was for the view. */
+  key?(event: KeyboardEvent): boolean;
+  copy?(event: ClipboardEvent): void;
+  cut?(event: ClipboardEvent): void;
+  paste?(event: ClipboardEvent): void;
+};
+
+export type ViewKind = {
+  readonly id: Layout;
+  readonly label: string;
+  readonly icon: IconName;
+  make(): TableView;
+  /** Why this table can't be shown so. */
+  refusal?(): string | undefined;
+};
+
+export const viewKinds: readonly ViewKind[] = [{ id: 'table', label: 'Table', icon: 'table', make: gridView }];
