@@ -150,6 +150,30 @@ test('a drawing that is begun while the video plays lies on the frame that was s
   }
 });
 
+test('while a video plays, the counter and the playhead follow each frame that is shown', async () => {
+  await open(25);
+  const [frames, times, places] = await board.page.evaluate(async () => {
+    const video = player.reviewVideo()!;
+    const counter = document.getElementById('review-time')!;
+    const slider = document.getElementById('review-scrub') as HTMLInputElement;
+    const [times, places] = [new Set(), new Set()];
+    let frames = 0;
+    const next = (): void => {
+      frames++;
+      requestAnimationFrame(() => {
+        times.add(counter.textContent);
+        places.add(slider.value);
+      });
+      video.requestVideoFrameCallback(next);
+    };
+    video.requestVideoFrameCallback(next);
+    await video.play();
+    await new Promise((ended) => video.addEventListener('ended', ended));
+    return [frames, times.size, places.size];
+  });
+  for (const followed of [times!, places!]) expect(followed).toBeGreaterThan(frames! * 0.8);
+});
+
 test('a drawing shows on its frame alone, and faintly beside it as an onion skin', async () => {
   await open(29.97);
   for (let step = 0; step < 7; step++) await press('ArrowRight');

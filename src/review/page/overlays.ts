@@ -60,17 +60,23 @@ export function installOverlays(): void {
   installHover();
 }
 
-/** The way out shows while the pointer moves over the stage. */
+/** Over the stage, the way out shows while the pointer moves, and the settings of the tools give way to the picture. */
 function installHover(): void {
   let timer = 0;
-  const hide = (): void => document.body.classList.remove('review-hover');
+  const { classList } = document.body;
+  const hide = (): void => classList.remove('review-hover');
   addEventListener('pointermove', ({ clientX, clientY, target }) => {
     if (!review) return;
     const { left, right, top, bottom } = byId('review-stage').getBoundingClientRect();
     clearTimeout(timer);
     const isOver = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
-    document.body.classList.toggle('review-hover', isOver || byId('review-exit').contains(target as Node));
+    const isOnSettings = target instanceof Element && !!target.closest('#toolbox, #shape-picker');
+    classList.toggle('review-hover', isOver || byId('review-exit').contains(target as Node));
+    classList.toggle('review-draws', isOver && !isOnSettings);
     if (isOver) timer = window.setTimeout(hide, 1800);
   });
-  reviewClosed.hear(hide);
+  reviewClosed.hear(() => {
+    hide();
+    classList.remove('review-draws');
+  });
 }

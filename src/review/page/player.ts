@@ -2,7 +2,7 @@
 // it runs on while frames are still on their way, and at n / fps it may still show the frame before. So all that the
 // review shows and stores goes by `playhead`, and each of its moves by `seek`.
 
-import { playerOf, shownFrames } from '../../canvas/page/view/timed-drawings.ts';
+import { frameShown, playerOf, shownFrames } from '../../canvas/page/view/timed-drawings.ts';
 import { frameTime, seekPoint, stepped } from '../../media/time.ts';
 import { announcement } from '../../page/announcement.ts';
 import { review, reviewOpened } from './session.ts';
@@ -107,6 +107,8 @@ export function installPlayer(items: HTMLElement): void {
       },
       true,
     );
+  // While it plays, its own news come only four times a second.
+  frameShown.hear((player) => player === reviewVideo() && playerChanged.tell());
   items.addEventListener('seeked', () => sought && sought.at === undefined && go(sought), true);
   items.addEventListener('pause', ({ target }) => target === reviewVideo() && stay(), true);
   // A player that hasn't moved yet shows its poster, which is another frame.

@@ -89,39 +89,18 @@ export async function toggleReviewPlayback(): Promise<void> {
   });
 }
 
-/** Holds playback between the points. */
-function enforceReviewRange(player: HTMLVideoElement): void {
-  if (player !== reviewVideo() || player.paused || scrubbing) return;
+/** Holds playback between the points. Called for each frame that is shown, so that none after the Out point is. */
+function enforceReviewRange(): void {
+  const player = reviewVideo();
+  if (!player || player.paused || scrubbing) return;
   const held = rangePlayback(range, playhead(), player.loop);
   if (!held) return;
   if (held.pause) player.pause();
   if (Math.abs(playhead() - held.seek) > 0.0001) seek(held.seek);
 }
 
-const followed = new WeakSet<HTMLVideoElement>();
-
-/** Looks at each frame that is shown, so that none after the Out point is. */
-function rangeFrame(player: HTMLVideoElement): void {
-  if (followed.has(player)) return;
-  followed.add(player);
-  const next = (): void => {
-    followed.delete(player);
-    if (player.paused || !player.isConnected) return;
-    enforceReviewRange(player);
-    if (player.paused) return;
-    followed.add(player);
-    player.requestVideoFrameCallback(next);
-  };
-  next();
-}
-
 export function installRange(): void {
-  playerChanged.hear(() => {
-    const player = reviewVideo();
-    if (!player || player.paused) return;
-    enforceReviewRange(player);
-    rangeFrame(player);
-  });
+  playerChanged.hear(enforceReviewRange);
   const reset = (): void => {
     range = {};
     coversRange = scrubbing = false;

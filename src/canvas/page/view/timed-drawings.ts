@@ -2,7 +2,7 @@
 
 import { drawingOpacity } from '../../../media/time.ts';
 import type { Annotation, Item } from '../../../model/scene.ts';
-import { openList } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 import { scene } from '../board/scene.ts';
 import { nodes } from './items.ts';
 
@@ -10,6 +10,9 @@ type Playhead = { readonly time: number; readonly paused: boolean };
 
 /** The review also shows drawings near their time, faintly. The first answer counts. */
 export const strength = openList<(drawing: Annotation, video: Item, at: Playhead) => number | undefined>();
+
+/** A player shows another frame. */
+export const frameShown = announcement<HTMLVideoElement>();
 
 /** The time of the frame that each player shows. `currentTime` runs ahead of it, or behind. */
 export const shownFrames: Pick<WeakMap<HTMLVideoElement, number>, 'get'> = new WeakMap();
@@ -56,6 +59,7 @@ export function followVideos(items: HTMLElement, changed: () => void): void {
     const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
       (shownFrames as WeakMap<HTMLVideoElement, number>).set(player, mediaTime);
       compare(id);
+      frameShown.tell(player);
       player.requestVideoFrameCallback(next);
     };
     player.requestVideoFrameCallback(next);
