@@ -60,7 +60,10 @@ export function installOverlays(): void {
   installHover();
 }
 
-/** Over the stage, the way out shows while the pointer moves, and the settings of the tools give way to the picture. */
+/**
+ * The way out shows while the pointer moves over the stage. The settings of the tools cover a corner of it, so they show
+ * only while the pointer is with them or the tools.
+ */
 function installHover(): void {
   let timer = 0;
   const { classList } = document.body;
@@ -72,11 +75,11 @@ function installHover(): void {
     const isOver = clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
     const isOnSettings = target instanceof Element && !!target.closest('#toolbox, #shape-picker');
     classList.toggle('review-hover', isOver || byId('review-exit').contains(target as Node));
-    classList.toggle('review-draws', isOver && !isOnSettings);
+    classList.toggle('review-clear', clientX >= left && !isOnSettings);
     if (isOver) timer = window.setTimeout(hide, 1800);
   });
   reviewClosed.hear(() => {
     hide();
-    classList.remove('review-draws');
+    classList.remove('review-clear');
   });
 }

@@ -114,6 +114,19 @@ test('the tools draw on the picture, and what else the board can do rests', asyn
   expect(await state()).toMatchObject({ isOpen: true });
 });
 
+test('the settings of a tool show beside it, and give way to the picture', async () => {
+  await open();
+  await board.page.click('#toolbox [data-tool=box]');
+  const settings = board.page.locator('.drawing-settings, #shape-picker');
+  const areShown = async () => [await settings.first().isVisible(), await settings.last().isVisible()];
+  expect(await areShown()).toEqual([true, true]);
+  const { x, y } = await board.at(500, 350);
+  await board.page.mouse.move(x, y);
+  expect(await areShown()).toEqual([false, false]);
+  await board.page.hover('#toolbox [data-tool=box]');
+  expect(await areShown()).toEqual([true, true]);
+});
+
 test('a double-click on a text opens it', async () => {
   const written = { text: 'Warm', points: [{ x: 0.2, y: 0.4 }], parent: 'a', baseWidth: box.w, fontSize: 24 };
   await open({ ...two, annotations: [drawing('t', { type: 'text', ...written })] });
