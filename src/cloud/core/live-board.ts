@@ -1,6 +1,7 @@
 // One live board, kept in step with the online service: what is done here goes there, list by list, and what others
 // did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
 
+import { setMaxListeners } from 'node:events';
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -66,6 +67,8 @@ export class LiveBoard {
     const { id, name } = team;
     this.#options = options;
     this.team = team;
+    // Each call listens to it for as long as it may take.
+    setMaxListeners(0, this.#end.signal);
     this.media = new LiveMedia({
       ...{ api, board: id, account, folder: mediaFolder },
       tell: (assets) => this.#tell({ type: 'media', assets }),
@@ -146,6 +149,7 @@ export class LiveBoard {
     this.#end.abort();
     this.media.stop();
     clearInterval(this.#timer);
+    void this.#options.journal.release();
   }
 
   get #signal(): { signal: AbortSignal } {

@@ -83,7 +83,10 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore }:
       tell: (event) => tell(id, event),
       beforeRemoval: (scene) => keepBefore(id, scene),
     });
-    await live.open(state);
+    await live.open(state).catch((error) => {
+      live.stop();
+      throw error;
+    });
     const { board, revision } = live;
     const stills = new Map('scene' in state ? state.scene.items.map((item) => [item.id, item.thumbnail]) : []);
     const withStill = (item: Readonly<Item>): Item => {
@@ -156,6 +159,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore }:
     const choice = await scenes.choose({ name, offline: true, completeCache: true, canResume: false });
     if (choice !== 'local') return null;
     const journal = await LiveJournal.open(cache, id, account);
+    void journal.release();
     let scene = copy.scene;
     const media: LocalMedium[] = [...copy.assets, ...journal.media];
     for (const edit of journal.operations) {

@@ -4,7 +4,7 @@
 import { createHash } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdir, open, readFile, rename } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';
@@ -16,6 +16,9 @@ export type LocalMedium = { id: string; path: string; name: string };
 export type LiveEdit = { id: string; changes: readonly Change[]; assets: readonly LocalMedium[] };
 
 type Content = { boardId: string; accountId?: string; operations: LiveEdit[]; media: LocalMedium[] };
+
+/** Journals in use, by file: a board that is opened again while it is open has the same one. */
+const inUse = new Map<string, { journal: Promise<LiveJournal>; users: number }>();
 
 export class LiveJournal {
   readonly #file: string;
@@ -34,10 +37,35 @@ export class LiveJournal {
     this.media = media;
   }
 
-  /** Fails, and leaves the file as it is, when that can't be read or is somebody else's. */
+  /**
+   * Fails, and leaves the file as it is, when that can't be read or is somebody else's. Whoever has opened it says when
+   * it is no longer needed.
+   */
   static async open(cache: string, boardId: string, accountId: string | undefined): Promise<LiveJournal> {
-    const name = `${boardId}.live-pending.json`;
-    const file = join(accountFolder(cache, accountId), name);
+    const file = join(accountFolder(cache, accountId), `${boardId}.live-pending.json`);
+    const entry = inUse.get(file) ?? { journal: LiveJournal.#read(cache, file, boardId, accountId), users: 0 };
+    inUse.set(file, entry);
+    entry.users++;
+    return entry.journal.catch((error) => {
+      inUse.delete(file);
+      throw error;
+    });
+  }
+
+  async release(): Promise<void> {
+    const entry = inUse.get(this.#file)!;
+    // The next one reads what stands on the disk.
+    await this.save().catch(() => {});
+    if (!--entry.users) inUse.delete(this.#file);
+  }
+
+  static async #read(
+    cache: string,
+    file: string,
+    boardId: string,
+    accountId: string | undefined,
+  ): Promise<LiveJournal> {
+    const name = basename(file);
     await mkdir(dirname(file), { recursive: true });
     const older = join(cache, name);
     if (!existsSync(file) && existsSync(older)) {
