@@ -16,8 +16,8 @@ import type { DraftTexts } from '../changes/requests.ts';
 
 /** In bytes, of the texts alone. */
 const largest = 32_000_000;
-/** Lines that later ones have made worthless. Beyond this the file is written anew. */
-const mostWaste = 32_000_000;
+/** What later writes have made worthless may be as much as what counts, or this. Beyond it the file is written anew. */
+const usualWaste = 8_000_000;
 
 export type DraftFiles = {
   read(account: string, board: string): Promise<DraftTexts>;
@@ -54,7 +54,7 @@ class DraftFile {
   read(): Promise<DraftTexts> {
     return this.#inTurn(async () => {
       const texts = await this.#load();
-      if (this.#waste > this.#fileSize / 2) await this.#rewrite(texts);
+      if (this.#waste > sum(this.#sizes!)) await this.#tidy(texts);
       return [...texts];
     });
   }
@@ -69,10 +69,10 @@ class DraftFile {
       try {
         await this.#append(written(texts));
       } catch (error) {
-        throw fileFailure(error, 'write to the disk');
+        throw fileFailure(error, 'keep it on this computer');
       }
       this.#sizes = sizes;
-      if (this.#waste > mostWaste) await this.#rewrite(await this.#load());
+      if (this.#waste > Math.max(usualWaste, sum(sizes))) await this.#tidy(await this.#load());
     });
   }
 
@@ -100,7 +100,7 @@ class DraftFile {
   async #append(text: string): Promise<void> {
     const isNew = this.#fileSize === 0;
     if (isNew) await mkdir(dirname(this.#path), { recursive: true });
-    const file = await open(this.#path, 'a', 0o600);
+    const file = await open(this.#path, 'a');
     try {
       await file.writeFile(text);
       await file.datasync();
@@ -110,10 +110,15 @@ class DraftFile {
     }
   }
 
-  async #rewrite(texts: ReadonlyMap<string, string>): Promise<void> {
+  /** Writes only what counts. If that fails, everything is still there. */
+  async #tidy(texts: ReadonlyMap<string, string>): Promise<void> {
     const whole = written([...texts]);
-    await replaceFile(this.#path, whole);
-    this.#fileSize = Buffer.byteLength(whole);
+    try {
+      await replaceFile(this.#path, whole);
+      this.#fileSize = Buffer.byteLength(whole);
+    } catch (error) {
+      console.error(error);
+    }
   }
 }
 

@@ -74,7 +74,7 @@ export const tables: Subject = {
         outrun(store, who.board.id, catalogRevision, service.now());
         store.write(() => {
           if (isDone(who.board.id, operationId, hash)) return;
-          transact(service, who, transaction);
+          transact(service, who, transaction, body.length);
           store.run('INSERT INTO table_operations VALUES (?, ?, ?)', who.board.id, operationId, hash);
         });
         const catalog = catalogOf(store, who);

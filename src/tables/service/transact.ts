@@ -18,15 +18,17 @@ import { keepList, keepPosition, keepTable, type Stored, storedTable, tableList 
 
 type Operation = Transaction['operations'][number] & { readonly stored: Stored | undefined };
 
-/** Within a transaction of the database: if it fails, everything stays as it was. */
-export function transact(service: Service, member: Member, transaction: Transaction): void {
+/**
+ * Within a transaction of the database: if it fails, everything stays as it was. `size` is that of the body, in bytes.
+ */
+export function transact(service: Service, member: Member, transaction: Transaction, size: number): void {
   const { store, now } = service;
   const { account, board, role } = member;
   if (role === 'viewer') throw new Refusal(403, 'This board is view only.');
   const list = tableList(store, board.id);
   assertCurrent(list, transaction);
   const sent = transaction.operations.map((each) => ({ ...each, stored: storedTable(store, board.id, each.tableId) }));
-  assertTaken(sent, transaction.order, catalogOf(store, member, list));
+  assertTaken(sent, transaction.order, catalogOf(store, member, list), size);
 
   const operations = sent.map((each) => ({ ...each, table: each.table && completed(service, member, each) }));
   const next = transacted(list, { ...transaction, operations });
@@ -45,14 +47,19 @@ export function transact(service: Service, member: Member, transaction: Transact
   noteEdit(store, board.id, account.id, now());
 }
 
-function assertTaken(operations: readonly Operation[], order: Transaction['order'], catalog: Catalog): void {
+function assertTaken(
+  operations: readonly Operation[],
+  order: Transaction['order'],
+  catalog: Catalog,
+  size: number,
+): void {
   const changes = new Map<string, StoredTable | null>();
   const before = new Map<string, StoredTable | null>();
   for (const { tableId, table, stored } of operations) {
     const old = stored && !stored.isDeleted ? stored.table : null;
     if (table) assertValid(table, old, catalog.members);
-    // What the service adds by itself is nobody's fault.
-    if (table && jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
+    // Dates that the service has added are nobody's fault.
+    if (table && size > TABLE_BYTES && jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
       throw new Refusal(413, 'This table is too large.');
     changes.set(tableId, table);
     before.set(tableId, old && shownTo(catalog.me, old));
