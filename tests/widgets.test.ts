@@ -2,9 +2,13 @@
 
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type App, startApp } from './app.ts';
+import { type App, startApp, startCore } from './app.ts';
+import { attach } from './attach.ts';
 
 let app: App;
 beforeAll(async () => {
@@ -144,6 +148,33 @@ test('a widget that floods the board with messages is stopped', async () => {
   expect(await tenFrames()).toBeLessThan(1000);
 });
 
+test('a widget that sends the board more than it can read is stopped', async () => {
+  await run([{ js: 'setInterval(() => parent.postMessage(Array.from({ length: 1e5 }, (_, i) => i / 7), "*"), 20)' }]);
+  await expect.poll(frames).toBe(0);
+  expect(await app.page.textContent('#toast')).toBe('This widget was stopped because its messages were too large.');
+});
+
+test('a widget fills the clipboard only when the user copies, and learns no secret of the board', async () => {
+  const js = `onclick = () => {
+      getSelection().selectAllChildren(document.body);
+      String.prototype.toLowerCase = () => 'bold';
+      parent.postMessage({ copied: document.execCommand({ toString: () => 'CoPy' }), address: location.href }, '*');
+    };`;
+  await run([{ html: 'Not wanted', js }]);
+  const { page } = app;
+  const told = page.evaluate(
+    () =>
+      new Promise<{ copied: boolean; address: string }>((tell) =>
+        addEventListener('message', ({ data }) => data.address && tell(data)),
+      ),
+  );
+  const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
+  await page.mouse.click(x + 50, y + 30);
+  const { copied, address } = await told;
+  const secret = await page.evaluate(() => (window as unknown as { __quillfenSecret: string }).__quillfenSecret);
+  expect([copied, address.includes(secret)]).toEqual([false, false]);
+});
+
 test('a widget that takes the keyboard back from the board is stopped', async () => {
   const js = `const field = document.querySelector('input');
     setInterval(() => field.focus(), 5);
@@ -179,4 +210,39 @@ test('a widget neither takes the keyboard nor opens its menu unasked', async () 
   await wait(300);
   expect(await app.page.evaluate(() => document.activeElement!.tagName)).not.toBe('IFRAME');
   expect(await app.page.locator('.widget-menu').count()).toBe(0);
+});
+
+// The library of the other tests takes a crashed frame for a crashed page.
+test('a widget that crashes says so, and shows how it last looked', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const { core, ended, port } = await startCore({ profile });
+  try {
+    const page = await attach(port);
+    await page.run(async () => {
+      const code = { version: 1, html: 'Alive', css: '', js: '', presentation: 'frame' } as const;
+      await board.widgets('saveToLibrary', { name: 'Short-lived', group: '', code });
+      const find = async (selector: string): Promise<HTMLElement> => {
+        const found = document.querySelector<HTMLElement>(selector);
+        if (found) return found;
+        await new Promise((next) => setTimeout(next, 50));
+        return find(selector);
+      };
+      (await find('#widgets-open')).dispatchEvent(new MouseEvent('contextmenu'));
+      (await find('.widget-library .list-row > button:nth-child(2)')).click();
+      (await find('.widget-choices > button')).click();
+    });
+    const widget = await attach(port, 'http://vqwidget-');
+    await wait(1500);
+    void widget.send('Page.crash');
+    const look = () =>
+      page.run(() => [
+        document.getElementById('toast')!.textContent,
+        document.querySelector<HTMLImageElement>('.widget-body img')?.alt,
+      ]);
+    await expect.poll(look).toEqual(['This widget was stopped because it crashed.', 'Last widget preview']);
+  } finally {
+    core.kill();
+    await ended;
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
 });

@@ -6,13 +6,12 @@ declare const __quillfenSecret: string;
 export function loadable(address: string): string {
   const [, scheme, rest] = /^(pelmedia|vqchat|vqwidget):\/\/(.*)$/.exec(address) ?? [];
   if (!scheme || !rest) return address;
-  // Each widget has a host of its own, and with it a process: an endless loop stops only itself.
-  const host =
-    scheme === 'vqwidget'
-      ? `${scheme}-${rest
-          .replace(/^.*\//, '')
-          .replace(/[^a-z0-9-]/gi, '')
-          .toLowerCase()}`
-      : scheme;
-  return `http://${host}.localhost/${__quillfenSecret}/${rest}`;
+  if (scheme !== 'vqwidget') return `http://${scheme}.localhost/${__quillfenSecret}/${rest}`;
+  // Each widget has a host of its own, and with it a process: an endless loop stops only itself. It can read its
+  // address, and must not learn the secret there.
+  const number = rest
+    .replace(/^.*\//, '')
+    .replace(/[^a-z0-9-]/gi, '')
+    .toLowerCase();
+  return `http://${scheme}-${number}.localhost/widget/${rest}`;
 }

@@ -48,6 +48,7 @@ export class Frames {
     const ask = this.#devtools;
     await Promise.all([
       ask.send('Page.enable', {}, sessionId),
+      ask.send('Inspector.enable', undefined, sessionId),
       ask.send(
         'Page.addScriptToEvaluateOnNewDocument',
         { source: `{const SETUP=undefined;${this.#script}}` },
@@ -67,6 +68,11 @@ export class Frames {
   /** The session of the page that a page or frame belongs to. */
   page(session: string): string {
     return this.#pages.get(session) ?? session;
+  }
+
+  /** What the frame with this session shows. */
+  shownIn(session: string): string | undefined {
+    return [...this.#frames.values()].find((frame) => frame.session === session)?.address;
   }
 
   gone(session: string): void {

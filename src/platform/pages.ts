@@ -368,6 +368,8 @@ export class Pages {
   #crashed(session: string): void {
     this.#options.devtools.abandon(session, 'The page has crashed.', /^(Page|Target)\./);
     this.#window(session)?.announce('crashed');
+    const around = this.#frames.page(session);
+    if (around !== session) this.#window(around)?.link.tell(hostChannel.crashed, this.#frames.shownIn(session));
   }
 
   #gone(session: string): void {

@@ -119,7 +119,8 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
   ): Promise<void> {
     const handler = schemes.get(scheme);
     const [, key, ...path] = url.pathname.split('/');
-    if (!handler || key !== secret) return refuse(response, 403, 'Unavailable');
+    // A widget can read its own address. That has a secret number already, and must not tell the one of the media.
+    if (!handler || (key !== secret && scheme !== 'vqwidget')) return refuse(response, 403, 'Unavailable');
     const method = request.method ?? 'GET';
     const range = request.headers.range && pace(url.pathname, request.headers.range);
     const reply = await handler({ method, url: `${scheme}://${path.join('/')}${url.search}`, ...(range && { range }) });

@@ -7,7 +7,8 @@ const patience = 400;
 /** In a frame. Its page never learns the word, and can't put functions of its own in the place of these. */
 export function tellPresses(word: string): void {
   const tell = window.parent.postMessage.bind(window.parent);
-  addEventListener('pointerdown', (event) => event.isTrusted && tell(word, '*'), true);
+  const { MessageChannel } = window;
+  addEventListener('pointerdown', (event) => event.isTrusted && tell(word, '*', [new MessageChannel().port1]), true);
 }
 
 /** In the page around it. A frame that had to give the keyboard back hears "keyboard-taken". */
@@ -17,7 +18,8 @@ export function guardFocus(word: string): void {
   let hasTabbed = false;
   let isTouch = false;
   addEventListener('message', (event) => {
-    if (event.data !== word) return;
+    // To read a message may take long, which is for others to judge. Those about a press come with a port.
+    if (!event.ports.length || event.data !== word) return;
     event.stopImmediatePropagation();
     pressed = event.source;
     setTimeout(() => (pressed = null), patience);

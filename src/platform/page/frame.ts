@@ -4,8 +4,10 @@ export function guardFrame(): void {
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name);
 
   // A link that opens a window sends its request before the window can be refused. The page may put functions of its
-  // own in the place of the browser's, so those are kept from the start.
+  // own in the place of the browser's, so the browser's are kept from the start.
   const { apply } = Reflect;
+  const { execCommand } = Document.prototype;
+  const { toLowerCase } = String.prototype;
   const { preventDefault } = Event.prototype;
   const getter = (name: keyof MouseEvent) => Object.getOwnPropertyDescriptor(MouseEvent.prototype, name)!.get!;
   const [ctrl, meta, shift, alt] = [getter('ctrlKey'), getter('metaKey'), getter('shiftKey'), getter('altKey')];
@@ -20,4 +22,11 @@ export function guardFrame(): void {
     },
     true,
   );
+
+  // The same for the clipboard: without this, a press anywhere in the frame would let its page fill it.
+  Document.prototype.execCommand = function (command, showUI, value) {
+    const name = apply(toLowerCase, `${command}`, []);
+    if (name === 'copy' || name === 'cut' || name === 'paste') return false;
+    return apply(execCommand, this, [name, showUI, value]);
+  };
 }

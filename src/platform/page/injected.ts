@@ -34,6 +34,10 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
     paint(css, marks);
   });
   socket.hear(hostChannel.ask, () => socket.tell(hostChannel.alive, []));
+  socket.hear(hostChannel.crashed, (address) => {
+    for (const frame of document.querySelectorAll('iframe'))
+      if (frame.src === address) frame.dispatchEvent(new Event('crashed'));
+  });
   Object.defineProperty(window, '__quillfenSecret', { value: SETUP.secret });
   if (SETUP.bridge)
     Object.defineProperty(window, SETUP.bridge.name, {

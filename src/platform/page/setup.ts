@@ -45,6 +45,8 @@ export const hostChannel = {
   /** Core to page. */
   theme: 'host:theme',
   ask: 'host:ask',
+  /** Core to page: the address of a frame that has crashed. */
+  crashed: 'host:crashed',
 } as const;
 
 export type PageState = { focused: boolean; visible: boolean; width: number; height: number };

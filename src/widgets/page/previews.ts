@@ -23,7 +23,10 @@ type Use = {
   hear(message: FrameMessage): void;
 };
 
-const running = new Map<Preview, Use & { heard: number }>();
+/** In the last second: messages, and the milliseconds that reading them took. */
+type Heard = { messages: number; reading: number };
+
+const running = new Map<Preview, Use & { heard: Heard }>();
 let active = true;
 
 /** Does anyone look at this window? */
@@ -41,8 +44,8 @@ function stopFor(reason: string, widget: Use): void {
   toast(`This widget was stopped because ${reason}.`, true);
 }
 
-/** In a second. More would keep the board's page busy with nothing else. */
-const mostMessages = 200;
+/** More would keep the board's page busy with nothing else. */
+const most: Heard = { messages: 200, reading: 50 };
 
 export function installPreviews(): void {
   board.onActivity((isActive) => {
@@ -55,9 +58,16 @@ export function installPreviews(): void {
   addEventListener('message', (event) => {
     for (const [{ frame }, sender] of running) {
       if (event.source !== frame.contentWindow) continue;
-      if (!sender.heard++) setTimeout(() => (sender.heard = 0), 1000);
-      if (sender.heard <= mostMessages) return sender.hear(Object(event.data));
-      return stopFor('it sent too many messages', sender);
+      const { heard } = sender;
+      if (!heard.messages++) setTimeout(() => (sender.heard = { messages: 0, reading: 0 }), 1000);
+      const start = performance.now();
+      // The browser reads a message when it is first asked for it.
+      const message = Object(event.data);
+      heard.reading += performance.now() - start;
+      if (heard.messages > most.messages) stopFor('it sent too many messages', sender);
+      else if (heard.reading > most.reading) stopFor('its messages were too large', sender);
+      else sender.hear(message);
+      return;
     }
   });
 }
@@ -78,6 +88,7 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
   frame.addEventListener('keyboard-taken', () => {
     if (++taken === mostTaken) stopFor('it took the keyboard', use);
   });
+  frame.addEventListener('crashed', () => stopFor('it crashed', use));
   const inView = new IntersectionObserver((entries) => {
     if (!entries.at(-1)!.isIntersecting) use.stop();
   });
@@ -92,6 +103,6 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
       forget();
     },
   };
-  running.set(preview, { ...use, heard: 0 });
+  running.set(preview, { ...use, heard: { messages: 0, reading: 0 } });
   return preview;
 }
