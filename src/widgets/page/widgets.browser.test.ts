@@ -153,14 +153,21 @@ test('the second press of a double click, on a button that has just appeared, ag
   await board.show({ items: [widget({ html: 'Press', js, presentation: 'frame' })] });
   await page.hover('.widget-body');
   await press('Resume');
-  await page.evaluate(() => {
-    const watch = new MutationObserver(() => document.querySelector<HTMLElement>('dialog[open] .primary')?.click());
-    watch.observe(document.body, { childList: true, subtree: true, attributes: true });
-    setTimeout(() => watch.disconnect(), 3000);
-  });
+  const pressed = page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        const watch = new MutationObserver(() => {
+          const agree = document.querySelector<HTMLElement>('dialog[open] .primary');
+          if (!agree) return;
+          watch.disconnect();
+          agree.click();
+          done();
+        });
+        watch.observe(document.body, { childList: true, subtree: true, attributes: true });
+      }),
+  );
   await frame.getByText('Press').click();
-  await page.getByText('Tally wants to use Assistant').waitFor();
-  await page.waitForTimeout(100);
+  await pressed;
   expect(await page.locator('dialog[open]').count()).toBe(1);
   await page.keyboard.press('Escape');
 });
