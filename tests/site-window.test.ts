@@ -147,3 +147,37 @@ test('a window shows a service and our own pages, and only these have a bridge',
     await host.quit();
   }
 });
+
+test('two windows of ours connect to each other directly', async () => {
+  const { host, board } = await start(true, join(folder, 'call'));
+  try {
+    const other = await host.open({ ...common, page: 'dialog' });
+    await other.loaded;
+    // Each describes itself once it knows all of its addresses.
+    const connect = (window: HostWindow, work: string) =>
+      window.evaluate(`(async () => {
+        globalThis.peer ??= new RTCPeerConnection();
+        const ready = new Promise((resolve) => {
+          peer.onicegatheringstatechange = () => peer.iceGatheringState === 'complete' && resolve();
+        });
+        ${work};
+        await ready;
+        return JSON.stringify(peer.localDescription);
+      })()`);
+    const offer = await connect(
+      board,
+      `const channel = peer.createDataChannel('call');
+        globalThis.heard = new Promise((resolve) => (channel.onmessage = ({ data }) => resolve(data)));
+        await peer.setLocalDescription()`,
+    );
+    const answer = await connect(
+      other,
+      `peer.ondatachannel = ({ channel }) => (channel.onopen = () => channel.send('Hello'));
+        await peer.setRemoteDescription(${offer});
+        await peer.setLocalDescription()`,
+    );
+    expect(await board.evaluate(`peer.setRemoteDescription(${answer}).then(() => heard)`)).toBe('Hello');
+  } finally {
+    await host.quit();
+  }
+});
