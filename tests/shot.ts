@@ -8,6 +8,8 @@ const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
     size: { type: 'string', default: '1360x900' },
+    /** A board to open first. */
+    open: { type: 'string' },
     /** Run in the page, in this order; each may return a promise. */
     eval: { type: 'string', multiple: true, default: [] },
     /** Pressed after that, such as "Control+k"; and clicked, a selector. */
@@ -34,6 +36,11 @@ const app = await startApp({
 try {
   app.page.on('console', (message) => console.log(message.text()));
   app.page.on('pageerror', (error) => console.error(error));
+  if (values.open) {
+    app.answerDialog([values.open]);
+    await app.page.evaluate(() => document.getElementById('open')!.click());
+    await app.page.waitForFunction(() => !document.getElementById('scene-name')!.textContent.startsWith('Untitled'));
+  }
   for (const script of values.eval) {
     const answer = await app.page.evaluate(script);
     if (answer !== undefined) console.log(answer);

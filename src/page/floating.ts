@@ -4,7 +4,7 @@
 /** An element, or a point of the window. */
 export type Beside = Element | { readonly x: number; readonly y: number };
 
-type Options = {
+export type Placing = {
   /** Between it and what it stands beside; in pixels. */
   readonly gap?: number;
   /** Level with the right edge of what it stands beside, not with the left. */
@@ -14,7 +14,7 @@ type Options = {
 const edge = 8;
 
 /** Below what it stands beside, above it where that has more room, and always within the window. */
-export function placeBeside(element: HTMLElement, beside: Beside, { gap = 6, alignEnd = false }: Options = {}): void {
+export function placeBeside(element: HTMLElement, beside: Beside, { gap = 6, alignEnd = false }: Placing = {}): void {
   const isPoint = !(beside instanceof Element);
   const at = isPoint ? new DOMRect(beside.x, beside.y, 0, 0) : beside.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height, style } = element;
@@ -27,20 +27,20 @@ export function placeBeside(element: HTMLElement, beside: Beside, { gap = 6, ali
 
 const within = (wanted: number, room: number): number => Math.max(edge, Math.min(wanted, room - edge));
 
-type Floating = Options & {
+type Floating = Placing & {
   /** Called once, however it closed. The element has left the page by then. */
   readonly closed?: () => void;
 };
 
 /** Shows a new element beside what opened it. Answers the way to close it. */
-export function openFloating(element: HTMLElement, beside: Beside, { closed, ...options }: Floating = {}): () => void {
+export function openFloating(element: HTMLElement, beside: Beside, { closed, ...placing }: Floating = {}): () => void {
   element.popover = 'auto';
   const { style } = element;
   [style.inset, style.margin, style.position] = ['auto', '0', 'fixed'];
   // Within what is open already, or that would close, and nothing outside a dialog can be used.
   const parent = beside instanceof Element && beside.closest('dialog[open], [popover]');
   (parent || document.querySelector('dialog[open]') || document.body).append(element);
-  const place = (): void => placeBeside(element, beside, options);
+  const place = (): void => placeBeside(element, beside, placing);
   const sizes = new ResizeObserver(place);
   element.addEventListener('toggle', (event) => {
     if (event.target !== element || element.matches(':popover-open')) return;

@@ -1,7 +1,7 @@
 // A menu that opens at the pointer or beside a button. The arrow keys walk through it (src/chrome/page/menu-keys.ts).
 
 import { make } from './elements.ts';
-import { type Beside, openFloating } from './floating.ts';
+import { type Beside, openFloating, type Placing } from './floating.ts';
 import { type IconName, icon } from './icons.ts';
 import { run } from './results.ts';
 
@@ -16,7 +16,12 @@ export type MenuEntry = {
 };
 
 /** A line divides the groups; an empty one isn't there. */
-export function openMenu(label: string, groups: readonly (readonly MenuEntry[])[], beside: Beside): void {
+export function openMenu(
+  label: string,
+  groups: readonly (readonly MenuEntry[])[],
+  beside: Beside,
+  place: Placing = {},
+): void {
   const back = document.activeElement;
   const rowOf = ({ label, icon: name, run: action, isDisabled = false, isChecked }: MenuEntry): HTMLElement => {
     const row = make('button', { className: 'vq-menu-row', type: 'button', disabled: isDisabled });
@@ -38,6 +43,7 @@ export function openMenu(label: string, groups: readonly (readonly MenuEntry[])[
       .map((entries) => make('div', { className: 'vq-menu-group' }, ...entries.map(rowOf))),
   );
   const close = openFloating(menu, beside, {
+    ...place,
     closed() {
       if (document.activeElement === document.body && back instanceof HTMLElement) back.focus({ preventScroll: true });
     },

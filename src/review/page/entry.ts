@@ -7,11 +7,12 @@ import type { Item } from '../../model/scene.ts';
 import { later } from '../../page/later.ts';
 import { run } from '../../page/results.ts';
 
+export const review = later(
+  () => import('./review.ts'),
+  ({ installReview }) => installReview(),
+);
+
 export function installReviewEntry(): void {
-  const review = later(
-    () => import('./review.ts'),
-    ({ installReview }) => installReview(),
-  );
   const open = async (item: Item): Promise<void> => (await review()).openReview(item);
   reviewers.add({ open });
   openers.add((item) => {

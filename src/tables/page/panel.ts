@@ -1,43 +1,75 @@
-// The panel of the board's project tables, as far as the page needs it from the start: the tab that opens it. All the rest
-// is loaded later.
+// The panel of the board's project tables, as far as the page needs it from the start: the tab that opens it, and the
+// places of the board that records are linked to. All the rest is loaded later.
 
-import { accessChanged } from '../../canvas/page/board/access.ts';
-import { boardLoaded } from '../../canvas/page/board/scene.ts';
+import { boardLoaded, scene } from '../../canvas/page/board/scene.ts';
+import { beforeDelete } from '../../canvas/page/commands/delete.ts';
+import { copied } from '../../canvas/page/commands/duplicate.ts';
+import { liveLoaded } from '../../canvas/page/commands/load.ts';
+import { command } from '../../canvas/page/panels/buttons.ts';
+import { closeSelectionMenu, menuEntries } from '../../canvas/page/panels/selection-menu.ts';
 import { clearCollectionChrome, showOrganize } from '../../chrome/page/board-tabs.ts';
-import { hearAll } from '../../page/announcement.ts';
+import { liveBoard } from '../../cloud/page/live-board.ts';
 import { byId } from '../../page/elements.ts';
 import { later, laterStyle } from '../../page/later.ts';
 import { call, run } from '../../page/results.ts';
-import { boardKey, teamBoard } from './board/key.ts';
+import { boardKey } from './board/key.ts';
 
 const rest = later(
   async () => {
-    const [shell] = await Promise.all([import('./chrome/shell.ts'), laterStyle('tables')]);
-    return shell;
+    const [parts] = await Promise.all([import('./rest.ts'), laterStyle('tables')]);
+    return parts;
   },
-  ({ installShell }) => installShell(),
+  ({ install }) => install(),
 );
 
+/** Whether the open board may have tables. */
+let isAvailable = false;
+
 export function installTables(): void {
-  byId('organize-tab').addEventListener(
-    'click',
-    run(async () => (await rest()).openPanel()),
+  tab('organize-tab', async () => (await rest()).load());
+  tab('board-tab', async () => (await rest()).close());
+  beforeDelete.add(async (items, groups) => !hasTables() || (await rest()).unlink(items, groups));
+  copied.hear(
+    run(async (copies) => {
+      if (hasTables()) await (await rest()).copyLinks(copies);
+    }),
   );
-  byId('board-tab').addEventListener(
-    'click',
-    run(async () => (await rest()).closePanel()),
-  );
-  let key = '';
-  const check = async (): Promise<void> => {
-    if (boardKey() === key) return;
-    key = boardKey();
-    const here = key;
-    clearCollectionChrome();
-    const team = teamBoard();
-    const available =
-      !team || (await call(board.projectTable('enabled', { boardId: team })).catch(() => false)) === true;
-    if (here === key) showOrganize({ available, open: false });
-  };
-  hearAll([boardLoaded, accessChanged], () => void check());
+  command('link-table-row', async () => {
+    closeSelectionMenu();
+    await (await rest()).linkSelected();
+  });
+  menuEntries.add({ id: 'link-table-row', fits: ({ items, whole }) => hasTables() && (!!whole || items.length === 1) });
+
+  boardLoaded.hear(check);
+  // Only now it is known to be a team's.
+  liveLoaded.hear(check);
   void check();
+}
+
+function tab(id: string, action: () => unknown): void {
+  byId(id).addEventListener('click', run(action));
+}
+
+/** Boards without any aren't asked, and nothing is loaded for them. */
+function hasTables(): boolean {
+  const { tables = [] } = Object(scene.localTables) as { tables?: unknown[] };
+  return isAvailable && (!!liveBoard() || tables.length > 0);
+}
+
+let key = '';
+
+async function check(): Promise<void> {
+  if (boardKey() === key) return;
+  const mine = (key = boardKey());
+  isAvailable = false;
+  clearCollectionChrome();
+  const boardId = liveBoard();
+  const isAllowed = !boardId || (await call(board.projectTable('enabled', { boardId })).catch(() => false)) === true;
+  if (mine !== key) return;
+  isAvailable = isAllowed;
+  showOrganize({ available: isAvailable, open: false });
+  if (!hasTables()) return;
+  // The board is shown first.
+  const prepare = run(async () => mine === key && (await rest()).prepare());
+  requestIdleCallback(() => void prepare(), { timeout: 1000 });
 }

@@ -16,7 +16,7 @@ import {
 import { leaveAssetFocus } from '../view/focus.ts';
 
 /** Told which copy was made of what, for those who keep something about the originals. */
-const copied = announcement<readonly Copied[]>();
+export const copied = announcement<readonly Copied[]>();
 
 export function duplicateSelected(): void {
   if (!selected.size && !groupSelection.size && !selectedAnnotations.size) return;

@@ -4,7 +4,7 @@ import { assets, scene } from '../../../canvas/page/board/scene.ts';
 import type { Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
-import type { BoardLink, Row } from '../../table.ts';
+import { type BoardLink, type Row, stored, type Table } from '../../table.ts';
 
 /** Nothing once it is no longer on the board. */
 export function objectName({ id, kind = 'item' }: BoardLink): string | undefined {
@@ -29,3 +29,12 @@ export const boardMedia = (): Item[] => scene.items.filter(({ assetId }) => asse
 
 /** What reviewers said about the media of a record. */
 export const notesOf = (row: Row): ReviewNote[] => withSceneIndex(scene, () => rowReviewNotes(scene, row));
+
+/** Every object of the board that belongs to a record: linked, its latest version, or named in a field. */
+export function linkedObjects({ columns }: Pick<Table, 'columns'>, row: Row): BoardLink[] {
+  const latest = row.versions?.at(-1)?.itemId;
+  const named = columns.flatMap(({ id, type }) => (type === 'asset' ? [stored(row, id)] : []));
+  const items = [latest, ...named].filter((id): id is string => typeof id === 'string' && id !== '');
+  const links = [...(row.links ?? []), ...items.map((id): BoardLink => ({ id, kind: 'item' }))];
+  return [...new Map(links.toReversed().map((link) => [`${link.kind} ${link.id}`, link])).values()].toReversed();
+}

@@ -3,12 +3,13 @@
 import { markChanged } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave } from '../../../canvas/page/commands/autosave.ts';
+import { liveBoard } from '../../../cloud/page/live-board.ts';
 import type { AskTables, AskTeam } from '../../changes/requests.ts';
 import { draftStorage } from '../state/draft-storage.ts';
 import type { DraftStorage } from '../state/journal.ts';
 import { type LocalBoard, localTables } from '../state/local-store.ts';
 import { teamTables } from '../state/team-store.ts';
-import { boardKey, teamBoard } from './key.ts';
+import { boardKey } from './key.ts';
 
 export type TablePlace = {
   /** The board's key, as far as its tables are concerned. */
@@ -20,7 +21,7 @@ export type TablePlace = {
 };
 
 export function openPlace(): TablePlace {
-  const team = teamBoard();
+  const team = liveBoard();
   if (team) {
     const { ask, drafts } = teamTables(team);
     return { key: team, ask: ask as AskTables, drafts, askTeam: ask };
@@ -34,7 +35,7 @@ export function openPlace(): TablePlace {
 }
 
 const persist: LocalBoard['persist'] = async (board, store) => {
-  if (teamBoard() || board !== scene) throw new Error('Board changed before saving local tables.');
+  if (liveBoard() || board !== scene) throw new Error('Board changed before saving local tables.');
   const isHere = thisBoard();
   scene.localTables = store;
   markChanged();

@@ -3,6 +3,7 @@
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
 import { findField } from './find.ts';
+import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
 
 /** A part of the panel that lasts as long as the panel. `draw` writes what differs; it runs once a frame at most. */
@@ -18,7 +19,7 @@ export const tools: readonly (() => Block)[] = [findField];
 export const besideView: readonly (() => Block)[] = [];
 
 /** At the end of the heading, behind "⋯": a line divides the groups. */
-export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [];
+export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[timeZone], [reload]];
 
 /** The menu of a field's header. */
 export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = [];

@@ -6,98 +6,74 @@ import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { findBesideBoard, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { iconButton } from '../../../page/icons.ts';
-import { openMenu } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { boardLeaves, editable, modes } from '../board/host.ts';
+import { tableBoardSplit } from '../board/split.ts';
 import { recordOpened } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { selectionChanged } from '../state/selection.ts';
 import {
-  close,
   forget,
-  isBusy,
+  impactQuestions,
   isOpen,
-  load,
+  occupations,
   openChanged,
-  saveStatus,
   state,
   statusChanged,
   tableHistory,
   tablesChanged,
-  workspace,
 } from '../state/tables.ts';
 import { viewChanged } from '../state/view.ts';
+import { blankTable } from './blank-table.ts';
 import { emptyBoard } from './empty.ts';
-import { type Block, besideView, sidebar, tableEntries, tools } from './order.ts';
+import { heading } from './heading.ts';
+import { confirmTableImpact } from './impact.ts';
+import { type Block, besideView, sidebar, tools } from './order.ts';
+import { saveRecovery } from './save-recovery.ts';
 import { viewPlace } from './view-place.ts';
 
 const panel = make('section', {
-  className: 'project-table-panel',
-  ariaLabel: 'Project table',
-  hidden: true,
-  tabIndex: -1,
+  ...{ className: 'project-table-panel', ariaLabel: 'Project table', hidden: true, tabIndex: -1 },
 });
 const views = viewPlace();
 
-export const openPanel = load;
-export const closePanel = close;
-
 export function installShell(): void {
   const made = (blocks: readonly (() => Block)[]): Block[] => blocks.map((make) => make());
+  const elements = (blocks: readonly Block[]): HTMLElement[] => blocks.map(({ element }) => element);
   const side = made(sidebar);
-  const line = made(tools);
-  const beside = made(besideView);
-  const name = make('h2', { className: 'project-table-name', dir: 'auto' });
-  const status = make('span', { className: 'project-save-status', role: 'status' });
-  const button = (icon: Parameters<typeof iconButton>[1], label: string, action: (from: HTMLElement) => unknown) => {
-    const made = iconButton(make('button', { type: 'button' }), icon, label)!;
-    made.addEventListener(
-      'click',
-      run(() => action(made)),
-    );
-    return made;
-  };
-  const undo = button('undo', 'Undo table change', () => tableHistory('undo'));
-  const redo = button('redo', 'Redo table change', () => tableHistory('redo'));
-  const more = button('more', 'Table actions', (from) =>
-    openMenu(
-      'Table actions',
-      tableEntries.map((group) => group.map((entry) => entry())),
-      from,
-    ),
-  );
-  more.hidden = !tableEntries.length;
-  const gap = make('span', { className: 'gap' });
-  const heading = make('header', { className: 'project-collection-heading' }, name, status, gap, undo, redo);
-  const toolLine = make('div', { className: 'project-grid-tools' }, ...line.map(({ element }) => element), more);
-  const footer = make('footer', { className: 'project-table-footer' });
-  const content = make('div', { className: 'project-content' }, views.tabs, toolLine, views.element, footer);
+  const aside = make('aside', { className: 'project-sidebar', ariaLabel: 'Tables' }, ...elements(side));
+  const top = [saveRecovery(), heading(tableBoardSplit(aside))];
   const empty = emptyBoard();
-  const main = make('div', { className: 'project-main' }, heading, content, empty.element);
+  const line = made(tools);
+  const blank = blankTable();
+  const beside = made(besideView);
+  const footer = make('footer', { className: 'project-table-footer' });
+  const toolLine = make('div', { className: 'project-grid-tools' }, ...elements(line));
+  const content = make(
+    'div',
+    { className: 'project-content' },
+    ...[views.tabs, toolLine, views.element, blank.element, footer],
+  );
   panel.append(
-    make('aside', { className: 'project-sidebar', ariaLabel: 'Tables' }, ...side.map((b) => b.element)),
-    main,
+    aside,
+    make('div', { className: 'project-main' }, ...elements(top), content, empty.element),
+    ...elements(beside),
   );
   document.getElementById('viewport')!.after(panel);
 
   const draw = (): void => {
     if (!isOpen || !state) return;
     const { table } = state;
-    name.textContent = table?.name ?? 'Organize';
-    status.textContent = saveStatus;
-    undo.disabled = isBusy() || !workspace?.canUndo;
-    redo.disabled = isBusy() || !workspace?.canRedo;
-    for (const block of side) block.draw();
     content.hidden = !table;
     empty.element.hidden = !!table;
-    if (!table) {
-      empty.draw();
-      return;
-    }
     withCalculationCache(() => {
-      for (const block of line) block.draw();
+      for (const block of [...side, ...top]) block.draw();
+      if (!table) {
+        empty.draw();
+        return;
+      }
+      for (const block of [...line, blank]) block.draw();
       views.draw();
       for (const block of beside) block.draw();
       footer.textContent = counted(shown().rows.length, table.rows.length);
@@ -114,6 +90,9 @@ export function installShell(): void {
     nextFrame(work);
   });
   boardLeaves.hear(forget);
+  impactQuestions.add(confirmTableImpact);
+  occupations.add(() => panel.contains(document.activeElement) && document.activeElement !== panel);
+  occupations.add(() => !!findBesideBoard('dialog[open]'));
   modes.add({ key });
   for (const type of ['copy', 'cut', 'paste'] as const)
     document.addEventListener(type, (event) => {

@@ -1,35 +1,140 @@
-// The board's tables, each to be opened.
+// The board's tables: to be opened, renamed, put in another order and deleted.
 
-import { make } from '../../../page/elements.ts';
-import { icon } from '../../../page/icons.ts';
+import { hearDrag, make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
-import { selectTable, state } from '../state/tables.ts';
+import type { CatalogEntry } from '../../changes/catalog.ts';
+import { copyTable } from '../../table.ts';
+import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/tables.ts';
 import { createTableDialog } from './create-table.ts';
+import { button, cancelButton, openDialog } from './dialog.ts';
 import type { Block } from './order.ts';
+
+const dragged = 'application/x-quillfen-table';
 
 export function tableList(): Block {
   const list = make('div', { role: 'list' });
-  const add = make('button', { type: 'button', className: 'side-row quiet' }, icon('plus'), 'New table');
-  add.addEventListener('click', createTableDialog);
-  let drawn: unknown;
+  const add = iconButton(button('', createTableDialog, { className: 'small' }), 'plus', 'New table')!;
+  const more = button('', createTableDialog, { className: 'side-row quiet' });
+  more.append(icon('plus'), make('span', {}, 'New table'));
+  let drawn = '';
   return {
-    element: make('section', { ariaLabel: 'Organize' }, make('h4', {}, 'Organize'), list, add),
+    element: make('section', { ariaLabel: 'Organize' }, make('h4', {}, 'Organize', add), list, more),
     draw() {
-      if (drawn === state) return;
-      drawn = state;
       const { catalog, tableId } = state!;
-      list.replaceChildren(
-        ...catalog.tables.map(({ id, name }) => {
-          const open = make('button', { type: 'button', className: 'side-row', ariaLabel: `Open table ${name}` });
-          if (id === tableId) open.ariaCurrent = 'page';
-          open.append(icon('table'), make('span', { dir: 'auto' }, name));
-          open.addEventListener(
-            'click',
-            run(() => selectTable(id)),
-          );
-          return open;
-        }),
-      );
+      add.disabled = more.disabled = isLocked();
+      const entries = catalog.tables.map(({ id, name }) => [id, name]);
+      const next = JSON.stringify([entries, tableId, isLocked()]);
+      if (next === drawn) return;
+      drawn = next;
+      list.replaceChildren(...catalog.tables.map((entry) => rowOf(entry, entry.id === tableId)));
     },
   };
+}
+
+function rowOf({ id, name }: CatalogEntry, isOpen: boolean): HTMLElement {
+  const open = button('', () => selectTable(id), { className: 'side-name', ariaLabel: `Open table ${name}` });
+  open.append(icon('table'), make('span', { dir: 'auto' }, name));
+  if (isOpen) open.ariaCurrent = 'page';
+  const options = iconButton(
+    button('', () => tableOptions(id)),
+    'more',
+    `Table options: ${name}`,
+  )!;
+  options.classList.add('small');
+  const row = make('div', { className: 'side-row', role: 'listitem', draggable: !isLocked() }, open, options);
+  row.addEventListener('dragstart', ({ dataTransfer }) => {
+    dataTransfer!.setData(dragged, id);
+    dataTransfer!.effectAllowed = 'move';
+  });
+  const mark = (isOver: boolean): void => void row.classList.toggle('drop-before', isOver);
+  hearDrag(row, (event) => {
+    if (!event.dataTransfer?.types.includes(dragged)) return;
+    event.preventDefault();
+    mark(true);
+  });
+  row.addEventListener('dragleave', ({ relatedTarget }) => {
+    if (!row.contains(relatedTarget as Node)) mark(false);
+  });
+  row.addEventListener(
+    'drop',
+    run(async (event: DragEvent) => {
+      mark(false);
+      const moved = event.dataTransfer?.getData(dragged);
+      if (!moved) return;
+      event.preventDefault();
+      const order = tableOrder();
+      if (moved === id || !order.includes(moved)) return;
+      const others = order.filter((other) => other !== moved);
+      await reorder(others.toSpliced(others.indexOf(id), 0, moved));
+    }),
+  );
+  return row;
+}
+
+const tableOrder = (): string[] => state!.catalog.tables.map(({ id }) => id);
+
+async function reorder(order: readonly string[]): Promise<void> {
+  await getWorkspace().reorder(order);
+  await refresh();
+}
+
+async function tableOptions(id: string): Promise<void> {
+  const { name } = state!.catalog.tables.find((entry) => entry.id === id)!;
+  const order = tableOrder();
+  const at = order.indexOf(id);
+  const field = make('input', { value: name, maxLength: 100, autocomplete: 'off' });
+  const status = make('p', { className: 'field-error', role: 'status' });
+  const locked = isLocked();
+  const rename = button(
+    'Rename',
+    async () => {
+      try {
+        if (field.value.trim() && (await renameTable(id, field.value.trim()))) dialog.close();
+        else if (field.value.trim()) status.textContent = getWorkspace().status.error || 'Not saved.';
+      } catch (error) {
+        status.textContent = (error as Error).message;
+      }
+    },
+    { disabled: locked, className: 'primary' },
+  );
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    rename.click();
+  });
+  const move = (label: string, to: number): HTMLElement =>
+    button(
+      label,
+      () => {
+        dialog.close();
+        return reorder(order.toSpliced(at, 1).toSpliced(to, 0, id));
+      },
+      { disabled: locked || to < 0 || to >= order.length },
+    );
+  const remove = button(
+    'Delete table…',
+    async () => {
+      dialog.close();
+      await getWorkspace().remove(id);
+      await refresh();
+    },
+    { disabled: locked, className: 'danger' },
+  );
+  const dialog = openDialog(
+    `Table: ${name}`,
+    make('label', {}, make('span', {}, 'Table name'), field),
+    status,
+    make('div', { className: 'button-row' }, move('Move up', at - 1), move('Move down', at + 1), remove),
+    make('footer', {}, cancelButton('Close'), rename),
+  );
+}
+
+async function renameTable(id: string, name: string): Promise<boolean> {
+  const { table } = await getWorkspace().load(id);
+  if (!table) throw new Error('This table is no longer available.');
+  const { completion } = await getWorkspace().replace({ ...copyTable(table), name });
+  if (!(await completion)) return false;
+  await selectTable(id);
+  return true;
 }

@@ -46,6 +46,9 @@ let isStepping = false;
 /** Rises with each load, each other table, and each board: what was asked for before comes too late. */
 let epoch = 0;
 let lastSave = 0;
+/** Settle when the last change is stored or refused, and when the last undo has ended. */
+let saving: Promise<unknown> = Promise.resolve();
+let steps: Promise<unknown> = Promise.resolve();
 
 /** The open table. Only for those who are shown with one. */
 export const table = (): StoredTable => state!.table!;
@@ -145,10 +148,20 @@ async function reading(work: (from: TableWorkspace) => Promise<WorkspaceState | 
   }
 }
 
+/** Reads the table that was open last, for those who need it without the panel. */
+export async function prepare(): Promise<void> {
+  getWorkspace();
+  if (!state && (await reading((from) => from.current()))) toldStored();
+}
+
+function toldStored(): void {
+  if (state?.table) tableStored.tell({ after: state.table });
+}
+
 /** Opens the panel with the table that was open last. */
 export async function load(): Promise<void> {
   setOpen(true);
-  if ((await reading((from) => from.current(true))) && state?.table) tableStored.tell({ after: state.table });
+  if (await reading((from) => from.current(true))) toldStored();
 }
 
 export async function selectTable(tableId: string): Promise<void> {
@@ -170,6 +183,11 @@ export function close(): void {
   setOpen(false);
 }
 
+/** Back to the table as it was left, if its board is still open. */
+export function resume(): void {
+  if (state && place?.key === boardKey()) setOpen(true);
+}
+
 function setOpen(isNowOpen: boolean): void {
   if (isOpen !== isNowOpen) {
     isOpen = isNowOpen;
@@ -188,6 +206,8 @@ export async function flush(): Promise<void> {
  * the save status says why. Fails if `change` does.
  */
 export async function mutate(change: (copy: StoredTable) => void): Promise<boolean> {
+  // What is typed during an undo comes after it.
+  if (isStepping) await steps;
   if (!maySave()) return false;
   const copy = copyTable(table()) as StoredTable;
   change(copy);
@@ -198,7 +218,14 @@ const maySave = (): boolean => !!state?.table && !isBusy() && !hasFailed && stat
 
 /** As `mutate`, for a changed copy of the open table. */
 export async function save(changed: Table): Promise<boolean> {
+  if (isStepping) await steps;
   if (!maySave()) return false;
+  const stored = store(changed);
+  saving = stored;
+  return stored;
+}
+
+async function store(changed: Table): Promise<boolean> {
   const previous = state!;
   const from = workspace!;
   const mine = ++lastSave;
@@ -239,14 +266,21 @@ function withoutCalculated(changed: Table): Table {
   return changed;
 }
 
-/** Takes the last step back, or does it again. */
-export async function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
-  if (isStepping || !workspace) return;
+/** Takes the last step back, or does it again. Whoever asks thirty times gets thirty steps, one after the other. */
+export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
+  const step = steps.then(() => move(direction));
+  steps = step.catch(() => {});
+  return step;
+}
+
+async function move(direction: 'undo' | 'redo'): Promise<void> {
+  if (!workspace || !state) return;
   const from = workspace;
+  await flush();
+  await saving;
   isStepping = true;
   statusChanged.tell();
   try {
-    await flush();
     if (!(await from[direction]()) || from !== workspace) return;
     const now = await from.current();
     if (from !== workspace) return;

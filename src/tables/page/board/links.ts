@@ -1,0 +1,125 @@
+// Objects of the board that records are linked to: what happens to the links when an object is deleted or copied, and how
+// one gets linked from the board.
+
+import type { Copied } from '../../../canvas/copying.ts';
+import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
+import { make } from '../../../page/elements.ts';
+import { keep, kept } from '../../../page/storage.ts';
+import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
+import type { BoardLink, Row, Table } from '../../table.ts';
+import { display } from '../cells/display.ts';
+import { button, cancelButton, closedWith, openDialog } from '../chrome/dialog.ts';
+import { collectionChange, someTable } from '../state/all-tables.ts';
+import { isLocked, mutate, prepare, state, table } from '../state/tables.ts';
+
+const silence = 'skip-linked-delete-warning';
+
+/** Answers whether the objects may go. Their links are gone by then. */
+export async function unlink(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<boolean> {
+  if (!(await mayGo(items))) return false;
+  try {
+    await collectionChange((copy) => removeAssetReferences(copy, items, groups));
+  } catch (cause) {
+    throw new Error(`Could not clear table links: ${(cause as Error).message}`, { cause });
+  }
+  return true;
+}
+
+async function mayGo(items: ReadonlySet<string>): Promise<boolean> {
+  if (kept(silence) === 'yes') return true;
+  const isLinked = (table: Table): boolean => [...heldItems(table)].some((id) => items.has(id));
+  try {
+    if (!(await someTable(isLinked))) return true;
+  } catch (cause) {
+    throw new Error(`Could not check linked assets: ${(cause as Error).message}`, { cause });
+  }
+  return askToDelete();
+}
+
+function askToDelete(): Promise<boolean> {
+  const text =
+    'Deleting it removes the board asset. Its table references will be cleared. The rows and other fields stay in the table.';
+  const quiet = make('input', { type: 'checkbox' });
+  const cancel = cancelButton();
+  const go = (): void => {
+    if (quiet.checked) keep(silence, 'yes');
+    dialog.close('delete');
+  };
+  const dialog = openDialog(
+    'This asset is linked to your table',
+    make('p', {}, text),
+    make('label', { className: 'project-tick' }, quiet, "Don't show this again"),
+    make('footer', {}, cancel, button('Delete', go, { className: 'danger' })),
+  );
+  // Enter, pressed at once, declines.
+  cancel.focus();
+  return closedWith(dialog, 'delete');
+}
+
+/** Copies of objects belong to the same records. */
+export async function copyLinks(copies: readonly Copied[]): Promise<void> {
+  try {
+    await collectionChange((copy) => {
+      const assets = copy.columns.filter(({ type }) => type === 'asset');
+      for (const row of copy.rows) {
+        const added = copies.filter(({ from, kind }) => names(row, assets, { id: from, kind }));
+        if (added.length)
+          row.links = added.reduce((links, { to, kind }) => withLink(links, { id: to, kind }), row.links);
+      }
+      return copy;
+    });
+  } catch (cause) {
+    throw new Error(`Copies created; table links could not be saved: ${(cause as Error).message}`, { cause });
+  }
+}
+
+function names(row: Row, assets: Table['columns'], { id, kind }: BoardLink): boolean {
+  if (row.links?.some((link) => link.id === id && link.kind === kind)) return true;
+  return (
+    kind === 'item' &&
+    (!!row.versions?.some(({ itemId }) => itemId === id) || assets.some((column) => row.values[column.id] === id))
+  );
+}
+
+const isLink = (a: BoardLink, b: BoardLink): boolean => a.id === b.id && a.kind === b.kind;
+
+const withLink = (links: Row['links'] = [], link: BoardLink): Row['links'] =>
+  links.some((other) => isLink(other, link)) ? links : [...links, link];
+
+/** "Link to table row…" for the selected item or group: a list of records to tick. */
+export async function linkSelected(): Promise<void> {
+  const [group] = selectionGroups();
+  const [item] = selectedItems();
+  const object: BoardLink | undefined = group ? { id: group.id, kind: 'group' } : item && { id: item.id, kind: 'item' };
+  if (!object) return;
+  await prepare();
+  if (!state?.table) throw new Error('Create a table on this board first.');
+  if (isLocked()) return;
+  const { tableId } = state;
+  const primary = table().columns[0]!;
+  const boxes = table().rows.map((row) => {
+    const checked = !!row.links?.some((link) => isLink(link, object));
+    return { id: row.id, name: display(row, primary) || 'Untitled', box: make('input', { type: 'checkbox', checked }) };
+  });
+  const apply = async (): Promise<void> => {
+    dialog.close();
+    if (state?.tableId !== tableId) return;
+    const ticked = new Set(boxes.flatMap(({ id, box }) => (box.checked ? [id] : [])));
+    await mutate((copy) => {
+      for (const row of copy.rows) {
+        const others = row.links?.filter((link) => !isLink(link, object)) ?? [];
+        if (ticked.has(row.id)) row.links = [...others, object];
+        else if (row.links) row.links = others;
+      }
+    });
+  };
+  const dialog = openDialog(
+    'Link object to rows',
+    make(
+      'div',
+      { className: 'project-ticks' },
+      ...boxes.map(({ name, box }) => make('label', { className: 'project-tick' }, box, name)),
+    ),
+    make('footer', {}, cancelButton(), button('Apply links', apply, { className: 'primary' })),
+  );
+}

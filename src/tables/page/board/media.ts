@@ -1,0 +1,73 @@
+// The board follows its tables: records show on what they are linked to, and on team boards the media of records come, go
+// and make room for newer versions.
+
+import { canEdit } from '../../../canvas/page/board/access.ts';
+import { edit } from '../../../canvas/page/board/edits.ts';
+import { boardLeaves, scene, thisBoard } from '../../../canvas/page/board/scene.ts';
+import { hiding, shownChanged } from '../../../canvas/page/board/shown.ts';
+import { showRowTags } from '../../../canvas/page/panels/row-tags.ts';
+import { liveBoard } from '../../../cloud/page/live-board.ts';
+import { run } from '../../../page/results.ts';
+import { withCalculationCache } from '../../formulas/calculation-scope.ts';
+import { heldItems, type RemovedMedia, reconcileTableAssets, releasedMedia } from '../../records/board-media.ts';
+import type { Table } from '../../table.ts';
+import { display } from '../cells/display.ts';
+import { someTable } from '../state/all-tables.ts';
+import { state, tableStored, tablesChanged } from '../state/tables.ts';
+import { linkedObjects } from './objects.ts';
+
+/** By board: what has left it with its record, and comes back with it. */
+const removed = new Map<string, RemovedMedia>();
+/** By table: items that its records hold as older versions only. */
+const archived = new Map<string, ReadonlySet<string>>();
+
+export function installBoardMedia(): void {
+  hiding.add(({ id }) => {
+    for (const items of archived.values()) if (items.has(id)) return true;
+    return false;
+  });
+  boardLeaves.hear(() => archived.clear());
+  tableStored.hear(run(follow));
+  let tagged: Table['rows'] | undefined;
+  tablesChanged.hear(() => {
+    const { table } = state ?? {};
+    if (table?.rows === tagged) return;
+    tagged = table?.rows;
+    showRowTags(table ? withCalculationCache(() => tagsOf(table)) : []);
+  });
+}
+
+const tagsOf = (table: Table) =>
+  table.rows.flatMap((row) => {
+    const links = linkedObjects(table, row);
+    return links.length
+      ? [{ links, label: display(row, table.columns[0]!), ...(row.color && { color: row.color }) }]
+      : [];
+  });
+
+async function follow({ before, after }: { readonly before?: Table; readonly after: Table }): Promise<void> {
+  const board = liveBoard();
+  if (!board || !canEdit()) return;
+  const isHere = thisBoard();
+  const held = await heldElsewhere(releasedMedia(before, after), after.id!);
+  if (!isHere()) return;
+  const kept = removed.get(board) ?? new Map();
+  removed.set(board, kept);
+  edit(() => {
+    const answer = reconcileTableAssets(scene, before, after, kept, (id) => held.has(id));
+    archived.set(after.id!, answer.archived);
+  });
+  shownChanged.tell();
+}
+
+/** Those of the items that another table of the board still holds. */
+async function heldElsewhere(items: readonly string[], tableId: string): Promise<ReadonlySet<string>> {
+  const held = new Set<string>();
+  if (items.length)
+    await someTable((table) => {
+      const holds = heldItems(table);
+      for (const id of items) if (table.id !== tableId && holds.has(id)) held.add(id);
+      return held.size === items.length;
+    });
+  return held;
+}

@@ -1,0 +1,61 @@
+// From a table to what it is about: an object is shown on the board, a video or a picture in its review. Whoever leaves
+// that comes back to the table.
+
+import { thisBoard } from '../../../canvas/page/board/scene.ts';
+import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
+import { assetFocus, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
+import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
+import { review } from '../../../review/page/entry.ts';
+import { origins } from '../../../review/page/menu.ts';
+import type { BoardLink } from '../../table.ts';
+import { close, resume } from '../state/tables.ts';
+import { boardItem } from './objects.ts';
+
+let isFromTable = false;
+
+export function installWayBack(): void {
+  origins.add({ isOrigin: () => isFromTable, forget: () => (isFromTable = false) });
+  shownChanged.hear(() => {
+    if (!isFromTable) return;
+    const isHere = thisBoard();
+    // One review may follow another at once.
+    queueMicrotask(() => {
+      if (!isFromTable || assetFocus || reviewId) return;
+      isFromTable = false;
+      if (isHere()) resume();
+    });
+  });
+}
+
+/** Shows an object where it lies. The panel makes room, unless the board is in view beside it. */
+export function locateObject({ id, kind = 'item' }: BoardLink): void {
+  makeRoom();
+  if (kind === 'item') {
+    const item = boardItem(id);
+    if (!item) throw new Error('This asset is no longer on the board.');
+    setSelection([id]);
+    if (assetFocus?.id !== id) fitAsset(item);
+  } else {
+    setSelection([], kind === 'group' ? [id] : []);
+    if (kind === 'annotation') selectAnnotations([id], id);
+    fitBoard();
+  }
+  updateSelection();
+}
+
+/** Opens a video or a picture for review, at a moment and a note if need be; shows any other medium on the board. */
+export async function openAsset(id: string, time?: number, noteId?: string): Promise<void> {
+  const item = boardItem(id);
+  if (!item) throw new Error('This asset is no longer on the board.');
+  if (item.type !== 'video' && item.type !== 'image') return locateObject({ id, kind: 'item' });
+  const { openReview, jumpReview } = await review();
+  close();
+  // The review asks for it as it opens.
+  isFromTable = true;
+  openReview(item);
+  if (Number.isFinite(time)) jumpReview(time!, noteId);
+}
+
+function makeRoom(): void {
+  if (!document.body.classList.contains('project-board-split')) close();
+}

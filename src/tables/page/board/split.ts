@@ -1,0 +1,124 @@
+// The board beside the table: a pane at the right with a divider, and the sidebar of tables at the left. Both can be
+// hidden; what the user chose is kept for each board.
+
+import { setSplit } from '../../../canvas/page/board/camera.ts';
+import { trays } from '../../../canvas/page/view/focus.ts';
+import { make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { keep, keptFields } from '../../../page/storage.ts';
+import { narrowestBoard, splitWidth } from '../../split-width.ts';
+import { isOpen, openChanged } from '../state/tables.ts';
+import { boardKey } from './key.ts';
+
+type Choice = { open?: boolean; width?: number; sidebarHidden: boolean };
+
+const step = 20;
+
+export type BoardSplit = { readonly boardToggle: HTMLElement; readonly sidebarToggle: HTMLElement };
+
+export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
+  const label = make('span');
+  const boardToggle = make('button', { type: 'button', className: 'table-board-toggle' }, icon('panel'), label);
+  const sidebarToggle = iconButton(make('button', { type: 'button', className: 'table-sidebar-toggle' }), 'list', '')!;
+  const hide = iconButton(make('button', { type: 'button' }), 'close', 'Hide board')!;
+  const heading = make('header', { className: 'table-board-heading', hidden: true }, make('b', {}, 'Board'), hide);
+  const divider = make('div', {
+    ...{ className: 'table-board-divider', hidden: true, tabIndex: 0, role: 'separator' },
+    ...{ ariaLabel: 'Table and board width', ariaOrientation: 'vertical' },
+  });
+  document.body.append(heading, divider);
+
+  let key = '';
+  let choice: Choice = { sidebarHidden: true };
+  /** As wide as the pane is at this moment. */
+  let visible = 0;
+  let frame = 0;
+
+  const read = (): void => {
+    if (key === `table-panels:${boardKey()}`) return;
+    key = `table-panels:${boardKey()}`;
+    choice = { sidebarHidden: true, ...keptFields(key) };
+  };
+  const change = (next: Partial<Choice>, { isKept = true, isAnimated = false } = {}): void => {
+    choice = { ...choice, ...next };
+    if (isKept) keep(key, JSON.stringify(choice));
+    resize(isAnimated);
+  };
+  const chat = (): number => Math.max(0, ...[...trays].map((width) => width()));
+
+  const paint = (): void => {
+    const { style } = document.documentElement;
+    const isShown = isOpen && visible > 0.5;
+    style.setProperty('--table-board-visible-width', `${visible}px`);
+    heading.hidden = divider.hidden = !isShown;
+    heading.style.opacity = String(Math.min(1, visible / 180));
+    divider.ariaValueNow = String(Math.round(visible));
+    document.body.classList.toggle('project-board-split', isShown);
+    setSplit(isShown ? { w: innerWidth, h: innerHeight } : undefined);
+    document.documentElement.dispatchEvent(
+      new CustomEvent('table-board-width', { detail: { width: isShown ? visible : 0 } }),
+    );
+  };
+
+  function resize(isAnimated = false): void {
+    cancelAnimationFrame(frame);
+    const isHidden = isOpen && choice.sidebarHidden;
+    document.body.classList.toggle('project-sidebar-hidden', isHidden);
+    sidebar.inert = isHidden;
+    sidebarToggle.title = sidebarToggle.ariaLabel = isHidden ? 'Show table navigation' : 'Hide table navigation';
+    sidebarToggle.ariaExpanded = String(!isHidden);
+    label.textContent = boardToggle.ariaLabel = choice.open ? 'Hide board' : 'Show board';
+    boardToggle.ariaExpanded = String(!!choice.open);
+
+    const wanted = choice.width ?? 0.42 * innerWidth;
+    const target = isOpen && choice.open ? splitWidth(innerWidth, chat(), wanted) : 0;
+    if (!isAnimated || matchMedia('(prefers-reduced-motion: reduce)').matches) {
+      visible = target;
+      paint();
+      return;
+    }
+    const from = visible;
+    const start = performance.now();
+    const duration =
+      Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--vq-tray-enter')) || 160;
+    const move = (now: number): void => {
+      const passed = Math.max(0, Math.min(1, (now - start) / duration));
+      visible = from + (target - from) * passed * passed * (3 - 2 * passed);
+      paint();
+      if (passed < 1) frame = requestAnimationFrame(move);
+    };
+    frame = requestAnimationFrame(move);
+  }
+
+  boardToggle.addEventListener('click', () => change({ open: !choice.open }, { isAnimated: true }));
+  hide.addEventListener('click', () => change({ open: false }, { isAnimated: true }));
+  sidebarToggle.addEventListener('click', () => change({ sidebarHidden: !choice.sidebarHidden }));
+  divider.addEventListener('pointerdown', ({ button, pointerId, clientX }) => {
+    if (button !== 0) return;
+    divider.setPointerCapture(pointerId);
+    const start = visible;
+    const move = (event: PointerEvent): void =>
+      change({ width: splitWidth(innerWidth, chat(), start + clientX - event.clientX) }, { isKept: false });
+    const dragging = new AbortController();
+    divider.addEventListener('pointermove', move, { signal: dragging.signal });
+    const end = (): void => {
+      dragging.abort();
+      change({});
+    };
+    divider.addEventListener('lostpointercapture', end, { once: true });
+  });
+  divider.addEventListener('keydown', (event) => {
+    const wanted = { ArrowLeft: visible + step, ArrowRight: visible - step, Home: narrowestBoard, End: innerWidth };
+    if (!(event.key in wanted)) return;
+    event.preventDefault();
+    change({ width: wanted[event.key as keyof typeof wanted] });
+  });
+  openChanged.hear(() => {
+    read();
+    resize();
+  });
+  addEventListener('resize', () => {
+    if (isOpen) resize();
+  });
+  return { boardToggle, sidebarToggle };
+}

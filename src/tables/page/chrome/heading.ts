@@ -1,0 +1,67 @@
+// Over the table: its name, whether it is saved, what is beside it, undo and redo, and what can be done with all of it.
+
+import { make } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { openMenu } from '../../../page/menu.ts';
+import type { BoardSplit } from '../board/split.ts';
+import { isBusy, isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
+import { button } from './dialog.ts';
+import { type Block, tableEntries } from './order.ts';
+
+export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
+  const name = make('input', {
+    ...{ className: 'project-table-name', ariaLabel: 'Active table name', maxLength: 100, autocomplete: 'off' },
+  });
+  const rename = async (): Promise<void> => {
+    const typed = name.value.trim();
+    if (!typed || typed === state?.table?.name) name.value = state?.table?.name ?? '';
+    else await mutate((table) => (table.name = typed));
+  };
+  name.addEventListener('change', () => void rename());
+  name.addEventListener('keydown', (event) => {
+    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    event.preventDefault();
+    if (event.key === 'Escape') name.value = state?.table?.name ?? '';
+    name.blur();
+  });
+  const title = make('h2', { className: 'project-table-name' }, 'Organize');
+  const status = make('span', { className: 'project-save-status', role: 'status' });
+  const undo = iconButton(
+    button('', () => tableHistory('undo')),
+    'undo',
+    'Undo table change',
+  )!;
+  const redo = iconButton(
+    button('', () => tableHistory('redo')),
+    'redo',
+    'Redo table change',
+  )!;
+  const showMore = (from: HTMLElement): void =>
+    openMenu(
+      'Table actions',
+      tableEntries.map((group) => group.map((entry) => entry())),
+      from,
+      { alignEnd: true },
+    );
+  const more = iconButton(button('', showMore), 'more', 'Table actions')!;
+  const parts = [sidebarToggle, name, title, status, make('span', { className: 'gap' }), boardToggle];
+  return {
+    element: make(
+      'header',
+      { className: 'project-collection-heading' },
+      ...parts,
+      make('span', { className: 'line' }),
+      ...[undo, redo, more],
+    ),
+    draw() {
+      const table = state?.table;
+      name.hidden = more.hidden = !table;
+      title.hidden = !!table;
+      if (name !== document.activeElement) name.value = table?.name ?? '';
+      name.disabled = isLocked();
+      if (status.textContent !== saveStatus) status.textContent = saveStatus;
+      undo.disabled = isBusy() || !workspace?.canUndo;
+      redo.disabled = isBusy() || !workspace?.canRedo;
+    },
+  };
+}

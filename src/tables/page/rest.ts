@@ -1,0 +1,14 @@
+// What panel.ts loads later: all but the tab that opens the panel.
+
+import { installBoardMedia } from './board/media.ts';
+import { installWayBack } from './board/show.ts';
+import { installShell } from './chrome/shell.ts';
+
+export { copyLinks, linkSelected, unlink } from './board/links.ts';
+export { close, load, prepare } from './state/tables.ts';
+
+export function install(): void {
+  installShell();
+  installWayBack();
+  installBoardMedia();
+}

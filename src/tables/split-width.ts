@@ -1,0 +1,13 @@
+// How much of the window the board gets beside a table.
+
+export const narrowestBoard = 220;
+const narrowestTable = 420;
+
+/**
+ * The width of the board's pane, beside a chat that is `chat` wide. The table keeps what it needs; the board gets less than
+ * its least width only when no more is left.
+ */
+export function splitWidth(width: number, chat: number, desired: number): number {
+  const room = width - chat - Math.max(narrowestTable, 0.48 * width);
+  return Math.max(0, Math.min(Math.max(narrowestBoard, desired), room));
+}
