@@ -2,6 +2,7 @@
 
 import { address, type Exchange, type Named, type Route } from '../route.ts';
 import type { Api, ApiOptions } from './api.ts';
+import { unreachable } from './cloud-fetch.ts';
 
 /** Values of the path, `query` and `body` in one record. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
@@ -16,7 +17,10 @@ export async function ask<Path extends string, Traffic extends Exchange>(
   sent: Sent<Path, Traffic>,
   options?: ApiOptions,
 ): Promise<Traffic['answer']> {
-  return (await askBytes(api, route, sent, options)).json();
+  const answer = await askBytes(api, route, sent, options);
+  return answer.json().catch((cause) => {
+    throw unreachable(cause);
+  });
 }
 
 /** The whole answer, for rows that answer `Bytes`. */

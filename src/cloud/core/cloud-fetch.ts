@@ -21,16 +21,21 @@ export const createCloudFetch =
       // A token must never follow a redirect to another address.
       return await client(address, { ...options, headers, credentials: 'omit', redirect: 'error' });
     } catch (cause) {
-      const { name, code } = ((cause as Error).cause ?? cause) as { name?: string; code?: string };
-      const isLate = [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
-      throw new Error(
-        isLate
-          ? 'The connection to Quillfen timed out. Please try again.'
-          : 'Could not reach Quillfen. Check your connection and try again. You can still work on a local canvas.',
-        { cause },
-      );
+      throw unreachable(cause);
     }
   };
+
+/** What the user reads when there was no answer, or only a part of one. */
+export function unreachable(cause: unknown): Error {
+  const { name, code } = ((cause as Error).cause ?? cause) as { name?: string; code?: string };
+  const isLate = [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
+  return new Error(
+    isLate
+      ? 'The connection to Quillfen timed out. Please try again.'
+      : 'Could not reach Quillfen. Check your connection and try again. You can still work on a local canvas.',
+    { cause },
+  );
+}
 
 /**
  * Ends whatever listens to it after so many milliseconds, or with the caller's own signal. (`AbortSignal.any` would

@@ -89,7 +89,15 @@ async function saveAll(workspace: TableWorkspace, preferLocal = false): Promise<
 }
 
 const trouble = fc.constantFrom(
-  ...[undefined, undefined, { hangUp: 'before' }, { hangUp: 'after' }, { delay: 20 }, { status: 503 }],
+  ...[
+    undefined,
+    undefined,
+    { hangUp: 'before' },
+    { hangUp: 'after' },
+    { length: 'short' },
+    { delay: 20 },
+    { status: 503 },
+  ],
 );
 const edit = fc.record({ who: fc.nat(2), row: fc.nat(2), isNew: fc.boolean(), looks: fc.boolean(), trouble });
 
