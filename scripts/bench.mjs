@@ -3,7 +3,7 @@
 
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { main, root, run, setUpBrowser, setUpPackages } from './setup.mjs';
+import { main, root, run, setUpBrowser, setUpPackages, setUpPrograms } from './setup.mjs';
 
 const files = ['src', 'tests'].flatMap((folder) =>
   readdirSync(join(root, folder), { recursive: true }).map((file) => join(folder, file)),
@@ -19,6 +19,8 @@ await main(async () => {
   const { runTypeScript } = await import('./typescript.mjs');
   const { findBrowser } = await runTypeScript('src/platform/find-browser.ts');
   setUpBrowser(findBrowser);
+  // Makes the films.
+  if (process.platform === 'linux') setUpPrograms({ ffmpeg: 'ffmpeg' });
   let failed = false;
   for (const file of chosen) {
     console.log(`\n${file}`);

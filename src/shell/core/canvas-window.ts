@@ -15,8 +15,12 @@ export type Canvas = {
   window(): HostWindow;
   /** Tells the page what to do. */
   sendCommand(command: Command): void;
-  /** Has the page save what it can. True only if everything is safe. */
+  /** Has the page save what it can. True only if everything is safe; a page that can't answer has saved nothing. */
   saveAll(): Promise<boolean>;
+  /** Brings the window to the front. Answers false when that is about to close, or has closed. */
+  show(): boolean;
+  /** Saves what the page can hand over in a few seconds, because the application ends. */
+  leave(): Promise<void>;
   /** Answers true when the board on the canvas may go: it is saved, or the user gives its changes up. */
   confirmDiscard(): Promise<boolean>;
   /** Lets the window close without a question, or no longer. */
@@ -33,6 +37,8 @@ export function canvasWindow(
 ): Canvas {
   let current: HostWindow | undefined;
   let mayClose = false;
+  /** Nobody has been asked whether it may, and nothing speaks against it so far. */
+  let isClosing = false;
   const window = (): HostWindow => {
     if (!current) throw new Error('The board is not open yet.');
     return current;
@@ -52,6 +58,7 @@ export function canvasWindow(
     if (!openBoard().dirty) return true;
     if (await saveAll().catch(() => false)) return true;
     if (!openBoard().dirty) return true;
+    isClosing = false;
     const { response } = await showDialog(host.focused() ?? current, {
       title: 'Unsaved scene',
       message: 'Discard the unsaved changes to this scene?',
@@ -65,7 +72,9 @@ export function canvasWindow(
     const board = await host.open(options);
     current = board;
     board.beforeClose = async () => {
+      isClosing = true;
       mayClose ||= await confirmDiscard();
+      isClosing = mayClose;
       return mayClose;
     };
     board.on('focus', () => board.tell('activity', true));
@@ -89,6 +98,15 @@ export function canvasWindow(
     window,
     sendCommand: (command) => current?.tell('command', command),
     saveAll,
+    show() {
+      if (isClosing || !current?.isOpen()) return false;
+      void current.show();
+      return true;
+    },
+    async leave() {
+      isClosing = true;
+      await Promise.race([saveAll(), wait(5000)]).catch(() => {});
+    },
     confirmDiscard,
     allowClose: (allow) => (mayClose = allow),
     create,

@@ -26,9 +26,9 @@ async function start(): Promise<void> {
     rehearsal: env['QUILLFEN_REHEARSAL'] === '1',
   });
   const { startServices } = await import('./services.ts');
-  const { host, window } = await startServices(launched, isSingle);
-  if (isSingle) void hearStarts(profile, () => window.isOpen() && !!window.show());
-  window.on('closed', () => host.quit());
+  const { host, canvas } = await startServices(launched, isSingle);
+  if (isSingle) void hearStarts(profile, canvas.show);
+  canvas.window().on('closed', () => host.quit());
   const wanted = await host.ended;
   await writesDone();
   if (!wanted)

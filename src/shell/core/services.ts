@@ -3,7 +3,6 @@
 
 import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
@@ -12,14 +11,13 @@ import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
-import type { HostWindow } from '../../platform/host.ts';
 import type { Launched } from '../../platform/launch.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answerAccountRequests } from './account-requests.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
-import { canvasWindow } from './canvas-window.ts';
+import { type Canvas, canvasWindow } from './canvas-window.ts';
 import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
 
@@ -27,7 +25,7 @@ import { removeUploadedImports } from './profile.ts';
 export async function startServices(
   launched: Launched,
   isSingle: boolean,
-): Promise<{ host: Chromium; window: HostWindow }> {
+): Promise<{ host: Chromium; canvas: Canvas }> {
   const { profile } = launched;
   const board = {
     ...launched.first,
@@ -46,7 +44,7 @@ export async function startServices(
   // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
     process.once(signal, async () => {
-      await Promise.race([canvas.saveAll(), wait(5000)]).catch(() => {});
+      await canvas.leave();
       await host.quit();
     });
 
@@ -68,7 +66,6 @@ export async function startServices(
   if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
   void keepAutosave();
 
-  const window = await canvas.create();
-  widgets.attach(window);
-  return { host, window };
+  widgets.attach(await canvas.create());
+  return { host, canvas };
 }

@@ -18,8 +18,10 @@ export async function settle(): Promise<void> {
 export async function prepareCanvasUpdate(): Promise<true> {
   await settle();
   cancelAutosave();
-  await autosave();
+  // Posters and the like may arrive while a large board is being saved. Nobody should be asked about those.
+  for (let tries = 0; tries < 3 && (dirty || !tries); tries++) await autosave();
   if (dirty) throw new Error('Changes are still syncing. Please try again shortly.');
+  cancelAutosave();
   return true;
 }
 
