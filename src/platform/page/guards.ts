@@ -26,6 +26,14 @@ export function guardWindows(): void {
   window.print = () => {};
 }
 
+/** The browser's own menu loads, saves and prints pages. Where something is written, it is of use. */
+export function guardMenu(): void {
+  addEventListener('contextmenu', (event) => {
+    const [target] = event.composedPath();
+    if (!(target instanceof Element && target.closest(':read-write'))) event.preventDefault();
+  });
+}
+
 /** A link that would open a window does nothing. */
 export function guardLinks(): void {
   for (const type of ['click', 'auxclick'] as const)

@@ -4,7 +4,7 @@
 import { addEdges, addHandles } from './edges.ts';
 import { guardFocus, tellPresses } from './focus.ts';
 import { guardFrame } from './frame.ts';
-import { guardNavigation, guardWindows, reportState } from './guards.ts';
+import { guardMenu, guardNavigation, guardWindows, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject } from './object.ts';
 import { hostChannel, type PageSetup, type PageTheme } from './setup.ts';
@@ -45,6 +45,7 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
       enumerable: true,
     });
   guardNavigation();
+  guardMenu();
   guardFocus(PRESS);
   addHandles(socket);
   reportState(socket);

@@ -3,7 +3,7 @@
 // window's own may follow.
 
 import { addEdges, addHandles } from './edges.ts';
-import { guardLinks, reportState } from './guards.ts';
+import { guardLinks, guardMenu, reportState } from './guards.ts';
 import { bridgeObject } from './object.ts';
 import { hostChannel, type PageTheme, type SiteSetup, siteWorld } from './setup.ts';
 import { BridgeSocket, type Line } from './socket.ts';
@@ -32,6 +32,7 @@ socket.hear(hostChannel.ask, () => socket.tell(hostChannel.alive, []));
 if (SETUP.bridge)
   Object.defineProperty(window, SETUP.bridge.name, { value: bridgeObject(SETUP.bridge.members, socket) });
 guardLinks();
+guardMenu();
 addHandles(socket);
 reportState(socket);
 addEventListener('load', () => SETUP.resizable && addEdges(socket));
