@@ -1,37 +1,137 @@
 import { expect, test } from 'vitest';
 import { openTables } from '../../../tests/tables.ts';
 import { tableOf } from '../example.ts';
+import type { Table } from '../table.ts';
 
+declare const tableState: typeof import('./state/tables.ts');
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
-declare const boardSelection: typeof import('../../canvas/page/board/selection.ts');
 declare const notation: typeof import('../../model/notation.ts');
+declare const boardSelection: typeof import('../../canvas/page/board/selection.ts');
 
 const tables = await openTables({ boardSelection: '../src/canvas/page/board/selection.ts' });
 const { page, board } = tables;
-const shots = tableOf('Shots', { Name: 'text', Takes: 'number' }, ['Stair', 8], ['Bowl', 17]);
+const status = () => page.textContent('.project-save-status');
+const dialog = page.locator('dialog[open]');
+
+const shots = (): Table => tableOf('Shots', { Name: 'text', Takes: 'number' }, ['Stair', 8], ['Bowl', 17]);
+const takes = async () => (await tables.rows()).map((row) => row['Takes']);
 
 test('what is typed into a cell is stored with the board, and can be taken back', async () => {
-  await tables.show(shots);
-  await tables.write('r1', 'Takes', '9');
-  expect(await tables.rows()).toEqual([
-    { Name: 'Stair', Takes: 9 },
-    { Name: 'Bowl', Takes: 17 },
-  ]);
-  await page.keyboard.press('Control+z');
-  await expect.poll(async () => (await tables.rows())[0]!['Takes']).toBe(8);
-  expect(await tables.cell('r1', 'Takes').textContent()).toBe('8');
+  await tables.show(shots());
+  for (const text of ['9', '10', '11']) await tables.write('r1', 'Takes', text);
+  expect(await takes()).toEqual([11, 17]);
+  // Faster than each step is stored.
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Control+z');
+  await expect.poll(takes).toEqual([8, 17]);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(takes).toEqual([9, 17]);
+  await tables.saved();
+  expect(await tables.cell('r1', 'Takes').textContent()).toBe('9');
   expect(board.faults).toEqual([]);
 });
 
+test('a value typed while an undo is under way comes after it', async () => {
+  await tables.show(shots());
+  await tables.write('r1', 'Takes', '9');
+  await page.evaluate(async () => {
+    const undone = tableState.tableHistory('undo');
+    await new Promise((passed) => setTimeout(passed));
+    await tableState.mutate((table) => (table.rows[1]!.values['Takes'] = 18));
+    await undone;
+  });
+  expect(await takes()).toEqual([8, 18]);
+});
+
 test('keys in the panel never change the board behind it', async () => {
-  await tables.show(shots);
+  await tables.show(shots());
   await page.evaluate(() => {
     boardScene.scene.items.push(notation.scene('a300,300').items[0]!);
     boardSelection.setSelection(['a']);
   });
-  await page.click('[aria-label="Redo table change"]', { force: true });
-  for (const key of ['Delete', 'Backspace', 'Control+d', 'a']) await page.keyboard.press(key);
+  await page.focus('.table-board-toggle');
+  for (const key of ['Delete', 'Backspace', 'Control+d']) await page.keyboard.press(key);
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await page.keyboard.press('Delete');
   expect(await board.text()).toBe('a300,300');
+});
+
+test('what can not be saved is kept, and sent again when the user asks for it', async () => {
+  await tables.show(shots());
+  await page.evaluate(() => {
+    const page = globalThis as unknown as { board: Record<string, unknown> };
+    const working = page.board;
+    const autosave = async () => ({ ok: false, error: 'The disk is full.' });
+    page.board = new Proxy(working, { get: (_, name) => (name === 'autosave' ? autosave : working[name as string]) });
+    addEventListener('room', () => (page.board = working), { once: true });
+  });
+  await tables.cell('r1', 'Takes').click();
+  await page.keyboard.type('9');
+  await page.keyboard.press('Enter');
+  const alert = page.getByRole('alert').filter({ hasText: 'retained' });
+  await expect.poll(() => alert.textContent()).toContain('The disk is full. Your unsaved changes are retained.');
+  expect(await tables.cell('r1', 'Takes').textContent()).toBe('9');
+  await page.evaluate(() => dispatchEvent(new Event('room')));
+  await page.getByText('Retry save').click();
+  await tables.saved();
+  expect([await takes(), await alert.isVisible(), await status()]).toEqual([[9, 17], false, 'Saved']);
+});
+
+test('a deletion says what it takes along, and doesn’t happen when the user declines', async () => {
+  const plan = tableOf('Plan', { Name: 'text', Shot: { type: 'record', targetTable: 'Shots' } }, ['Monday', ['r2']]);
+  await tables.show(shots(), plan);
+  const removeBowl = () => {
+    void tableState.mutate((table) => void table.rows.pop());
+  };
+  await page.evaluate(removeBowl);
+  await dialog.waitFor();
+  expect(await dialog.textContent()).toContain('Delete 1 record(s). 1 incoming record link(s) will be cleared.');
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await expect.poll(status).toBe('Change cancelled.');
+  expect(await tables.cell('r2', 'Takes').textContent()).toBe('17');
+
+  await page.evaluate(removeBowl);
+  await page.getByRole('button', { name: 'Delete and update links' }).click();
+  await tables.saved();
+  expect([await takes(), await tables.rows(1)]).toEqual([[8], [{ Name: 'Monday', Shot: [] }]]);
+});
+
+test('tables are made, renamed, put in order and deleted from their list', async () => {
+  await tables.show();
+  await page.getByRole('button', { name: 'New table' }).first().click();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Shots');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.inputValue('[aria-label="Active table name"]')).toBe('Shots');
+  await page.getByRole('button', { name: 'Add first record' }).click();
+  await page.keyboard.type('Stair');
+  await page.keyboard.press('Enter');
+  await tables.saved();
+  expect(await tables.rows()).toEqual([{ Name: 'Stair' }]);
+
+  await page.click('.table-sidebar-toggle');
+  const names = () => page.locator('.side-name').allTextContents();
+  await page.getByRole('button', { name: 'New table' }).first().click();
+  await page.keyboard.type('Days');
+  await page.keyboard.press('Enter');
+  await expect.poll(names).toEqual(['Shots', 'Days']);
+  const options = async (table: string, button: string) => {
+    await page.getByLabel(`Table options: ${table}`).click();
+    await page.getByRole('button', { name: button, exact: true }).click();
+  };
+  await options('Days', 'Move up');
+  await expect.poll(names).toEqual(['Days', 'Shots']);
+  await options('Shots', 'Delete table…');
+  await page.getByRole('button', { name: 'Delete table', exact: true }).click();
+  await expect.poll(names).toEqual(['Days']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(names).toEqual(['Days', 'Shots']);
+});
+
+test('another board takes its own tables along', async () => {
+  await tables.show(shots());
+  await board.show('a300,300');
+  expect(await page.isVisible('.project-table-panel')).toBe(false);
+  await page.mouse.move(600, 1);
+  await page.click('#organize-tab');
+  await page.getByText('This board has no tables yet.').waitFor();
 });

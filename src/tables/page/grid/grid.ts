@@ -5,7 +5,7 @@ import { display } from '../cells/display.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
 import { bounds, clearCells, range, selectCell } from '../state/selection.ts';
-import { isCellLocked, state } from '../state/tables.ts';
+import { isCellLocked } from '../state/tables.ts';
 import type { TableView } from '../views/views.ts';
 
 export function gridView(): TableView {
@@ -39,22 +39,26 @@ export function gridView(): TableView {
     element,
     draw() {
       const { rows, columns } = shown();
-      if (drawn !== state) {
-        drawn = state;
+      if (drawn !== shown()) {
+        drawn = shown();
         head.replaceChildren(...columns.map(({ name }) => make('th', {}, name)));
-        body.replaceChildren(
-          ...rows.map((row) =>
-            make(
-              'tr',
-              {},
-              ...columns.map((column) => {
-                const cell = make('td', { tabIndex: -1 }, display(row, column));
-                Object.assign(cell.dataset, { row: row.id, col: column.id });
-                return cell;
-              }),
-            ),
-          ),
-        );
+        const known = new Map([...body.rows].map((line) => [line.dataset['row'], line]));
+        const lines = rows.map((row) => {
+          const line = known.get(row.id) ?? make('tr');
+          line.dataset['row'] = row.id;
+          while (line.cells.length > columns.length) line.deleteCell(-1);
+          for (const [at, column] of columns.entries()) {
+            const cell = line.cells[at] ?? line.insertCell();
+            cell.tabIndex = -1;
+            Object.assign(cell.dataset, { row: row.id, col: column.id });
+            const text = display(row, column);
+            if (!cell.firstElementChild && cell.textContent !== text) cell.textContent = text;
+          }
+          return line;
+        });
+        // Whatever is being typed stays where it is.
+        if (lines.some((line, at) => line !== body.rows[at])) body.replaceChildren(...lines);
+        else while (body.rows.length > lines.length) body.deleteRow(-1);
       }
       const at = bounds();
       for (const [y, line] of [...body.rows].entries())

@@ -277,10 +277,10 @@ async function move(direction: 'undo' | 'redo'): Promise<void> {
   if (!workspace || !state) return;
   const from = workspace;
   await flush();
-  await saving;
   isStepping = true;
   statusChanged.tell();
   try {
+    await saving;
     if (!(await from[direction]()) || from !== workspace) return;
     const now = await from.current();
     if (from !== workspace) return;
