@@ -1,0 +1,77 @@
+// Two people at the tables of one board, each with an application of their own.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes, tableRoutes } from '../src/cloud/routes.ts';
+import { setRole } from '../src/cloud/service/members.ts';
+import type { StoredTable } from '../src/tables/changes/requests.ts';
+import { tableOf } from '../src/tables/example.ts';
+import { type App, startApp } from './app.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
+
+const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+let service: TestService;
+let mara: TestMember;
+let ilse: TestMember;
+let id: string;
+
+beforeAll(async () => {
+  service = await startTestService();
+  [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
+  ({ id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } })).board);
+  setRole(service.service, { id, owner: mara.id } as never, ilse.id, 'editor');
+  const table = tableOf('plan', { Name: 'text', Light: 'text' }, ['Bridge', 'noon']) as StoredTable;
+  const operations = [{ tableId: 'plan', revision: -1, table }];
+  await ask(mara, tableRoutes.transaction, {
+    board: id,
+    body: { operationId: 'first', catalogRevision: 0, operations },
+  });
+});
+afterAll(async () => {
+  await service.stop();
+  rmSync(profile, { recursive: true, maxRetries: 5 });
+});
+
+async function openTable(member: TestMember, profile?: string): Promise<App> {
+  const app = await startApp({ member, ...(profile && { profile }) });
+  expect(await app.page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
+  // The tab comes with the title bar.
+  await app.page.mouse.move(600, 1);
+  await app.page.click('#organize-tab');
+  return app;
+}
+
+const cell = ({ page }: App, column: string) => page.locator(`td[data-row="r1"][data-col="${column}"]`);
+
+async function write(app: App, column: string, text: string): Promise<void> {
+  await cell(app, column).click();
+  await app.page.keyboard.press('Enter');
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.type(text);
+  await app.page.keyboard.press('Enter');
+}
+
+test('what one writes the other reads, also what the service got only after a crash', async () => {
+  const hers = await openTable(ilse);
+  const first = await openTable(mara, profile);
+  await write(first, 'Name', 'Weir');
+  await expect.poll(() => cell(hers, 'Name').textContent()).toBe('Weir');
+
+  const path = `/api/boards/${id}/tables/transaction`;
+  await service.diagnose('rules', { method: 'POST', path, effect: { hangUp: 'before' } });
+  await write(first, 'Light', 'dusk');
+  await expect.poll(() => first.page.getByText('Could not reach Quillfen.').count()).toBeGreaterThan(0);
+  first.core.kill('SIGKILL');
+  await first.ended;
+  await first.stop();
+
+  const second = await openTable(mara, profile);
+  await expect.poll(() => cell(second, 'Light').textContent()).toBe('dusk');
+  expect(await cell(hers, 'Light').textContent()).toBe('noon');
+  await second.page.getByRole('button', { name: 'Retry save' }).click();
+  await expect.poll(() => cell(hers, 'Light').textContent()).toBe('dusk');
+  await Promise.all([hers.stop(), second.stop()]);
+});
