@@ -52,6 +52,7 @@ export class LiveMember {
       accountId: async () => this.api.id,
       tell: (_, event) => this.#core === core && this.#hear(structuredClone(event)),
       keepBefore() {},
+      keepForUser: async () => {},
     });
     const { load, live } = (await boards.open(this.#id))!;
     const core = live!;

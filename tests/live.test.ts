@@ -1,23 +1,36 @@
 // Several people on one board, each with an application of their own.
 
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { type App, startApp } from './app.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
+vi.setConfig({ testTimeout: 180_000 });
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+const data = join(folder, 'service');
+const picture = join(folder, 'Oak.png');
 let service: TestService;
 let people: TestMember[];
-const apps: App[] = [];
 beforeAll(async () => {
-  service = await startTestService();
-  people = ['Mara', 'Ilse'].map((name) => service.member(name));
+  service = await startTestService({ folder: data });
+  people = ['Mara', 'Ilse', 'Tomas'].map((name) => service.member(name));
+  await sharp({ create: { width: 300, height: 200, channels: 3, background: '#1d3557' } }).toFile(picture);
 });
+const apps: App[] = [];
 afterEach(async () => {
   for (const app of apps.splice(0)) await app.stop();
 });
-afterAll(() => service.stop());
+afterAll(async () => {
+  await service.stop();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
 
 async function teamBoard(name = 'Chairs'): Promise<string> {
   const [owner, ...others] = people;
@@ -26,26 +39,95 @@ async function teamBoard(name = 'Chairs'): Promise<string> {
   return id;
 }
 
-async function open(member: TestMember, id: string): Promise<App> {
-  const app = await startApp({ member });
+async function open(who: number, id: string, profile?: string): Promise<App> {
+  const app = await startApp({ member: people[who]!, ...(profile && { profile }) });
   apps.push(app);
-  expect(await app.page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
+  await openOn(app, id);
   return app;
 }
+const openOn = async (app: App, id: string) =>
+  expect(await app.page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
 
+/** What lies on the board, and where. */
+const seen = ({ page }: App) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('.reference')].map(
+      ({ textContent, style }) => `${textContent} ${style.translate}`,
+    ),
+  );
 const contents = (app: App) => app.page.locator('.reference').allTextContents();
+
 async function writeNote(app: App, text: string): Promise<void> {
   app.setClipboard({ formats: { 'text/plain': text } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => contents(app)).toContain(text);
 }
+const saved = (app: App) => expect.poll(() => app.page.title()).not.toMatch(/^•/);
 
-test('what one adds, the other has at once', async () => {
+test('everybody works as if alone, and all see the same', async () => {
   const id = await teamBoard();
-  const [mara, ilse] = [await open(people[0]!, id), await open(people[1]!, id)];
+  const [mara, ilse] = [await open(0, id), await open(1, id)];
   await writeNote(mara, 'Oak or ash?');
   await expect.poll(() => contents(ilse)).toEqual(['Oak or ash?']);
-  await writeNote(ilse, 'Ash');
+
+  // Mara holds the note while Ilse adds, moves and takes away.
+  const note = mara.page.locator('.reference');
+  const { x, y } = (await note.boundingBox())!;
+  await mara.page.mouse.move(x + 30, y + 100);
+  await mara.page.mouse.down();
+  await mara.page.mouse.move(x + 130, y + 150, { steps: 5 });
+  const held = await note.boundingBox();
+  for (const text of ['Ash', 'Beech']) await writeNote(ilse, text);
+  await ilse.page.keyboard.press('Control+z');
+  await ilse.page.keyboard.press('ArrowRight');
+  await saved(ilse);
+  expect([await note.count(), await note.first().boundingBox()]).toEqual([1, held]);
+  await mara.page.mouse.up();
   await expect.poll(() => contents(mara)).toEqual(['Oak or ash?', 'Ash']);
-  await expect.poll(() => mara.page.title()).toBe('Chairs - Quillfen');
+  await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+
+  // Each takes back their own work alone.
+  await mara.page.keyboard.press('Control+z');
+  await mara.page.keyboard.press('Control+z');
+  await expect.poll(() => contents(ilse)).toEqual(['Ash']);
+  await saved(mara);
+});
+
+test('pictures come along, once, and are there the next day', async () => {
+  const id = await teamBoard();
+  const profile = join(folder, 'ilse');
+  const [mara, ilse] = [await open(0, id), await open(1, id, profile)];
+  mara.answerDialog([picture]);
+  await mara.page.keyboard.press('Control+i');
+  const shown = (app: App) =>
+    app.page.evaluate(() => document.querySelector<HTMLImageElement>('.reference img')?.naturalWidth);
+  await expect.poll(() => shown(ilse)).toBe(300);
+  const downloads = async () => (await service.requests()).filter(({ path }) => /canvas\/assets\/./.test(path)).length;
+  expect(await downloads()).toBe(1);
+  await ilse.stop();
+  apps.splice(apps.indexOf(ilse), 1);
+  await expect.poll(async () => shown(await open(1, id, profile))).toBe(300);
+  expect(await downloads()).toBe(1);
+});
+
+test('without the service work goes on, also after a crash, and arrives later', async () => {
+  const id = await teamBoard();
+  const profile = join(folder, 'mara');
+  let mara = await open(0, id, profile);
+  await writeNote(mara, 'Before');
+  await saved(mara);
+  const port = Number(new URL(service.origin).port);
+  await service.stop();
+  for (const text of ['In the train', 'In the tunnel']) await writeNote(mara, text);
+  await expect.poll(() => mara.page.textContent('#scene-name')).toContain('Live sync paused');
+  mara.core.kill('SIGKILL');
+  await mara.ended;
+  await mara.stop();
+  apps.splice(0);
+
+  service = await startTestService({ folder: data, port });
+  mara = await open(0, id, profile);
+  expect(await contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
+  const ilse = await open(1, id);
+  await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
 });

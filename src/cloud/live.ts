@@ -33,7 +33,7 @@ export type LiveEvent =
   /** `pending` counts what the service doesn't have yet, media included. */
   | { type: 'status'; pending: number; access: Access }
   /** The service can't be reached, or refuses. What is done here is kept. */
-  | { type: 'error'; error: string }
+  | { type: 'error'; error: string; status?: number }
   | { type: 'media'; assets: Asset[] }
   | { type: 'recovery-error'; error: string };
 

@@ -98,6 +98,8 @@ export type LiveState = {
   assets: BoardMedium[];
   /** Those that somebody is still sending. */
   arriving: BoardMedium[];
+  /** The service has gone back to a copy from before the revision that the caller has. */
+  isOlder?: true;
 } & ({ scene: Shared } | { since: number; changes: readonly Change[] });
 export type LiveAnswer =
   /** The board is still kept as an archive. */

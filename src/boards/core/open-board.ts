@@ -10,6 +10,8 @@ import type { KnownFile } from './file-version.ts';
 export type BoardPlace = {
   save(scene: BoardText): Promise<Saved>;
   autosave(scene: BoardText): Promise<Autosaved>;
+  /** Is what hasn't been sent yet safe on this computer? Then the board may go. */
+  isKept?(): Promise<boolean>;
   /** Another board has taken its place. */
   leave?(): void;
 };

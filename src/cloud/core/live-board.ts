@@ -7,6 +7,7 @@ import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
+import { accepted } from '../../model/accepted.ts';
 import { apply, type Change, compare, type Shared, shared } from '../../model/changes.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
@@ -32,12 +33,15 @@ export type LiveBoardOptions = {
   tell(event: LiveEvent): void;
   /** Gets the board as it was before something went from it. Its media are all here. */
   beforeRemoval(board: Shared): void;
+  /** Gives the user a copy of the board as it was here. */
+  keepForUser(board: Shared): Promise<unknown>;
 };
 
 /** In milliseconds. */
 const refreshEvery = 20_000;
 const reconnectAfter = 3000;
 
+const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
 const statusOf = (error: unknown): number | undefined => (error as { status?: number }).status;
 
 export class LiveBoard {
@@ -49,7 +53,9 @@ export class LiveBoard {
   readonly #end = new AbortController();
   #queue: Promise<unknown> = Promise.resolve();
   #timer: NodeJS.Timeout | undefined;
-  #isRefreshDue = false;
+  /** The revision that the next refresh has to bring; none is due without. */
+  #due: number | undefined;
+  #nextSync: Promise<void> | undefined;
   #upload: Promise<void> | undefined;
   #isHeard = false;
   /** Lists that the service has carried out since this board was opened. */
@@ -59,7 +65,7 @@ export class LiveBoard {
   #hasWarned = false;
 
   /** The service's board at its last known revision. */
-  board: Shared = sharedAfter({ items: [], groups: [], annotations: [], layers: [] });
+  board = emptyBoard;
   revision = 0;
 
   constructor(options: LiveBoardOptions) {
@@ -88,8 +94,13 @@ export class LiveBoard {
   /** Begins with what the service has answered, and sends first what an earlier run has left. */
   async open(answer: LiveAnswer): Promise<void> {
     await this.#take(answer);
-    if (this.#options.journal.operations.length && this.team.access === 'viewer')
+    const { journal, keepForUser } = this.#options;
+    if (journal.operations.length && this.team.access === 'viewer') {
+      const mine = journal.operations.reduce((board, { changes }) => accepted(board, changes).board, this.board);
+      // From the next time on the board opens as for every other viewer.
+      await keepForUser(mine).then(() => journal.setAside(), console.error);
       throw new Error('Your pending edits are preserved, but this board is now view-only.');
+    }
     await this.sync();
   }
 
@@ -123,26 +134,50 @@ export class LiveBoard {
     await this.sync();
   }
 
-  /** Sends all that waits. */
-  async sync(): Promise<void> {
-    await this.#inTurn(() => this.#send());
+  /** Sends all that waits, once for however many ask for it meanwhile. */
+  sync(): Promise<void> {
+    this.#nextSync ??= this.#inTurn(async () => {
+      this.#nextSync = undefined;
+      await this.#send();
+      if (this.#options.journal.operations.length)
+        throw new Error('This board is view only now. Your last changes are kept on this computer.');
+    });
+    return this.#nextSync;
   }
 
-  /** Asks for news, once for however many ask for it meanwhile. */
-  refresh(): void {
-    if (this.#isRefreshDue) return;
-    this.#isRefreshDue = true;
+  /** Asks for news up to a revision, once for however many ask for it meanwhile. What came by itself isn't asked for. */
+  refresh(revision = Number.POSITIVE_INFINITY): void {
+    const isDue = this.#due !== undefined;
+    this.#due = Math.max(this.#due ?? 0, revision);
+    if (isDue) return;
     const asked = this.#inTurn(async () => {
-      this.#isRefreshDue = false;
-      if (this.#end.signal.aborted) return;
-      if (!(await this.#send())) {
-        const query = { since: String(this.revision) };
-        await this.#take(await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal));
-      }
+      const due = this.#due!;
+      this.#due = undefined;
+      if (this.#end.signal.aborted || this.revision >= due) return;
+      const hasSent = await this.#send().catch((error) => {
+        if (statusOf(error) !== 403) throw error;
+        // Whoever may only look now is told so, once.
+        this.#fail(error);
+        return false;
+      });
+      if (!hasSent) await this.#ask();
       this.#tellStatus();
       void this.#sendMedia();
     });
     asked.catch((error) => this.#fail(error));
+  }
+
+  async #ask(): Promise<void> {
+    const query = { since: String(this.revision) };
+    await this.#take(await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal));
+  }
+
+  /** Is everything that the service doesn't have yet on the disk? */
+  isKept(): Promise<boolean> {
+    return this.#options.journal.save().then(
+      () => true,
+      () => false,
+    );
   }
 
   stop(): void {
@@ -172,7 +207,8 @@ export class LiveBoard {
   }
 
   #fail(error: unknown): void {
-    this.#tell({ type: 'error', error: sentence(error) });
+    const status = statusOf(error);
+    this.#tell({ type: 'error', error: sentence(error), ...(status && { status }) });
   }
 
   /** An edit that can't be written down here may still reach the service. */
@@ -201,7 +237,8 @@ export class LiveBoard {
   async #send(): Promise<boolean> {
     const { api, journal } = this.#options;
     let hasSent = false;
-    while (journal.operations[0] && !this.#end.signal.aborted) {
+    // What a viewer did while he was an editor stays here: he may become one again.
+    while (journal.operations[0] && this.team.access !== 'viewer' && !this.#end.signal.aborted) {
       const { id, changes, assets } = journal.operations[0];
       for (const medium of assets) if (!findAsset(medium.id)) await this.#register(medium);
       // So others see at once that something is on its way.
@@ -245,7 +282,7 @@ export class LiveBoard {
 
   async #uploadAll(): Promise<void> {
     const { api, journal } = this.#options;
-    while (journal.media[0] && !this.#end.signal.aborted) {
+    while (journal.media[0] && this.team.access !== 'viewer' && !this.#end.signal.aborted) {
       const medium = journal.media[0];
       const path = findAsset(medium.id)?.path ?? medium.path;
       if (!(await this.#declare(medium)))
@@ -274,6 +311,7 @@ export class LiveBoard {
     this.board =
       'changes' in news ? sharedAfter(apply(before, news.changes)) : withRecordsOf(before, shared(news.scene));
     this.revision = revision;
+    if (answer.isOlder) void this.#keepNewer(before);
     const isComplete = this.#isComplete(before);
     if (isComplete && hasLost(before, this.board, news)) this.#options.beforeRemoval(before);
     const assets = await this.media.take({ assets: held, arriving }, this.#itemsIn(news));
@@ -281,6 +319,15 @@ export class LiveBoard {
     else this.#uncopied = undefined;
     this.#tell({ type: 'snapshot', value: { revision, access, assets, ackIds, ...news } });
     if (this.#isHeard) this.media.start();
+  }
+
+  async #keepNewer(board: Shared): Promise<void> {
+    const found = 'The online service went back to an older copy of this board.';
+    const kept = await this.#options.keepForUser(board).then(
+      () => 'Yours is kept: choose "Recover an unsaved board…" in the More menu.',
+      (error) => sentence(error),
+    );
+    this.#tell({ type: 'recovery-error', error: `${found} ${kept}` });
   }
 
   /** Those that may have brought a medium. */
@@ -319,8 +366,9 @@ export class LiveBoard {
           this.#options.api,
           this.id,
           ({ type, revision }) => {
-            // The first line comes at once, and later ones only tell of what is new.
-            if (type === 'connected' || (type === 'canvas' && revision !== this.revision)) this.refresh();
+            if (type === 'connected') this.refresh();
+            // Without a revision something else is new, such as what the member may do here.
+            if (type === 'canvas') this.refresh(Number(revision) || undefined);
           },
           signal,
         );

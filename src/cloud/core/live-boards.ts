@@ -32,6 +32,8 @@ export type LiveBoardsOptions = {
   tell(board: string, event: LiveEvent): void;
   /** Keeps a copy of a board from which something is about to go. */
   keepBefore(board: string, scene: Shared): void;
+  /** Makes a recovery copy that the user finds in the list of them. */
+  keepForUser(name: string, scene: Shared): Promise<unknown>;
 };
 
 /** `live` is there for a board that is edited live, and has to be started once the canvas shows it. */
@@ -42,7 +44,7 @@ const passing = [undefined, 408, 429, 500, 502, 503, 504];
 
 export type LiveBoards = ReturnType<typeof liveBoards>;
 
-export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore }: LiveBoardsOptions) {
+export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, keepForUser }: LiveBoardsOptions) {
   const { api, directory: cache } = scenes.options;
 
   /** Answers nothing when the user cancels. */
@@ -82,6 +84,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore }:
       ...{ api, cache, mediaFolder, account, journal, team: { id, name, access } },
       tell: (event) => tell(id, event),
       beforeRemoval: (scene) => keepBefore(id, scene),
+      keepForUser: (scene) => keepForUser(name, scene),
     });
     await live.open(state).catch((error) => {
       live.stop();

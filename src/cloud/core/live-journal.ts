@@ -52,6 +52,14 @@ export class LiveJournal {
     });
   }
 
+  /** Begins anew. What was there stays beside it, for a person to find. */
+  async setAside(): Promise<void> {
+    await this.save();
+    await copyFile(this.#file, `${this.#file}.set-aside-${Date.now()}`);
+    this.operations = this.media = [];
+    await this.save();
+  }
+
   async release(): Promise<void> {
     const entry = inUse.get(this.#file)!;
     // The next one reads what stands on the disk.

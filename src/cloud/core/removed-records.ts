@@ -14,6 +14,9 @@ const pause = 2000;
 const most = 5;
 const mostBytes = 512 * 1024 * 1024;
 
+/** A whole scene again: how somebody looks at a live board is nobody else's matter. */
+export const withView = (board: Shared): Scene => ({ ...board, camera: { x: 0, y: 0, z: 1 } }) as unknown as Scene;
+
 /** Answers the function that keeps a board. `save` writes it as a scene file. */
 export function copiesBeforeRemoval(cache: string, save: (path: string, scene: Scene) => Promise<unknown>) {
   let waiting: { board: string; scene: Shared } | undefined;
@@ -28,7 +31,7 @@ export function copiesBeforeRemoval(cache: string, save: (path: string, scene: S
       await mkdir(folder, { recursive: true });
       // Later saves build on what they know of a path, and would remember each of these for ever.
       const unfinished = join(folder, 'unfinished');
-      await save(unfinished, { ...scene, camera: { x: 0, y: 0, z: 1 } } as unknown as Scene);
+      await save(unfinished, withView(scene));
       const name = `${Date.now()}-${randomUUID()}${archiveExtension}`;
       await rename(unfinished, join(folder, name));
       await dropOld(folder);

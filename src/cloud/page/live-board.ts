@@ -33,6 +33,8 @@ let live: Live;
 let offline: string | undefined;
 /** Lists that the core hasn't answered yet. */
 const flights = new Set<Promise<void>>();
+/** With these the service says no for good. */
+const final = [401, 403, 404];
 /** In milliseconds. */
 const patience = 100;
 let timer = 0;
@@ -76,7 +78,13 @@ export function installLiveBoard(): void {
   downloads.add(async (assetId) => {
     if (boardId) updateMedia(await call(board.canvasMedia({ boardId, action: 'retry', assetId })));
   });
-  notices.add(() => offline && { text: 'Live sync paused · changes kept locally', reason: offline });
+  notices.add(() =>
+    offline === undefined
+      ? undefined
+      : { mark: 'Live sync paused', text: 'Live sync paused · changes kept locally', reason: offline },
+  );
+  // Then the core has all that there is to lose.
+  Object.assign(globalThis, { isHandedOver: () => !!boardId && unsent(live, now(), '') === live });
   board.onCanvasLive(hear);
 }
 
@@ -116,6 +124,8 @@ function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unkno
       setOffline();
       return takeAccess(event.access);
     case 'error':
+      // A board that is gone, or no longer the user's, won't come back by itself.
+      if (event.status && final.includes(event.status) && offline !== event.error) toast(event.error, true);
       return setOffline(event.error);
     case 'media':
       return updateMedia(event.assets);

@@ -33,8 +33,16 @@ export const liveBoards: Subject = {
       const { revision, board } = live.find(id)!;
       const news = known === undefined || !inPart ? undefined : live.since(id, known);
       const named = news?.media ?? new Set(board.items.map(({ assetId }) => assetId));
+      const isLost = known !== undefined && !live.knows(id, known);
       const state = news ? { since: known!, changes: news.changes } : { scene: board };
-      return { initialized: true, revision, access, ...state, ...mediaOf(store, id, named) };
+      return {
+        initialized: true,
+        revision,
+        access,
+        ...state,
+        ...mediaOf(store, id, named),
+        ...(isLost && { isOlder: true }),
+      };
     }
 
     /** For whoever opens the board: later answers never have the stills. */

@@ -110,9 +110,13 @@ class LiveStore {
     return true;
   }
 
+  /** Each revision that there ever was is known for good, unless an older copy of the folder has been restored. */
+  knows = (id: string, revision: number): boolean =>
+    !!this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND revision = ?', id, revision);
+
   /** What is new since a revision; nothing when that can't be said. */
   since(id: string, revision: number): { changes: readonly Change[]; media: ReadonlySet<string> } | undefined {
-    if (!this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND revision = ?', id, revision)) return undefined;
+    if (!this.knows(id, revision)) return undefined;
     const lists = this.#lists(id, revision);
     if (lists.length > keptLists || lists.some(({ changes }) => changes === null)) return undefined;
     const changes = lists.flatMap((list) => JSON.parse(list.changes!) as Change[]);

@@ -57,7 +57,7 @@ export function canvasWindow(
   async function confirmDiscard(): Promise<boolean> {
     if (!openBoard().dirty) return true;
     if (await saveAll().catch(() => false)) return true;
-    if (!openBoard().dirty) return true;
+    if (!openBoard().dirty || (await isKept())) return true;
     isClosing = false;
     const { response } = await showDialog(host.focused() ?? current, {
       title: 'Unsaved scene',
@@ -66,6 +66,15 @@ export function canvasWindow(
       buttons: ['Keep editing', 'Discard changes'],
     });
     return response === 1;
+  }
+
+  /** Has the page handed over all that it has, and does the board's place keep it? */
+  async function isKept(): Promise<boolean> {
+    const script = `typeof isHandedOver === 'function' && isHandedOver()`;
+    const isWhole = await window()
+      .evaluate(script)
+      .catch(() => false);
+    return isWhole === true && !!(await openBoard().place?.isKept?.());
   }
 
   async function create(): Promise<HostWindow> {

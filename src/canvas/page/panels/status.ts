@@ -11,8 +11,10 @@ import { toolChanged } from '../board/tool.ts';
 import { problem, problemChanged } from '../commands/autosave.ts';
 import { typing } from '../text/typing.ts';
 
-/** What else there is to say of the board, before all counts. */
-export const notices = openList<() => { text: string; reason: string } | undefined | ''>();
+/** `mark` stands beside the board's name, `reason` is there for whoever points at it. */
+type Notice = { mark: string; text: string; reason: string };
+/** What else there is to say of the board, before anything else. */
+export const notices = openList<() => Notice | undefined>();
 export const noticesChanged = announcement();
 
 const work = { draw: updateStatus };
@@ -29,23 +31,25 @@ function showStatus(text: string, reason = text): void {
   byId('scene-name').title = reason;
 }
 
+function unsavedNotice(): Notice | undefined {
+  const mark = uploads() ? 'Upload pending' : 'Not saved yet';
+  return problem ? { mark, text: `${mark} · retrying automatically`, reason: problem } : undefined;
+}
+
 function updateStatus(): void {
   const { items, annotations, groups } = scene;
   const [name, unsaved] = byId('scene-name').children as HTMLCollectionOf<HTMLElement>;
   name!.textContent = opening ? 'Opening board…' : sceneName;
-  unsaved!.hidden = opening || !dirty;
+  const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
-  const isFailing = !!problem && !opening;
-  const state = uploads() ? 'Upload pending' : 'Not saved yet';
-  unsaved!.classList.toggle('is-failing', isFailing);
-  unsaved!.textContent = isFailing ? state : ' •';
+  unsaved!.hidden = opening || !(dirty || notice);
+  unsaved!.classList.toggle('is-failing', !!notice);
+  unsaved!.textContent = notice?.mark ?? ' •';
   document.title = `${dirty ? '• ' : ''}${sceneName} - Quillfen`;
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
-  const [notice] = [...notices].flatMap((say) => say() || []);
   if (notice) showStatus(notice.text, notice.reason);
-  else if (problem) showStatus(`${state} · retrying automatically`, problem);
   else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
   byId<HTMLButtonElement>('undo').disabled = !canEdit() || !(past.length || typing);
   byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
