@@ -62,14 +62,17 @@ test('a start right after closing waits until the last run has written everythin
     NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/faults.mjs')}`,
   };
   const first = await start({ env, profile });
+  const closed = first.page.waitForEvent('close');
   await first.page.evaluate(() => {
     const scene = { version: 1, items: [], annotations: [] };
     void board.autosave(new Blob([JSON.stringify(scene)]) as never);
     board.window('close');
   });
+  await closed;
   const second = start({ env, profile });
-  expect(await Promise.race([second, first.ended, wait(3000, 'waiting')])).toBe('waiting');
+  const came = await Promise.race([second, first.ended, wait(3000, 'waiting')]);
   writeFileSync(faults, '');
+  expect(came).toBe('waiting');
   expect(await first.ended).toBe(0);
   expect((await second).page.url()).toBe('http://board.localhost/board/');
 });

@@ -114,7 +114,7 @@ export function canvasWindow(
     },
     async leave() {
       isClosing = true;
-      await Promise.race([saveAll(), wait(5000)]).catch(() => {});
+      if (openBoard().dirty) await Promise.race([saveAll(), wait(5000)]).catch(() => {});
     },
     confirmDiscard,
     allowClose: (allow) => (mayClose = allow),
