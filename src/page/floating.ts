@@ -17,12 +17,18 @@ const edge = 8;
 export function placeBeside(element: HTMLElement, beside: Beside, { gap = 6, alignEnd = false }: Placing = {}): void {
   const isPoint = !(beside instanceof Element);
   const at = isPoint ? new DOMRect(beside.x, beside.y, 0, 0) : beside.getBoundingClientRect();
-  const { offsetWidth: width, offsetHeight: height, style } = element;
+  const { offsetWidth: width, offsetHeight: height } = element;
   const below = isPoint ? at.y : at.bottom + gap;
   const above = at.top - gap - height;
   const isAbove = !isPoint && below + height > innerHeight - edge && above >= edge;
-  style.left = `${within(alignEnd ? at.right - width : at.left, innerWidth - width)}px`;
-  style.top = `${within(isAbove ? above : below, innerHeight - height)}px`;
+  putWithin(element, alignEnd ? at.right - width : at.left, isAbove ? above : below);
+}
+
+/** At a place in the window, or as near to it as the window allows. */
+export function putWithin(element: HTMLElement, left: number, top: number): void {
+  const { offsetWidth: width, offsetHeight: height, style } = element;
+  style.left = `${within(left, innerWidth - width)}px`;
+  style.top = `${within(top, innerHeight - height)}px`;
 }
 
 const within = (wanted: number, room: number): number => Math.max(edge, Math.min(wanted, room - edge));

@@ -2,6 +2,7 @@
 // mode; the board's page changes it and says so.
 
 import { make } from '../../page/elements.ts';
+import { placeBeside } from '../../page/floating.ts';
 import { icon, iconButton } from '../../page/icons.ts';
 import { type ColorMode, colorModes, isColorMode, isDark, partner } from '../color-modes.ts';
 
@@ -42,10 +43,7 @@ export function installColorModeSwitch(): void {
     const open = newState === 'open';
     chooser.ariaExpanded = String(open);
     if (!open) return;
-    const box = chooser.getBoundingClientRect();
-    const left = Math.min(box.right - menu.offsetWidth, innerWidth - menu.offsetWidth - 8);
-    menu.style.left = `${Math.max(8, left)}px`;
-    menu.style.top = `${box.bottom + 6}px`;
+    placeBeside(menu, chooser, { alignEnd: true });
     rows[modes.indexOf(current())]?.focus();
   });
   document.addEventListener('color-mode-applied', paint);

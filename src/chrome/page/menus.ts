@@ -2,12 +2,12 @@
 // rows with data-native-action press the button of that id, and show how that one stands each time they open.
 
 import { byId, findBesideBoard, make } from '../../page/elements.ts';
+import { putWithin } from '../../page/floating.ts';
 import { icon } from '../../page/icons.ts';
 
 type Menu = { readonly element: HTMLElement; readonly trigger: HTMLElement; place(): void };
 type Submenu = { readonly panel: HTMLElement; readonly toggle: HTMLElement };
 
-const edge = 8;
 let menus: readonly Menu[] = [];
 let shown: Menu | undefined;
 let submenu: Submenu | undefined;
@@ -18,7 +18,7 @@ export function installMenus(): void {
     trigger: byId('file-menu-toggle'),
     place() {
       const brand = document.querySelector('.reskin-brand-actions')!.getBoundingClientRect();
-      put(file.element, brand.left, brand.bottom + 6);
+      putWithin(file.element, brand.left, brand.bottom + 6);
     },
   };
   const more: Menu = {
@@ -26,7 +26,7 @@ export function installMenus(): void {
     trigger: byId('header-more'),
     place() {
       const button = more.trigger.getBoundingClientRect();
-      put(more.element, button.right - more.element.offsetWidth, button.bottom + 8);
+      putWithin(more.element, button.right - more.element.offsetWidth, button.bottom + 8);
     },
   };
   menus = [file, more];
@@ -176,20 +176,13 @@ function showSubmenu(next: Submenu): void {
   const row = toggle.getBoundingClientRect();
   const fits = row.right + panel.offsetWidth + 12 < innerWidth;
   // The first row of the submenu stands level with the row that opened it.
-  put(panel, fits ? row.right + 12 : row.left - panel.offsetWidth - 12, row.top - 7);
+  putWithin(panel, fits ? row.right + 12 : row.left - panel.offsetWidth - 12, row.top - 7);
 }
 
 function closeSubmenu(): void {
   submenu?.panel.hidePopover();
   if (submenu) submenu.toggle.ariaExpanded = 'false';
   submenu = undefined;
-}
-
-/** Places a menu, held within the window. */
-function put(menu: HTMLElement, left: number, top: number): void {
-  const { offsetWidth: width, offsetHeight: height } = menu;
-  menu.style.left = `${Math.max(edge, Math.min(left, innerWidth - width - edge))}px`;
-  menu.style.top = `${Math.max(edge, Math.min(top, innerHeight - height - edge))}px`;
 }
 
 const firstRow = (menu: HTMLElement): HTMLButtonElement | undefined =>

@@ -1,6 +1,7 @@
 // A window too low for the tool rail: its last tools wait in the menu of "More tools".
 
 import { make } from '../../page/elements.ts';
+import { putWithin } from '../../page/floating.ts';
 import { nextFrame } from '../../page/frames.ts';
 
 const overflowing = '[data-tool], #layers-toggle, #group, #snip, #undo, #redo, #fit';
@@ -36,8 +37,7 @@ export function installRailOverflow(): void {
     menu.hidden = false;
     more.ariaExpanded = 'true';
     const { right, top } = more.getBoundingClientRect();
-    menu.style.left = `${right + 8}px`;
-    menu.style.top = `${Math.max(8, Math.min(top, innerHeight - menu.offsetHeight - 8))}px`;
+    putWithin(menu, right + 8, top);
     menu.querySelector('button')?.focus();
   }
   function close(): void {

@@ -1,6 +1,7 @@
 // The small menu of a widget, at a point of the window. There is one at a time.
 
 import { make } from '../../page/elements.ts';
+import { putWithin } from '../../page/floating.ts';
 
 /** Shows the entries, by label. Choosing one closes the menu first. */
 export function openWidgetMenu(x: number, y: number, entries: Record<string, () => void>): void {
@@ -24,8 +25,6 @@ export function openWidgetMenu(x: number, y: number, entries: Record<string, () 
   addEventListener('blur', () => menu.isConnected && menu.hidePopover(), { once: true });
   document.body.append(menu);
   menu.showPopover();
-  const { offsetWidth: w, offsetHeight: h } = menu;
-  menu.style.left = `${Math.max(8, Math.min(x, innerWidth - w - 8))}px`;
-  menu.style.top = `${Math.max(8, Math.min(y, innerHeight - h - 8))}px`;
+  putWithin(menu, x, y);
   rows[0]!.focus();
 }

@@ -2,6 +2,7 @@
 
 import { type Direction, shiftLayer } from '../../../model/layers.ts';
 import { make } from '../../../page/elements.ts';
+import { placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
 import { scene } from '../board/scene.ts';
 import { updateSelection } from '../board/selection.ts';
@@ -73,8 +74,6 @@ function openMenu(button: HTMLElement, id: string): void {
   document.body.append(menu);
   menu.showPopover();
   openFor = button;
-  const { right, bottom } = button.getBoundingClientRect();
-  menu.style.left = `${Math.max(8, Math.min(innerWidth - menu.offsetWidth - 8, right - menu.offsetWidth))}px`;
-  menu.style.top = `${Math.min(innerHeight - menu.offsetHeight - 8, bottom + 6)}px`;
+  placeBeside(menu, button, { alignEnd: true });
   menu.querySelector('button')?.focus();
 }

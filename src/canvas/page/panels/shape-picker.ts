@@ -3,6 +3,7 @@
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import type { Annotation, Shape } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
+import { putWithin } from '../../../page/floating.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { beginEdit, type Edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
@@ -43,9 +44,7 @@ export function installShapePicker(): void {
     picker.hidden = false;
     const { top } = toolButton.getBoundingClientRect();
     const { right } = toolButton.closest('#toolbox')!.getBoundingClientRect();
-    const { offsetWidth, offsetHeight } = picker;
-    picker.style.left = `${Math.min(innerWidth - offsetWidth - 8, right + 8)}px`;
-    picker.style.top = `${Math.max(8, Math.min(innerHeight - offsetHeight - 8, top))}px`;
+    putWithin(picker, right + 8, top);
   };
 
   // The tool itself is set by the rail.

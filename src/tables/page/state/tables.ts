@@ -44,7 +44,7 @@ let isLoading = false;
 let hasFailed = false;
 let isStepping = false;
 /** Rises with each load, each other table, and each board: what was asked for before comes too late. */
-let epoch = 0;
+export let epoch = 0;
 let lastSave = 0;
 /** Settle when the last change is stored or refused, and when the last undo has ended. */
 let saving: Promise<unknown> = Promise.resolve();
@@ -56,15 +56,17 @@ export const table = (): StoredTable => state!.table!;
 /** A load or an undo is under way. */
 export const isBusy = (): boolean => isLoading || isStepping;
 
+/** Nothing can be changed before the tables are read again. */
+export const isStale = (): boolean => isBusy() || hasFailed;
+
 /** Whether fields, records, sections and tables can't be changed now. */
-export const isLocked = (): boolean =>
-  isBusy() || hasFailed || (state?.access !== 'owner' && state?.access !== 'editor');
+export const isLocked = (): boolean => isStale() || (state?.access !== 'owner' && state?.access !== 'editor');
 
 /** Whether the user can't change this cell, be it that nobody can. */
 export function isCellLocked(row: Row, column: Column): boolean {
   if (readonlyTypes.has(column.type)) return true;
   if (!isLocked()) return false;
-  if (isBusy() || hasFailed || state?.access !== 'assigned') return true;
+  if (isStale() || state?.access !== 'assigned') return true;
   return !canEditAssigned(row, column, state.workPolicy, state.me);
 }
 
@@ -214,7 +216,7 @@ export async function mutate(change: (copy: StoredTable) => void): Promise<boole
   return save(copy);
 }
 
-const maySave = (): boolean => !!state?.table && !isBusy() && !hasFailed && state.access !== 'viewer';
+const maySave = (): boolean => !!state?.table && !isStale() && state.access !== 'viewer';
 
 /** As `mutate`, for a changed copy of the open table. */
 export async function save(changed: Table): Promise<boolean> {

@@ -115,6 +115,11 @@ export class TableWorkspace {
     return this.#history.canMove('future');
   }
 
+  /** The one change that storage has refused as it is: the next one corrects it. */
+  get refused(): Versions | undefined {
+    return this.#queue.refused?.changes;
+  }
+
   get status(): WorkspaceStatus {
     const { error, conflicts, isRunning } = this.#queue;
     const { pending, activeId } = this.#drafts;

@@ -1,0 +1,83 @@
+// What the assistant may do to tables, and what it is told.
+
+import { expect, test } from 'vitest';
+import { openTables } from '../../../../tests/tables.ts';
+import type { Action } from '../../../assistant/plan/plan.ts';
+import { tableOf } from '../../example.ts';
+
+declare const context: typeof import('./context.ts');
+declare const edits: typeof import('./edits.ts');
+declare const tableState: typeof import('../state/tables.ts');
+
+const tables = await openTables({
+  context: '../src/tables/page/assistant/context.ts',
+  edits: '../src/tables/page/assistant/edits.ts',
+});
+const { page } = tables;
+const shots = () => tableOf('Shots', { Name: 'text', Takes: 'number', Twice: '={Takes} * 2' }, ['Stair', 8]);
+
+/** Carries the actions out as the assistant does that has just looked. */
+const apply = (...actions: Action[]): Promise<unknown> =>
+  page.evaluate(
+    (actions) => edits.applyTableAssistant(actions, context.tableIdentity()).catch((error: Error) => error.message),
+    actions,
+  );
+
+test('it sees what the cells show', async () => {
+  await tables.show(shots());
+  const { data } = await page.evaluate(() => context.assistantTableContext());
+  expect(data.table?.rows).toMatchObject([{ values: { Takes: 8 }, computed: { Twice: '16' } }]);
+});
+
+test('it reports what storage has afterwards, and the user can take it back', async () => {
+  await tables.show(shots());
+  expect(await apply({ kind: 'table-update-row', id: 'r1', values: { Takes: '9' } })).toMatchObject({
+    verified: true,
+    tables: [{ id: 'Shots', recordCount: 1 }],
+  });
+  expect(await tables.rows()).toEqual([{ Name: 'Stair', Takes: 9 }]);
+  expect(await tables.cell('r1', 'Twice').textContent()).toBe('18');
+  expect(await apply({ kind: 'table-undo' })).toEqual({ verified: true, undo: true });
+  expect(await tables.rows()).toEqual([{ Name: 'Stair', Takes: 8 }]);
+});
+
+test('it changes nothing but what it saw', async () => {
+  await tables.show(shots(), tableOf('Days', { Name: 'text' }, ['Monday']));
+  const answer = await page.evaluate(async () => {
+    const seen = context.tableIdentity();
+    await tableState.selectTable('Days');
+    const rename = { kind: 'table-settings', name: 'Weeks' };
+    return edits.applyTableAssistant([rename], seen).catch((error: Error) => error.message);
+  });
+  expect(answer).toBe('The intended table changed. Inspect current tables and select the intended table again.');
+});
+
+for (const [name, actions, sentence] of [
+  [
+    'two tables at once',
+    [
+      { kind: 'table-create', name: 'A' },
+      { kind: 'table-create', name: 'B' },
+    ],
+    'Create, select, reorder or delete one table, inspect its result, then edit its records.',
+  ],
+  [
+    'deletions in two tables',
+    [
+      { kind: 'table-delete-row', ids: ['r1'] },
+      { kind: 'table-delete-row', ids: ['r1'], tableId: 'Days' },
+    ],
+    'Delete referenced data one table at a time to review affected links.',
+  ],
+] as const)
+  test(`it is refused ${name}`, async () => {
+    await tables.show(shots(), tableOf('Days', { Name: 'text' }, ['Monday']));
+    expect(await apply(...actions)).toBe(sentence);
+  });
+
+test('it saves and applies views', async () => {
+  await tables.show(shots());
+  const config = { workflow: { sortColumn: 'Takes' } };
+  const saved = (await apply({ kind: 'table-view-save', name: 'By takes', view: { config } })) as { id: string };
+  expect(await apply({ kind: 'table-view-apply', id: saved.id })).toMatchObject({ verified: true, viewId: saved.id });
+});

@@ -1,0 +1,54 @@
+// What the assistant knows of the board's tables, and which of them it saw.
+
+import { withCalculationCache } from '../../formulas/calculation-scope.ts';
+import { readonlyTypes, type Table } from '../../table.ts';
+import { storedViews } from '../../views/saved-views.ts';
+import { display } from '../cells/display.ts';
+import { epoch, place, state, workspace } from '../state/tables.ts';
+
+/** The open table as the assistant saw it. It may change nothing once that isn't so any more. */
+export type TableIdentity = {
+  readonly id: string;
+  readonly epoch: number;
+  readonly tableId: string;
+  readonly revision: number;
+};
+
+export const tableIdentity = (): TableIdentity => ({
+  id: place?.key ?? '',
+  epoch,
+  tableId: state?.tableId ?? '',
+  revision: state?.revision ?? -1,
+});
+
+export function assistantTableContext() {
+  const { catalog, access, members, table } = state ?? {};
+  const data = {
+    ...{ enabled: !!place, access, members, workPolicy: state?.workPolicy },
+    ...{ referenceSources: catalog?.referenceSources ?? [], activeTableId: state?.tableId },
+    ...{ tables: catalog?.tables ?? [], draft: refusedDraft() },
+    table: table && withCalculationCache(() => seen(table)),
+  };
+  return { identity: tableIdentity(), data };
+}
+
+/** What storage has refused, which the assistant may put right. */
+function refusedDraft() {
+  const refused = workspace?.refused;
+  if (!refused) return undefined;
+  const tables = [...refused.values()].flatMap((table) =>
+    table ? [{ id: table.id, name: table.name, columns: table.columns, recordCount: table.rows.length }] : [],
+  );
+  return { error: workspace!.status.error, tables };
+}
+
+/** The table with what its calculated cells show. */
+function seen({ id, name, timeZone, columns, sections = [], savedViews, rows }: Table) {
+  const shown = columns.filter(({ type }) => readonlyTypes.has(type) || type === 'record');
+  const computed = (row: (typeof rows)[number]) =>
+    Object.fromEntries(shown.map((column) => [column.id, display(row, column)]));
+  return {
+    ...{ id, name, timeZone, columns, sections, savedViews: storedViews(savedViews) },
+    rows: rows.map((row) => ({ ...row, computed: computed(row) })),
+  };
+}

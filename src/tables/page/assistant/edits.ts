@@ -1,0 +1,158 @@
+// What the assistant changes in the board's tables: only in those that it saw, and it reports only what storage has
+// afterwards.
+
+import type { Action } from '../../../assistant/plan/plan.ts';
+import { proposeTable } from '../../../assistant/plan/table-proposal.ts';
+import { demand, fields, isText } from '../../../model/reading.ts';
+import { isSameTable } from '../../changes/canonical-table.ts';
+import type { NewGrant, StoredTable } from '../../changes/requests.ts';
+import type { WorkPolicy } from '../../records/work-policy.ts';
+import { copyTable } from '../../table.ts';
+import { settingsActions } from '../../views/view-actions.ts';
+import { boardKey } from '../board/key.ts';
+import { getWorkspace, isStale, place, refresh, selectTable, state } from '../state/tables.ts';
+import { type TableIdentity, tableIdentity } from './context.ts';
+import { applyTableSettings, applyViewBatch } from './settings.ts';
+
+const intended = 'The intended table changed. Inspect current tables and select the intended table again.';
+const security = ['table-work-policy', 'table-share-records', 'table-revoke-sharing'];
+const whole = ['table-create', 'table-select', 'table-delete', 'table-reorder'];
+const ownViews = ['table-view-apply', 'table-view-settings'];
+const viewBatch = ['table-view-save', 'table-view-delete'];
+
+/** Carries out actions that belong together, or fails with a sentence. Answers what the assistant may report. */
+export async function applyTableAssistant(actions: readonly Action[], identity: TableIdentity): Promise<unknown> {
+  const now = tableIdentity();
+  const isIntended = now.id === identity.id && now.epoch === identity.epoch && now.tableId === identity.tableId;
+  demand(!!place && !isStale() && boardKey() === now.id && isIntended, intended);
+  const from = getWorkspace();
+  const { access } = await from.refresh();
+  const kinds = actions.map(({ kind }) => kind);
+  const all = (allowed: readonly string[]): boolean => kinds.every((kind) => allowed.includes(kind));
+  const only = (group: readonly string[], sentence: string): Action | undefined => {
+    if (!kinds.some((kind) => group.includes(kind))) return undefined;
+    demand(actions.length === 1, sentence);
+    return actions[0];
+  };
+  if (access === 'viewer' && !all(ownViews)) throw refusal('This board is view only.', 403, 'PERMISSION');
+  demand(
+    from.status.pending === 0 || !!from.refused,
+    'Resolve the retained table draft before Assistant edits. Retry uncertain saves; do not recreate records.',
+  );
+
+  try {
+    if (actions.length > 1 && all(viewBatch)) return await applyViewBatch(actions);
+    const setting = only(settingsActions, 'Change one saved view, template or history entry at a time.');
+    if (setting) return await applyTableSettings(setting);
+    const batch = only(['table-batch'], 'Create a table batch separately from other actions.');
+    if (batch) return await from.createBatch(batch);
+    const rule = only(security, 'Configure one security policy or sharing grant at a time, then inspect it.');
+    if (rule) return await configure(rule, identity);
+    const table = only(
+      whole,
+      'Create, select, reorder or delete one table, inspect its result, then edit its records.',
+    );
+    if (table) return await changeTables(table);
+    return await editRecords(actions, identity);
+  } finally {
+    await refresh();
+  }
+}
+
+const refusal = (sentence: string, status: number, code: string): Error =>
+  Object.assign(new Error(sentence), { status, code });
+
+/** Who may work on what, and what other boards may read: read back, as everything else. */
+async function configure({ kind, tableId, id, column }: Action, identity: TableIdentity): Promise<string> {
+  const ask = place?.askTeam;
+  demand(!!ask, 'This operation needs a cloud board.');
+  const config = fields(column);
+  if (kind === 'table-work-policy') {
+    const of = { tableId: isText(tableId) ? tableId : identity.tableId };
+    await ask!(
+      'tables-work-policy',
+      config['remove'] === true ? { ...of, remove: true } : { ...of, config: config as unknown as WorkPolicy },
+    );
+  } else if (kind === 'table-share-records') {
+    const wanted = config as unknown as NewGrant;
+    await ask!('tables-reference-grant', { grant: wanted });
+    const { grants } = await ask!('tables-reference-grants');
+    const isWanted = (grant: (typeof grants)[number]): boolean =>
+      grant.source_table === wanted.sourceTable &&
+      grant.destination_board === wanted.destinationBoard &&
+      String(grant.recordIds) === String(wanted.recordIds) &&
+      String(grant.fieldIds) === String(wanted.fieldIds);
+    demand(grants.some(isWanted), 'Sharing verification did not match. Inspect current grants before retrying.');
+  } else {
+    await ask!('tables-revoke-sharing', { grantId: String(id) });
+    const { grants } = await ask!('tables-reference-grants');
+    demand(!grants.some((grant) => grant.id === id), 'Sharing revocation was not verified.');
+  }
+  await getWorkspace().refresh();
+  return 'Verified security configuration saved through the same owner-checked operation as the UI.';
+}
+
+async function changeTables({ kind, name, tableId, ids }: Action): Promise<string> {
+  const from = getWorkspace();
+  const failed = (otherwise: string): string => from.status.error || otherwise;
+  if (kind === 'table-create') {
+    demand(isText(name) && name.trim() !== '', 'Name the table.');
+    const made = await from.create(String(name));
+    demand(!!made, failed('Table was not saved.'));
+    await selectTable(made!.tableId);
+  } else if (kind === 'table-select') {
+    demand(isText(tableId) && tableId !== '', 'Choose an exact table ID.');
+    await selectTable(String(tableId));
+  } else if (kind === 'table-delete') {
+    demand(isText(tableId) && tableId !== '', 'Choose the exact table ID to delete.');
+    demand(await from.remove(String(tableId)), failed('Deletion cancelled.'));
+  } else demand(await from.reorder(ids as readonly string[]), failed('Table changes were not saved.'));
+  return `Verified tables: ${from.catalog.tables.map((table) => `${table.name} [${table.id}]`).join(', ')}`;
+}
+
+async function editRecords(actions: readonly Action[], identity: TableIdentity): Promise<unknown> {
+  const from = getWorkspace();
+  const tables = new Map<string, StoredTable>();
+  for (const action of actions) {
+    const id = isText(action['tableId']) && action['tableId'] ? action['tableId'] : identity.tableId;
+    demand(id !== '', 'Select a target table first.');
+    let table = tables.get(id);
+    if (!table) {
+      const read = await from.load(id, true);
+      demand(!!read.table, 'Choose a current table.');
+      if (id === identity.tableId && read.revision !== identity.revision)
+        throw refusal('This table changed. Inspect its current records before editing.', 409, 'STALE_TARGET');
+      table = copyTable(read.table!) as StoredTable;
+    }
+    tables.set(id, proposeTable(table, [action], state?.members ?? []) as StoredTable);
+  }
+  const changed = [...tables.values()];
+  if (changed.length > 1)
+    demand(
+      !actions.some(({ kind }) => kind.startsWith('table-delete')),
+      'Delete referenced data one table at a time to review affected links.',
+    );
+  const { completion } = await (changed.length === 1 ? from.replace(changed[0]!) : from.commit(tables));
+  demand(await completion, from.status.error || 'Table changes were not saved.');
+  for (const table of changed) {
+    const stored = await from.load(table.id, true);
+    const zone = table.timeZone ?? 'UTC';
+    demand(
+      !!stored.table &&
+        isSameTable({ ...stored.table, timeZone: stored.table.timeZone ?? 'UTC' }, { ...table, timeZone: zone }),
+      'Storage verification differs. Inspect the current table before retrying.',
+    );
+  }
+  return {
+    verified: true,
+    tables: changed.map(({ id, name, rows }) => ({ id, name, recordCount: rows.length })),
+    actions: actions.map(({ kind, tableId = identity.tableId, id, ids, values }) => ({
+      kind,
+      tableId,
+      id,
+      ids,
+      values,
+    })),
+    message: 'Saved values match storage read-back.',
+  };
+}

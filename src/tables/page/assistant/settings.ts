@@ -1,0 +1,76 @@
+// Saved views and the steps that can be undone, as the assistant asks for them.
+
+import type { Action } from '../../../assistant/plan/plan.ts';
+import { demand, isText } from '../../../model/reading.ts';
+import { kept, keptFields } from '../../../page/storage.ts';
+import type { StoredTable } from '../../changes/requests.ts';
+import { copyTable } from '../../table.ts';
+import { requestedView, stageViews, verifiedViews } from '../../views/view-actions.ts';
+import { getWorkspace, place, selectTable, state } from '../state/tables.ts';
+import { captureView, viewForTable } from '../state/view.ts';
+
+const settingsOf = (tableId: string): unknown => {
+  if (tableId === state?.tableId) return captureView();
+  const key = `table-view:${place!.key}:${tableId}`;
+  return kept(key) === null ? { workflow: { view: 'table' } } : keptFields(key);
+};
+
+/** Saved views that are stored and deleted together. */
+export async function applyViewBatch(actions: readonly Action[]) {
+  const from = getWorkspace();
+  const { access, me } = from.catalog;
+  demand(access === 'owner' || access === 'editor', 'Saved-view definitions require Editor or owner access.');
+  const tables = new Map<string, StoredTable>();
+  for (const { tableId } of actions) {
+    const { table } = await from.load(idOf(tableId), true);
+    demand(!!table, 'Choose a current table.');
+    tables.set(table!.id, copyTable(table!) as StoredTable);
+  }
+  const tableOf = (id: unknown) => tables.get(idOf(id))!;
+  const staged = stageViews(actions, { tableOf, settingsOf, me, newId: () => crypto.randomUUID() });
+  const { completion } = await from.commit(new Map(staged.tables.map((table) => [table.id, table])));
+  demand(await completion, from.status.error || 'Saved views were not saved.');
+  const stored = await Promise.all(staged.tables.map(async ({ id }) => (await from.load(id, true)).table!));
+  const views = verifiedViews(staged.receipts, staged.tables as StoredTable[], stored);
+  return { verified: true, atomic: true, views, ...(views.length === 1 && views[0]) };
+}
+
+const idOf = (tableId: unknown): string => (isText(tableId) && tableId ? tableId : (state?.tableId ?? ''));
+
+export async function applyTableSettings(action: Action): Promise<unknown> {
+  const from = getWorkspace();
+  switch (action.kind) {
+    case 'table-undo':
+      demand(await from.undo(), from.status.error || 'No undo is available.');
+      return { verified: true, undo: true };
+    case 'table-redo':
+      demand(await from.redo(), from.status.error || 'No redo is available.');
+      return { verified: true, redo: true };
+    case 'table-view-save':
+    case 'table-view-delete':
+      return applyViewBatch([action]);
+    case 'table-view-apply':
+    case 'table-view-settings':
+      return lookOtherwise(action);
+    default:
+      throw new Error('Unsupported table settings operation.');
+  }
+}
+
+/** Changes how this user looks at a table, as a step that can be undone. */
+async function lookOtherwise(action: Action): Promise<unknown> {
+  const from = getWorkspace();
+  const tableId = idOf(action['tableId']);
+  const { table } = await from.load(tableId, true);
+  demand(!!table, 'Select a current table.');
+  const { config, viewId } = requestedView(table!, action, settingsOf(tableId), from.catalog.me);
+  await selectTable(tableId);
+  const key = `${place!.key}:${tableId}`;
+  const settings = new Map([
+    [`table-view:${key}`, JSON.stringify(config)],
+    [`table-active-view:${key}`, viewId],
+  ]);
+  await from.changeSettings(settings, true);
+  viewForTable(place!.key, tableId);
+  return { verified: true, tableId, viewId: viewId || undefined, config };
+}
