@@ -11,8 +11,8 @@ export class BoardTables {
   readonly revisions = new WeakMap<StoredTable, number>();
   readonly #ask: AskTables;
   readonly #isNeeded: (tableId: string) => boolean;
-  /** The one that was read last comes last. */
-  readonly #states = new Map<string, TableState>();
+  /** The one that was read last comes last. `listed` is the revision that the list had then. */
+  readonly #states = new Map<string, { readonly state: TableState; readonly listed: number }>();
 
   constructor(ask: AskTables, isNeeded: (tableId: string) => boolean) {
     this.#ask = ask;
@@ -52,19 +52,22 @@ export class BoardTables {
     if (catalog.revision >= revision) this.catalog = { referenceSources, workPolicies, ...catalog };
   }
 
-  /** Tables that read other boards are always read anew: nobody says when those change. */
+  /**
+   * Reads anew only if something on the board has changed since, as far as its list tells; a table that it reads is
+   * enough. Tables that read other boards are always read anew: nobody says when those change.
+   */
   async read(tableId: string, fresh = false): Promise<TableState> {
     const known = this.#states.get(tableId);
-    const revisionOf = () => this.catalog.tables.find(({ id }) => id === tableId)?.revision;
-    if (known && !fresh && known.revision === revisionOf() && !readsOtherBoards(known)) return known;
+    const listed = this.catalog.revision;
+    if (known && !fresh && known.listed === listed && !readsOtherBoards(known.state)) return known.state;
     const state = await this.#ask('tables-get', { tableId });
     this.revisions.set(state.table, state.revision);
     this.#states.delete(tableId);
-    this.#states.set(tableId, state);
+    this.#states.set(tableId, { state, listed });
     this.#makeRoom();
-    const listed = revisionOf();
+    const revision = this.catalog.tables.find(({ id }) => id === tableId)?.revision;
     // Somebody else has been here. With a list as old as this no change would be taken any more.
-    if (listed !== undefined && listed < state.revision) await this.refresh();
+    if (revision !== undefined && revision < state.revision) await this.refresh();
     return state;
   }
 

@@ -325,7 +325,7 @@ async function lookAnew(): Promise<void> {
     if (isBusy() || from.status.pending || [...occupations].some((isOccupied) => isOccupied())) return;
     const began = epoch;
     await from.refresh();
-    const now = await from.current(true);
+    const now = await from.current();
     if (began === epoch && !from.status.pending) take(now);
   } catch (error) {
     setStatus((error as Error).message);

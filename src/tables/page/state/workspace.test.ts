@@ -221,3 +221,29 @@ test('settings of this computer are changed whole, and undone unless somebody ch
   await expect(change('lake')).rejects.toThrow('Full.');
   expect([settings.getItem(active), settings.getItem(view)]).toEqual([null, '{"query":"sea"}']);
 });
+
+test('a table is read again once somebody has changed it or one that it reads, and not before', async () => {
+  const service = new TestService(plan(), crew());
+  const other = await open(service);
+  const ask = service.asks('ben');
+  let reads = 0;
+  const counting = ((action, ...data) => {
+    if (action === 'tables-get') reads++;
+    return ask(action, ...data);
+  }) as typeof ask;
+  const { workspace } = new TestComputer().start(counting);
+  const look = async () => {
+    await workspace.refresh();
+    const { relatedTables } = await workspace.load('crew');
+    return [reads, relatedTables['plan']!.rows[0]!.values['Cost']];
+  };
+  expect([await look(), await look()]).toEqual([
+    [1, 1],
+    [1, 1],
+  ]);
+  await other.type(0, 'Cost', 7);
+  expect([await look(), await look()]).toEqual([
+    [2, 7],
+    [2, 7],
+  ]);
+});
