@@ -43,11 +43,12 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     isOpen: (door) => pages.isOpen(door),
   });
   const read = (script: string) => readFileSync(join(app, 'platform', script), 'utf8');
+  const profiles = new SiteProfiles(devtools, launched.folder, launched.headless);
   const pages = new Pages({
     devtools,
     script: read('injected.js'),
     siteScript: () => read('site.js'),
-    profiles: new SiteProfiles(devtools, launched.folder, launched.headless),
+    profiles,
     secret: server.secret,
     surfaces,
     answer,
@@ -81,6 +82,10 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
       // The browser would put it into the profile used last.
       if (window.site) await hidden.ready();
       return pages.open(window);
+    },
+    async prepareSite(partition) {
+      await hidden.ready();
+      await profiles.prepare(partition);
     },
     windows,
     focused,

@@ -34,6 +34,8 @@ export type WindowOptions = {
   bridge?: Bridge;
   /** Only a window with a site reaches anything outside the application: that site. */
   site?: Site;
+  /** With a site: runs before the window shows anything. A page that this loads takes the place of the first one. */
+  begin?: (window: HostWindow) => Promise<void>;
 };
 
 /** An object of the page that reaches the core: its name in the page, and its members. */
@@ -199,6 +201,8 @@ export type SchemeAnswer = {
 
 export type Host = {
   open(options: WindowOptions): Promise<HostWindow>;
+  /** Spares the first window with a site of this partition the time to read what is kept for it. */
+  prepareSite(partition: string): Promise<void>;
   windows(): readonly HostWindow[];
   focused(): HostWindow | undefined;
   /** Answers pelmedia:, vqwidget: and vqchat: addresses. */

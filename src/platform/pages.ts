@@ -203,7 +203,11 @@ export class Pages {
     try {
       (site ? this.#options.profiles.open(site.partition, addressOf(options)) : openPage()).catch(reject);
       const window = await this.#setUp(await promise, options, surface);
-      if (site) await window.setBounds({ x, y, w, h });
+      clearTimeout(timer);
+      if (site) {
+        await window.setBounds({ x, y, w, h });
+        await options.begin?.(window);
+      }
       return window;
     } finally {
       clearTimeout(timer);

@@ -23,13 +23,22 @@ export class SiteProfiles {
   /** The new window announces itself like any other. */
   async open(partition: string, address: string): Promise<void> {
     // Without a display the browser knows only profiles that it forgets.
-    if (this.#headless) return this.#openForgetful(address);
+    if (this.#headless) await this.#openForgetful(address);
+    else await this.#wish(partition, `--app=${address}`);
+  }
+
+  /** Has the browser read the profile. It keeps it, and the next window need not wait for that. */
+  async prepare(partition: string): Promise<void> {
+    if (!this.#headless) await this.#wish(partition, '--no-startup-window');
+  }
+
+  async #wish(partition: string, ...wishes: string[]): Promise<void> {
     const profile = `site-${partition}`;
     // Later, the running browser has its own copy.
     if (!this.#settled.has(profile)) settleBrowser(this.#folder, profile);
     this.#settled.add(profile);
     // The last one keeps a bar with warnings away; see browser.ts.
-    const wish = [`--profile-directory=${profile}`, `--app=${address}`, '--test-type'];
+    const wish = [`--profile-directory=${profile}`, ...wishes, '--test-type'];
     await this.#hand(wish).catch(() => {
       spawn(findBrowser(), [`--user-data-dir=${this.#folder}`, ...wish], { stdio: 'ignore' }).on('error', () => {});
     });

@@ -1,6 +1,7 @@
 // Every account that has signed in on this computer, with its token: one encrypted list.
 
 import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { Secrets } from '../../platform/host.ts';
 
 export type SavedAccount = { id: string; name: string; email: string };
@@ -26,24 +27,26 @@ export function accountLibrary(file: string, secrets: Secrets) {
     await rename(`${file}.tmp`, file);
   }
 
-  const without = async (id: string): Promise<Entry[]> => (await read()).filter((entry) => entry.id !== id);
-
   return {
     list: async (): Promise<SavedAccount[]> => (await read()).map(({ id, name, email }) => ({ id, name, email })),
     token: async (id: string): Promise<string | undefined> => (await read()).find((entry) => entry.id === id)?.token,
     /** The account whose token this is. */
     owner: async (token: string): Promise<string | undefined> =>
       (await read()).find((entry) => entry.token === token)?.id,
+    /** The account is then the last one. */
     async save(user: User, token: string): Promise<void> {
       const { id, email = '' } = user;
-      const others = await without(id).catch(async () => {
+      const known = await read().catch(async () => {
         // Encrypted on another computer or damaged: it must not keep anybody from signing in again.
         await rm(`${file}.unreadable`, { force: true });
         await rename(file, `${file}.unreadable`);
         return [];
       });
-      await write([...others, { id, name: user.display_name || user.name || email, email, token }]);
+      const entry = { id, name: user.display_name || user.name || email, email, token };
+      // Nearly always it is there already, and a disk can be slow.
+      if (isDeepStrictEqual(known.at(-1), entry)) return;
+      await write([...known.filter((each) => each.id !== id), entry]);
     },
-    remove: async (id: string): Promise<void> => write(await without(id)),
+    remove: async (id: string): Promise<void> => write((await read()).filter((entry) => entry.id !== id)),
   };
 }

@@ -14,7 +14,7 @@ import { type ServiceAddress, testOrigin } from './service-address.ts';
 import type { Session } from './session.ts';
 
 export type AccountOptions = {
-  host: Pick<Host, 'open' | 'openLink' | 'secrets'>;
+  host: Pick<Host, 'open' | 'openLink' | 'prepareSite' | 'secrets'>;
   session: Session;
   cloudFetch: CloudFetch;
   address: ServiceAddress;
@@ -36,6 +36,7 @@ export type CloudAccount = ReturnType<typeof setupCloudAccount>;
 
 const boardPath = /^\/boards\/([\w-]{36})(?:\?|$)/;
 const isTestUser = (): boolean => process.env['QUILLFEN_TEST_USER_VIEW'] === '1';
+const partition = 'pelliton-cloud';
 /** In seconds. */
 const week = 604_800;
 
@@ -55,7 +56,7 @@ export function setupCloudAccount(options: AccountOptions) {
     background: options.background,
     address,
     site: {
-      partition: 'pelliton-cloud',
+      partition,
       script: options.siteScript,
       bridge: { name: 'desk', members: sitePageBridge },
     },
@@ -81,8 +82,20 @@ export function setupCloudAccount(options: AccountOptions) {
 
   async function show(): Promise<void> {
     const token = await session.token();
-    if (!(await home.show(token ? 'loading' : 'home')) || !token) return;
-    await connect().catch(fail);
+    if (!token) return void (await home.show('home'));
+    // The service answers while the window opens, and then its page is the first that the window shows.
+    let hasAnswered = false;
+    const known = home.current() ? undefined : askWho(token);
+    known?.then(
+      ({ ok }) => (hasAnswered = ok),
+      () => {},
+    );
+    const isNew = await home.show('loading', async (window) => {
+      if (!hasAnswered || testOrigin()) return;
+      await setCookie(window, token);
+      await window.load(address.expected() + goal).catch(() => {});
+    });
+    if (isNew) await enter(token, known).catch(fail);
   }
 
   /** The loading page says why Home isn't there, and offers to try again. */
@@ -100,49 +113,44 @@ export function setupCloudAccount(options: AccountOptions) {
       if (!isInteractive || isPairing) return;
       isPairing = true;
       try {
-        const { openLink } = host;
-        const origin = await home.reachService();
-        token = await pair(cloudFetch, origin, { openLink, tell: home.tell }, home.isClosed());
+        const browser = { openLink: host.openLink, tell: home.tell };
+        token = await pair(cloudFetch, await address.origin(), browser, home.isClosed());
       } finally {
         isPairing = false;
       }
       if (!token) return;
       await session.keep(token);
     }
-    if (!(await enter(token))) return;
-    if (isInteractive) await home.show('home');
-    if (testOrigin()) await home.turnTo('home');
-    else await home.visit(goal);
+    await enter(token);
+    if (isInteractive) await home.current()?.show();
   }
 
-  /** Answers whether the service still knows the token. */
-  async function enter(token: string): Promise<boolean> {
-    const origin = await home.reachService();
-    await setCookie(token);
-    const known = await askWho(token, testOrigin() ?? origin);
-    if (known.status === 401) {
-      await leaveAccount();
-      return false;
-    }
+  /** Shows what the account is to see, if the service still knows the token. */
+  async function enter(token: string, asked = askWho(token)): Promise<void> {
+    const known = await asked;
+    if (known.status === 401) return leaveAccount();
     const { user } = (known.ok && ((await known.json().catch(() => undefined)) as Partial<Identity> | undefined)) || {};
     if (!user?.id) throw new Error('Sign in again to continue.');
-    await session.confirm(user, token);
-    return true;
+    const arrive = testOrigin() ? home.turnTo('home') : home.visit(goal, (window) => setCookie(window, token));
+    await Promise.all([session.confirm(user, token), arrive]);
   }
 
-  const setCookie = async (value: string): Promise<void> =>
-    home.current()?.setCookie({
+  const setCookie = (window: HostWindow, value: string): Promise<void> =>
+    window.setCookie({
       ...{ name: '__Host-pn_session', value, expires: week },
       ...{ path: '/', secure: true, httpOnly: true, sameSite: 'Lax' },
     });
 
-  const askWho = (token: string, origin: string): Promise<Response> =>
-    cloudFetch(origin + accountRoutes.me.path, { headers: signedInAs(token), signal: within(15_000) });
+  const askWho = async (token: string, origin = testOrigin()): Promise<Response> =>
+    cloudFetch((origin ?? (await address.origin())) + accountRoutes.me.path, {
+      headers: signedInAs(token),
+      signal: within(15_000),
+    });
 
   /** Nobody is signed in any more; the account stays among the saved ones. */
   async function leaveAccount(): Promise<void> {
     await session.signOut();
-    await home.current()?.clearStorage();
+    await home.forget();
     await home.turnTo('home');
   }
 
@@ -214,7 +222,7 @@ export function setupCloudAccount(options: AccountOptions) {
       if (action === 'add') void connect(true).catch((error) => home.tell((error as Error).message));
       return;
     }
-    await home.current()?.clearStorage();
+    await home.forget();
     await session.keep(token);
     await home.turnTo('loading');
     await connect().catch(fail);
@@ -230,6 +238,10 @@ export function setupCloudAccount(options: AccountOptions) {
   }
 
   return Object.assign(show, {
+    /** Makes the first opening of Home as fast as the later ones, for whoever will see boards there. */
+    async prepare(): Promise<void> {
+      if (await session.token()) await host.prepareSite(partition);
+    },
     api: session.api as Api,
     accountId: session.accountId,
     getWindow: home.current,

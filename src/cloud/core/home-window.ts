@@ -5,6 +5,8 @@ import { homeBridge } from '../../shell/home-bridge.ts';
 import type { ServiceAddress } from './service-address.ts';
 
 export type HomePage = 'home' | 'loading';
+/** May load a page of the service before the window shows anything. */
+type Begin = (window: HostWindow) => Promise<void>;
 
 export type HomeWindowOptions = {
   host: Pick<Host, 'open'>;
@@ -32,7 +34,7 @@ export function homeWindow(options: HomeWindowOptions) {
   const pathOf = (place: string): string | undefined =>
     origin && place.startsWith(`${origin}/`) ? place.slice(origin.length) : undefined;
 
-  async function create(page: HomePage): Promise<HostWindow> {
+  async function create(page: HomePage, begin?: Begin): Promise<HostWindow> {
     const { w, h } = await parent().bounds();
     const window = await host.open({
       page,
@@ -43,8 +45,9 @@ export function homeWindow(options: HomeWindowOptions) {
       frame: false,
       parent: parent(),
       bridge: { name: 'welcome', members: homeBridge },
-      // Local boards need no service, not even one whose address makes sense.
+      // The welcome page needs no service, and opens faster without one.
       ...(origin && { site: { ...site, origin } }),
+      ...(begin && { begin }),
     });
     window.mayGo = (place) => {
       const path = pathOf(place);
@@ -64,26 +67,35 @@ export function homeWindow(options: HomeWindowOptions) {
     return window;
   }
 
-  async function open(page: HomePage): Promise<void> {
+  async function open(page: HomePage, begin?: Begin): Promise<void> {
     closed = new AbortController();
     try {
-      origin = address.expected();
+      origin = page === 'home' ? '' : address.expected();
     } catch {
+      // Whoever wants to go there will hear of it.
       origin = '';
     }
-    opening = create(page);
+    opening = create(page, origin ? begin : undefined);
     await opening.catch((error) => {
       opening = undefined;
       throw error;
     });
   }
 
+  /** A window has one site or none for good, so another takes its place when it needs one, or when the service has moved. */
+  async function replace(old: HostWindow, begin: Begin): Promise<void> {
+    current = undefined;
+    opening = create('loading', begin);
+    await opening;
+    await old.destroy();
+  }
+
   return {
     current: (): HostWindow | undefined => current,
     /** Opens the window on one of our pages, or brings it to the front as it is. Answers whether it is new. */
-    async show(page: HomePage): Promise<boolean> {
+    async show(page: HomePage, begin?: Begin): Promise<boolean> {
       if (!opening) {
-        await open(page);
+        await open(page, begin);
         return true;
       }
       await (await opening).show();
@@ -91,24 +103,27 @@ export function homeWindow(options: HomeWindowOptions) {
     },
     isClosed: (): AbortSignal => closed.signal,
     close: async (): Promise<void> => current?.destroy(),
-    /** Where the service is. A window shows one site for good, so another takes its place if the service has moved. */
-    async reachService(): Promise<string> {
-      const now = await address.origin();
-      const old = current;
-      if (!old || now === origin) return now;
-      origin = now;
-      current = undefined;
-      opening = create(old.shown() === 'home' ? 'home' : 'loading');
-      await opening;
-      await old.destroy();
-      return now;
-    },
     /** The path of the service's page that shows, with its query; nothing while one of ours does. */
     path: (): string | undefined => current && pathOf(current.shown()),
     async turnTo(page: HomePage): Promise<void> {
       if (current && current.shown() !== page) await current.load(page);
     },
-    visit: async (path: string): Promise<void> => current?.load(origin + path),
+    /** Shows a page of the service, unless it is there already. `prepare` comes first. */
+    async visit(path: string, prepare: Begin = async () => {}): Promise<void> {
+      const now = await address.origin();
+      if (!current || current.shown() === now + path) return;
+      const go = async (window: HostWindow) => {
+        await prepare(window);
+        await window.load(now + path);
+      };
+      if (now === origin) return go(current);
+      origin = now;
+      await replace(current, go);
+    },
+    /** Deletes what the service has stored. */
+    forget: async (): Promise<void> => {
+      if (origin) await current?.clearStorage();
+    },
     tell: (sentence: string): void => current?.tell(homeBridge.status.channel, sentence),
   };
 }

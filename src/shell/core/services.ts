@@ -59,13 +59,19 @@ export async function startServices(
   };
   const session = accountSession(setting);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
-  answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
+  const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.
   if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
   void keepAutosave();
 
-  widgets.attach(await canvas.create());
+  const window = await canvas.create();
+  widgets.attach(window);
+  // Once the board is there and the computer has time.
+  void window.loaded
+    .then(() => wait(3000))
+    .then(account.prepare)
+    .catch(() => {});
   return { host, canvas };
 }
