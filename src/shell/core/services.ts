@@ -3,6 +3,7 @@
 
 import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
