@@ -22,8 +22,9 @@ test('the review buttons stay near their picture and in view', () => {
   }
 });
 
-test('tags stay in view while their object is', () => {
-  assert.deepEqual(tagPlace({ x: -50, y: 790, w: 100, h: 100 }, view), { x: 0, y: 776 });
-  assert.deepEqual(tagPlace({ x: 980, y: 10, w: 100, h: 100 }, view), { x: 840, y: 10 });
-  assert.equal(tagPlace({ x: -150, y: 10, w: 100, h: 100 }, view), undefined);
+test('tags lie within their object, and in view with it', () => {
+  assert.deepEqual(tagPlace({ x: 50, y: 90, w: 200, h: 100 }, view), { x: 56, y: 96, w: 188 });
+  assert.deepEqual(tagPlace({ x: -50, y: -50, w: 200, h: 100 }, view), { x: 6, y: 6, w: 138 });
+  assert.deepEqual(tagPlace({ x: 50, y: 0, w: 200, h: 100 }, { ...view, top: 56 }), { x: 56, y: 62, w: 188 });
+  for (const x of [-250, -180]) assert.equal(tagPlace({ x, y: 10, w: 200, h: 100 }, view), undefined);
 });

@@ -16,8 +16,20 @@ export function reviewPlaces(
   return { review: { x, y }, shared: { x: Math.min(x - 82 >= 8 ? x - 82 : x + 94, view.w - 82), y } };
 }
 
-/** Tags at the top left corner of what they belong to; none if that is out of view. */
-export function tagPlace({ x, y, w, h }: Readonly<Rect>, view: Readonly<Size>): Point | undefined {
+const inset = 6;
+const narrowestTag = 36;
+
+/**
+ * Tags in the top left corner of what they belong to, and never wider; none if that is out of view or too small. They stay
+ * in view as long as there is room below them.
+ */
+export function tagPlace(
+  { x, y, w, h }: Readonly<Rect>,
+  view: Readonly<Size & { top: number }>,
+): (Point & { w: number }) | undefined {
   if (x + w < 0 || y + h < 0 || x > view.w || y > view.h) return undefined;
-  return { x: clamp(x, 0, view.w - 160), y: clamp(y, 0, view.h - 24) };
+  const left = Math.max(x, 0) + inset;
+  const width = x + w - inset - left;
+  if (width < narrowestTag || h < 2 * inset + 20) return undefined;
+  return { x: left, y: clamp(view.top, y, Math.max(y, y + h - 2 * inset - 20)) + inset, w: width };
 }

@@ -1,6 +1,7 @@
 // What panel.ts loads later: all but the tab that opens the panel.
 
 import { installBoardMedia } from './board/media.ts';
+import { installSaving } from './board/saving.ts';
 import { installWayBack } from './board/show.ts';
 import { installShell } from './chrome/shell.ts';
 
@@ -11,4 +12,5 @@ export function install(): void {
   installShell();
   installWayBack();
   installBoardMedia();
+  installSaving();
 }

@@ -2,6 +2,7 @@
 
 import type { SaveChoice } from '../../../boards/board-files.ts';
 import type { Scene } from '../../../model/scene.ts';
+import { openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
 import { later } from '../../../page/later.ts';
@@ -15,6 +16,12 @@ import { snapshot } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { settle } from './settle.ts';
+
+/**
+ * What belongs to a board beside its scene: each takes it down while the board is still a local one, and answers how to put
+ * it back once the board is a team's.
+ */
+export const belongings = openList<() => () => unknown>();
 
 const saveDialog = later(() => import('./save-dialog.ts'));
 
@@ -47,8 +54,10 @@ async function save(as: boolean): Promise<void> {
     if (!saved || !isHere()) return;
     if ('opened' in saved && saved.opened) {
       const steps = [past, future] as const;
+      const putBack = [...belongings].map((takeDown) => takeDown());
       loadScene(saved.opened);
       setSteps(...steps);
+      for (const belonging of putBack) await belonging();
     } else if (!(as && sceneAccess)) {
       // (Of a team board, a file is only a copy.)
       renameBoard(saved.name);

@@ -14,6 +14,7 @@ import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { drawingHidden, isGroupHidden, isHidden, parentOf, reviewId, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
+import { nodes } from '../view/items.ts';
 
 type Linked = { readonly kind: 'item' | 'group' | 'annotation'; readonly id: string };
 
@@ -29,7 +30,10 @@ let boxes: readonly { readonly object: Linked; readonly element: HTMLElement }[]
 
 /** Shows the rows of the open board's table, in their order; none when it has no table any more. */
 export function showRowTags(rows: readonly LinkedRow[]): void {
-  for (const { element } of boxes) element.remove();
+  for (const { element, object } of boxes) {
+    element.remove();
+    nodes.get(object.id)?.style.removeProperty('--tags');
+  }
   const byObject = new Map<string, { object: Linked; element: HTMLElement }>();
   for (const { links, label, color } of rows)
     for (const object of links) {
@@ -61,8 +65,15 @@ function place(): void {
     const bounds = reviewId ? undefined : boundsOf(object);
     const at = bounds && tagPlace(onScreen(bounds), viewport);
     element.hidden = !at;
-    // On the object's upper edge, so that they cover neither its name nor its text.
-    if (at) element.style.translate = `${at.x}px max(0px, ${at.y}px - 100%)`;
+    if (!at) continue;
+    const node = object.kind === 'item' ? nodes.get(object.id) : undefined;
+    // What has a name or a text there has its tags above its edge.
+    const isWithin = !!node && node.dataset['type'] !== 'note';
+    element.style.translate = `${at.x}px ${isWithin ? `${at.y}px` : `max(0px, ${at.y - 8}px - 100%)`}`;
+    element.style.maxWidth = `${at.w}px`;
+    // The file's name moves below them.
+    const many = String(element.childElementCount);
+    if (isWithin && node.style.getPropertyValue('--tags') !== many) node.style.setProperty('--tags', many);
   }
 }
 

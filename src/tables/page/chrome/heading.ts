@@ -5,6 +5,7 @@ import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { BoardSplit } from '../board/split.ts';
 import { isBusy, isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
+import { capacity } from './capacity.ts';
 import { button } from './dialog.ts';
 import { type Block, tableEntries } from './order.ts';
 
@@ -44,7 +45,7 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
       { alignEnd: true },
     );
   const more = iconButton(button('', showMore), 'more', 'Table actions')!;
-  const parts = [sidebarToggle, name, title, status, make('span', { className: 'gap' }), boardToggle];
+  const parts = [sidebarToggle, name, title, status, capacity(), make('span', { className: 'gap' }), boardToggle];
   return {
     element: make(
       'header',
@@ -59,7 +60,8 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
       title.hidden = !!table;
       if (name !== document.activeElement) name.value = table?.name ?? '';
       name.disabled = isLocked();
-      if (status.textContent !== saveStatus) status.textContent = saveStatus;
+      const said = table ? saveStatus : '';
+      if (status.textContent !== said) status.textContent = said;
       undo.disabled = isBusy() || !workspace?.canUndo;
       redo.disabled = isBusy() || !workspace?.canRedo;
     },

@@ -198,6 +198,12 @@ function setOpen(isNowOpen: boolean): void {
   schedule();
 }
 
+/** Resolves when nothing is being typed or stored any more, however that ended. */
+export async function settled(): Promise<void> {
+  await flush();
+  await saving;
+}
+
 /** What is still being typed is on its way to storage afterwards. */
 export async function flush(): Promise<void> {
   for (const write of flushes) await write();

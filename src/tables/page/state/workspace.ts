@@ -18,6 +18,7 @@ import { copyTable, own, TABLE_LIMIT, type Table } from '../../table.ts';
 import { type BatchReceipt, createTableBatch } from './batch.ts';
 import { BoardTables } from './board-tables.ts';
 import { assertChange, type BoardContext } from './change-checks.ts';
+import { cloudSaveHistory, type HistoryCheckpoint } from './cloud-history.ts';
 import type { Drafts, Versions } from './drafts.ts';
 import { isSame, type Settings, TableHistory } from './history.ts';
 import { type DraftStorage, Journal } from './journal.ts';
@@ -435,6 +436,24 @@ export class TableWorkspace {
     await this.persist();
     await this.#tables.refresh();
     return this.current(true);
+  }
+
+  /** The steps that can be taken back now, for the board that this one becomes. */
+  get checkpoint(): HistoryCheckpoint {
+    const { activeId, history, future } = this.#drafts;
+    return { boardId: this.#options.boardId, activeId, history, future };
+  }
+
+  /** Takes over the steps of the board that this one was. Only its owner can, before anything is done here. */
+  async adopt(checkpoint: HistoryCheckpoint): Promise<void> {
+    await this.open();
+    const { pending, history, future } = this.#drafts;
+    if (this.catalog.access !== 'owner' || pending.length || history.length || future.length) return;
+    const { activeId, ...steps } = cloudSaveHistory(checkpoint, this.#options.boardId, this.catalog.me);
+    Object.assign(this.#drafts, { history: steps.history, future: steps.future });
+    if (this.#tables.has(activeId)) this.#drafts.activeId = activeId;
+    await this.persist();
+    this.#emit();
   }
 
   /** Answers whether there was a step to take back, and it could be. */
