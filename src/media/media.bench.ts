@@ -136,7 +136,8 @@ async function previews(): Promise<FloorItem[]> {
     [...document.querySelectorAll<HTMLElement>('.reference')].flatMap((element) => {
       const media = element.querySelector<HTMLElement>(':scope > .media');
       const source = media instanceof HTMLVideoElement ? media.poster : media?.getAttribute('src');
-      const still = media instanceof HTMLCanvasElement ? media.width : Number(/fit=(\d+)/.exec(source ?? '')?.[1]);
+      const isStill = media instanceof HTMLImageElement && /^data:|fit=/.test(source ?? '');
+      const still = isStill && Math.max(media.naturalWidth, media.naturalHeight);
       return source || still ? [{ id: element.dataset['id'], still }] : [];
     }),
   );

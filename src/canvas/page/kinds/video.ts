@@ -44,9 +44,10 @@ class BoardVideo implements Medium, Face {
   #timer = 0;
   /** The file is there, and how long it is. */
   #isOpen = false;
-  /** The still that its poster was made from, and how large it may be. */
+  /** The still that its poster was made from, how large that is at most, and how large it may be. */
   #poster = '';
   #posterSize = 0;
+  #mostPoster = 0;
   #postersMissed = 0;
   #posterComes = false;
   /** As soon as its file is there. */
@@ -85,7 +86,7 @@ class BoardVideo implements Medium, Face {
   }
 
   show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
-    this.#posterSize = optimizing ? still : Number.POSITIVE_INFINITY;
+    this.#mostPoster = optimizing ? still : Number.POSITIVE_INFINITY;
     if (still) void this.#makePoster();
     // Where many videos are in view, one that only shows its poster needs no player.
     if (tier === 'full' && !(optimizing && !priority && this.#isIdle)) this.#load();
@@ -187,17 +188,17 @@ class BoardVideo implements Medium, Face {
 
   #showPoster(): void {
     const { player } = this;
-    const size = this.#posterSize;
+    const size = this.#mostPoster;
     const still = (size && this.item.thumbnail) || '';
-    const shows = still && `${size} ${still}`;
-    if (shows === this.#poster) return;
-    this.#poster = shows;
+    if (still === this.#poster && size === this.#posterSize) return;
+    this.#poster = still;
+    this.#posterSize = size;
+    const show = (address: string): void => {
+      if (still === this.#poster && size === this.#posterSize) player.poster = loadable(address);
+    };
     if (!still) player.removeAttribute('poster');
-    else if (size > 800) player.poster = loadable(still);
-    else
-      void smallerStill(still, size).then((smaller) => {
-        if (this.#poster === shows) player.poster = loadable(smaller);
-      });
+    else if (size > 800) show(still);
+    else void smallerStill(still, size).then(show);
   }
 
   /** Others who changed the board may have sent word of a poster, but never its picture. */
