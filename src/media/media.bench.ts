@@ -113,15 +113,17 @@ await ours.run(async (text) => {
 core.send({ rehearse: { dialog } });
 await ours.run(() => document.getElementById('open')!.click());
 
-/** Waits until what the view asks for is there. */
+/** Waits until what the view asks for is there, and nothing more comes. */
 async function settled(): Promise<void> {
-  const isThere = (): boolean => {
-    const loading = [...document.querySelectorAll<HTMLImageElement>('.reference img[src]')];
-    return loading.length > 0 && loading.every((image) => image.complete);
-  };
-  do await wait(1000);
-  while (!(await ours.run(isThere)));
-  await wait(1000);
+  const count = (): Promise<number> =>
+    ours.run(() => {
+      const loading = [...document.querySelectorAll<HTMLImageElement>('.reference img[src]')];
+      return loading.every((image) => image.complete) ? loading.length : 0;
+    });
+  for (let [before, now] = [0, 0]; !now || now !== before; ) {
+    await wait(1000);
+    [before, now] = [now, await count()];
+  }
 }
 
 const memory = (): Promise<number> => ours.run(async () => (await board.memory()).bytes / 2 ** 20);

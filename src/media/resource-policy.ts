@@ -91,6 +91,8 @@ export function stillSize(detail: number, current = 0): number {
 
 /** What all stills on a board may take together, in bytes: as much as 64 of the largest. */
 export const stillMemory = 280_000_000;
+/** Of that, what has left the view may keep so much, to be there when the user returns. */
+export const awayMemory = 70_000_000;
 
 /** What the still of a picture takes, in bytes, given its sides in any unit. */
 export const stillBytes = (size: number, { w, h }: Size): number => (size * size * 4 * Math.min(w, h)) / Math.max(w, h);

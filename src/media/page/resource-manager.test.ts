@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Item } from '../../model/scene.ts';
 import { board, item } from '../../model/small-scene.ts';
-import { type MediaTier, type ResourcePlan, stillBytes, stillMemory } from '../resource-policy.ts';
+import { awayMemory, type MediaTier, type ResourcePlan, stillBytes, stillMemory } from '../resource-policy.ts';
 import { type BudgetView, type Medium, ResourceManager } from './resource-manager.ts';
 
 beforeEach(() => {
@@ -73,18 +73,19 @@ test('what is selected loads first, then what is nearest to the middle', () => {
   expect(order.join(' ')).toBe('4 2 1 3 0 5');
 });
 
-test('all stills stay within their memory: what is in view has one, and what has left it while there is room', () => {
+test('all stills stay within their memory: each in view has one, and so have many that were', () => {
   const { look, media } = row(1000);
-  const bytes = () => media.reduce((sum, { plan }) => sum + stillBytes(plan!.still, { w: 1, h: 1 }), 0);
+  const bytes = (from: number, to: number) =>
+    media.slice(from, to).reduce((sum, { plan }) => sum + stillBytes(plan!.still, { w: 1, h: 1 }), 0);
   // Seen 800 pixels large each, as in a pile.
   const near = (from: number, count: number) =>
     look({ camera: { x: -from * 800, y: 0, z: 4 }, width: count * 800 - 300 });
   expect(near(0, 500)).toBe(`${'s'.repeat(226)}${'f'.repeat(48)}${'s'.repeat(226)}${'n'.repeat(500)}`);
   expect(media[250]!.plan!.still).toBe(800);
-  expect(bytes()).toBeLessThan(stillMemory);
-  expect(near(500, 50)).toMatch(/^s+n+ssf{48}sn+$/);
-  expect(bytes()).toBeLessThan(stillMemory);
-  expect(bytes()).toBeGreaterThan(stillMemory * 0.9);
+  expect(bytes(0, 1000)).toBeLessThan(stillMemory);
+  expect(near(500, 50)).toMatch(/ssf{48}sn+$/);
+  expect(bytes(0, 499)).toBeLessThan(awayMemory);
+  expect(bytes(0, 499)).toBeGreaterThan(awayMemory * 0.9);
 });
 
 test('two videos play at a time, one with Memory Saver on; the one just started goes first, then the focused one', () => {

@@ -5,6 +5,7 @@
 import type { Camera, Item, Scene } from '../../model/scene.ts';
 import { withSceneIndex } from '../../model/scene-index.ts';
 import {
+  awayMemory,
   fitStills,
   type MediaMode,
   type MediaTier,
@@ -202,7 +203,7 @@ export class ResourceManager {
     this.#gifs.refresh();
   }
 
-  /** What is in view has a still as large as it is seen. What was in view keeps its own while there is room. */
+  /** What is in view has a still as large as it is seen. What has left it keeps its own while there is room. */
   #shareStills(media: readonly Kept[]): void {
     let room = stillMemory;
     const away: Kept[] = [];
@@ -214,7 +215,9 @@ export class ResourceManager {
       const seen = media.filter(({ plan }) => plan.still).sort((a, b) => urgency(a.plan) - urgency(b.plan));
       room = fitStills(seen.map(({ plan, medium }) => [plan, medium.item]));
     }
-    for (const { plan, still, medium } of away.sort((a, b) => b.seen - a.seen)) {
+    room = Math.min(room, awayMemory);
+    // Many small ones show the whole board at once when the user steps back.
+    for (const { plan, still, medium } of away.sort((a, b) => a.still - b.still || b.seen - a.seen)) {
       room -= stillBytes(still, medium.item);
       if (room > 0) plan.still = still;
       else this.#dropped++;
