@@ -85,7 +85,8 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableG
       return paths && registerFiles(paths, 'Not a local file.');
     },
     async 'tables-draft'(board, { accountId, ...request }) {
-      if (accountId === undefined || accounts.get(board) !== accountId)
+      // Both are names in the profile.
+      if (!isId(accountId) || !isId(board) || accounts.get(board) !== accountId)
         throw new Error('Load the current account’s table catalog before accessing its drafts.');
       if (request.kind === 'read') return drafts.read(accountId, board);
       if (request.kind !== 'write') throw new Error('Invalid draft operation.');
@@ -111,8 +112,10 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableG
   };
 }
 
+const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w-]{1,64}$/.test(value);
+
 function identifier(value: unknown): string {
-  if (typeof value === 'string' && /^[\w-]{1,64}$/.test(value)) return value;
+  if (isId(value)) return value;
   throw new Error('Choose a table.');
 }
 
