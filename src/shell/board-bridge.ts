@@ -54,6 +54,10 @@ export const boardBridge = {
   cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),
   /** Opens a team board; false when the canvas stays as it is. */
   openLinkedBoard: request<[boardId: string], boolean>('chat-open-board'),
+  /** The address of the open team board. */
+  boardLink: request<[], string>('board-link'),
+  /** Shows on Home who may open that board. */
+  boardAccess: request<[], void>('cloud-board-access'),
   /** Shows the user's profile on Home. */
   profile: request<[], void>('cloud-profile'),
   /** "get" answers the user's profile, "save" changes the fields that it is given. */

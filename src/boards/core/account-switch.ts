@@ -11,8 +11,12 @@ import { queueWrite } from './write-queue.ts';
 type Canvases = Pick<Canvas, 'window' | 'saveAll'>;
 
 /** Fails, and leaves everything as it is, when the board can't be saved. */
-export async function emptyForSwitch(profile: string, { window, saveAll }: Canvases): Promise<void> {
-  if (!(await saveAll())) throw new Error('Finish saving your board before switching accounts.');
+export async function emptyForSwitch(
+  profile: string,
+  { window, saveAll }: Canvases,
+  hasPending: () => boolean,
+): Promise<void> {
+  if (!(await saveAll()) || hasPending()) throw new Error('Finish saving your board before switching accounts.');
   await queueWrite(async () => {
     const autosave = autosaveFile(profile);
     // An untitled board is kept like before any other; of an empty one there is nothing to keep.

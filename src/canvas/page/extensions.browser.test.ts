@@ -103,7 +103,7 @@ test('links to an object of a team board', async () => {
     let open = 'trip';
     remove = links.teamBoards.add({
       open: () => open,
-      address: (id) => `https://example.com/${id}`,
+      address: async () => `https://example.com/${open}`,
       visit: async (id) => !!(open = id),
     });
   });

@@ -8,6 +8,7 @@ import { installShortcuts } from '../../chrome/page/panel-keys.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
 import { installLiveBoard } from '../../cloud/page/live-board.ts';
+import { later } from '../../page/later.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installTables } from '../../tables/page/panel.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
@@ -131,5 +132,9 @@ export function start(): void {
   installRecoveries();
   installSettling();
   installLiveBoard();
+  later(
+    () => import('../../cloud/page/team-controls.ts'),
+    ({ installTeamControls }) => installTeamControls(),
+  );
   installTables();
 }

@@ -261,20 +261,18 @@ export function setupCloudAccount(options: AccountOptions) {
       return chosen;
     },
     openDirect: onBoard,
-    /** Opens a team board from the canvas; Home shows that it is on its way. */
+    /** Opens a team board from the canvas, which says that it is on its way; so does Home if it shows. */
     async openBoard(board: string): Promise<boolean> {
-      if (testOrigin()) return onBoard(board);
-      await home.show('loading');
+      if (testOrigin() || !home.current()) return onBoard(board);
       await home.turnTo('loading');
+      let isOpen = false;
       try {
-        const isOpen = await onBoard(board);
+        isOpen = await onBoard(board);
+      } finally {
         if (isOpen) await home.close();
-        else await connect().catch(fail);
-        return isOpen;
-      } catch (error) {
-        void connect().catch(fail);
-        throw error;
+        else void home.visit('/account').catch(fail);
       }
+      return isOpen;
     },
   });
 }

@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { emptyForSwitch } from '../../boards/core/account-switch.ts';
+import { openBoard } from '../../boards/core/open-board.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
@@ -25,7 +26,7 @@ type Parts = {
   canvas: Canvas;
   showDialog: ShowDialog;
   localBoards: LocalBoards;
-  teamBoards: Pick<TeamBoards, 'open'>;
+  teamBoards: Pick<TeamBoards, 'open' | 'hasPending'>;
 };
 
 export function answerAccountRequests(parts: Parts): CloudAccount {
@@ -41,7 +42,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     getParent: canvas.window,
     onLocal: canvas.sendCommand,
     onBoard: teamBoards.open,
-    prepareSwitch: () => emptyForSwitch(setting.profile, canvas),
+    prepareSwitch: () => emptyForSwitch(setting.profile, canvas, teamBoards.hasPending),
   });
   session.onChange(() => canvas.window().tell(boardBridge.onTestUserIdentity.channel, null));
 
@@ -54,6 +55,12 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
   answer(boardBridge.openLinkedBoard, (id) => {
     if (!/^[\w-]{36}$/.test(String(id))) throw new Error('Unavailable.');
     return account.openBoard(id);
+  });
+  answer(boardBridge.boardLink, async () => `${await setting.address.origin()}/boards/${openBoard().team?.id}`);
+  answer(boardBridge.boardAccess, () => {
+    const { team } = openBoard();
+    if (team?.access !== 'owner') throw new Error('Only the board creator can manage access.');
+    return account.access(team.id);
   });
   answer(boardBridge.accountProfile, async (action, data) => {
     if (action !== 'get' && action !== 'save') throw new Error('Unavailable.');

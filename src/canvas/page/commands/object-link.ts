@@ -20,8 +20,8 @@ import { fitAsset, fitBoard } from '../view/focus.ts';
 export type TeamBoards = {
   /** The id of the open board, if it is one of a team. */
   open(): string | undefined;
-  /** Where the service shows a board. */
-  address(boardId: string): string;
+  /** Where the service shows the open board. */
+  address(): Promise<string>;
   /** Opens another board; false when the user changed their mind. */
   visit(boardId: string): Promise<boolean>;
 };
@@ -30,17 +30,16 @@ export const teamBoards = openList<TeamBoards>();
 /** The user is to see an object of the board: panels that cover it close. */
 export const boardWanted = announcement();
 
-const openBoard = (): string | undefined => {
-  const [boards] = teamBoards;
-  return boards?.open();
-};
+/** The one that was added last. */
+const service = (): TeamBoards | undefined => [...teamBoards].at(-1);
+const openBoard = (): string | undefined => service()?.open();
 
 export async function copyObjectLink(): Promise<void> {
-  const [boards] = teamBoards;
+  const boards = service();
   const boardId = openBoard();
   const object = linked();
   if (!boards || !boardId || !object) throw new Error('Select an object on a cloud board first.');
-  const link = new URL(boards.address(boardId));
+  const link = new URL(await boards.address());
   link.searchParams.set('object', object.id);
   link.searchParams.set('kind', object.kind);
   await navigator.clipboard.writeText(link.href);
@@ -68,8 +67,7 @@ export function installObjectLinks(): void {
 
 async function openObject(boardId: string, id: string, kind: unknown): Promise<void> {
   if (openBoard() !== boardId) {
-    const [boards] = teamBoards;
-    if (!(await boards?.visit(boardId))) throw new Error('Board opening cancelled.');
+    if (!(await service()?.visit(boardId))) throw new Error('Board opening cancelled.');
     await new Promise<void>((done) => nextFrame({ draw: done }));
     if (openBoard() !== boardId) return;
   }

@@ -1,0 +1,29 @@
+// What the board's page offers to whoever has an account: the boards opened lately, links to objects of a team board,
+// and who may open it.
+
+import { accessChanged, sceneAccess } from '../../canvas/page/board/access.ts';
+import { boardLoaded } from '../../canvas/page/board/scene.ts';
+import { teamBoards } from '../../canvas/page/commands/object-link.ts';
+import { command } from '../../canvas/page/panels/buttons.ts';
+import { installRecentBoards } from '../../chrome/page/board-tabs.ts';
+import { byId } from '../../page/elements.ts';
+import { call } from '../../page/results.ts';
+import { liveBoard } from './live-board.ts';
+
+export function installTeamControls(): void {
+  const visit = (id: string): Promise<boolean> => call(board.openLinkedBoard(id));
+  const refresh = installRecentBoards({ list: board.recentBoards, open: visit });
+  boardLoaded.hear(() => void refresh());
+  board.onTestUserIdentity(() => void refresh());
+  teamBoards.add({ open: liveBoard, address: () => call(board.boardLink()), visit });
+
+  command('collaborate', () => {
+    if (sceneAccess !== 'owner') throw new Error('Ask the board creator to manage access.');
+    return call(board.boardAccess());
+  });
+  const showSharing = (): void => {
+    byId('collaborate').hidden = !sceneAccess;
+  };
+  accessChanged.hear(showSharing);
+  showSharing();
+}
