@@ -43,7 +43,6 @@ export class TablesPage {
   /** Types into a cell as a user does. */
   async write(row: string, column: string, text: string): Promise<void> {
     await this.cell(row, column).click();
-    await this.page.keyboard.press('Enter');
     await this.page.keyboard.press('Control+a');
     await this.page.keyboard.type(text);
     await this.page.keyboard.press('Enter');

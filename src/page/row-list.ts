@@ -13,11 +13,19 @@ export type Row = {
 };
 
 const usual = 32;
-/** So that the focus always finds a next row to go to. In pixels. */
-const beyond = 6 * usual;
+
+type Options = {
+  /** How much is there above and below what is in view, so that the focus always finds a next row. In pixels. */
+  readonly beyond?: number;
+  /** The arrow keys go from row to row. */
+  readonly hasKeys?: boolean;
+};
 
 /** Answers the way to show other rows. */
-export function rowList(list: HTMLElement): (rows: readonly Row[]) => void {
+export function rowList(
+  list: HTMLElement,
+  { beyond = 6 * usual, hasKeys = true }: Options = {},
+): (rows: readonly Row[]) => void {
   let rows: readonly Row[] = [];
   /** Where each row begins, and at the end where the last one ends. */
   let tops: readonly number[] = [0];
@@ -70,7 +78,7 @@ export function rowList(list: HTMLElement): (rows: readonly Row[]) => void {
     },
     { passive: true },
   );
-  list.addEventListener('keydown', walk);
+  if (hasKeys) list.addEventListener('keydown', walk);
 
   return (next) => {
     rows = next;
@@ -83,7 +91,7 @@ export function rowList(list: HTMLElement): (rows: readonly Row[]) => void {
 }
 
 /** Such a row stays though it was scrolled away: the focus, or the end of the drag, would be lost with it. */
-const isInHand = (element: HTMLElement): boolean => element.matches(':focus-within, .dragging');
+const isInHand = (element: HTMLElement): boolean => element.matches(':focus-within, .dragging, :has(.invalid)');
 
 /** Moves an element without taking the focus from what is in it, where the browser can. */
 function put(parent: Element, element: Element, before: Element | null): void {

@@ -65,6 +65,7 @@ test('what can not be saved is kept, and sent again when the user asks for it', 
     addEventListener('room', () => (page.board = working), { once: true });
   });
   await tables.cell('r1', 'Takes').click();
+  await page.keyboard.press('Control+a');
   await page.keyboard.type('9');
   await page.keyboard.press('Enter');
   const alert = page.getByRole('alert').filter({ hasText: 'retained' });

@@ -1,6 +1,11 @@
 // How each type of field looks in a cell, and what changes its value. A further type of cell is a row here.
 
 import type { Column, FieldType, Row } from '../../table.ts';
+import { checkbox } from './checkbox.ts';
+import { choice, group, multi, person } from './choices.ts';
+import { date, daterange } from './dates.ts';
+import { longtext } from './long-text.ts';
+import { number } from './numbers.ts';
 import { editText } from './text-editor.ts';
 
 export type Cell = { readonly row: Row; readonly column: Column; readonly isLocked: boolean };
@@ -9,19 +14,28 @@ export type CellKind = {
   /** Writes what the cell shows. The element keeps what an earlier call made. Without it, the cell shows its text. */
   draw?(element: HTMLElement, cell: Cell): void;
   /**
-   * Opens what changes the value, in the cell or beside it, after Enter, a double-click or a first letter, which is
-   * `typed` then. It stores by `applyCellValue`. Without it, the cell can't be changed.
+   * Opens what changes the value, in the cell or beside it, after F2, a double-click or a first letter, which is `typed`
+   * then: a field that has the focus afterwards gets it by itself. It stores by `applyCellValue`. Without it, the cell
+   * can't be changed.
    */
   edit?(element: HTMLElement, cell: Cell, typed?: string): void;
+  /** A click into the cell begins to write. */
+  readonly isText?: boolean;
 };
 
-const text: CellKind = { edit: editText };
+const text: CellKind = { edit: editText, isText: true };
 
 export const cellKinds: Partial<Record<FieldType, CellKind>> = {
   text,
-  longtext: text,
-  number: text,
+  longtext,
+  number,
   duration: text,
   timecode: text,
-  date: text,
+  date,
+  daterange,
+  checkbox,
+  choice,
+  multi,
+  person,
+  group,
 };

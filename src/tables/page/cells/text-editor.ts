@@ -1,54 +1,100 @@
-// Typing in a cell: a field over it, from the first letter to Enter, Tab or leaving it. What can't be taken stays there
+// Writing in a cell: a field over it, from the first letter to Enter, Tab or leaving it. What can't be taken stays there
 // with its reason.
 
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
-import { stored } from '../../table.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { type Column, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { plainValue } from '../../values/values.ts';
+import { leaveCell } from '../grid/keys.ts';
 import { applyCellValue, setEditing } from '../state/selection.ts';
 import { state } from '../state/tables.ts';
 import type { Cell } from './kinds.ts';
 
-export function editText(element: HTMLElement, { row, column }: Cell, typed?: string): void {
+export function editText(element: HTMLElement, { row, column }: Cell): void {
+  const open = element.querySelector<HTMLElement>('.project-cell-input');
+  if (open) {
+    open.focus();
+    return;
+  }
   const before = plainValue(stored(row, column.id));
-  const field = make('input', {
-    className: 'project-cell-input',
-    value: typed ?? before,
-    ariaLabel: column.name,
-    autocomplete: 'off',
-  });
+  const isLong = column.type === 'longtext';
+  const field = make(isLong ? 'textarea' : 'input', {
+    ...{ className: 'project-cell-input', ariaLabel: column.name, autocomplete: 'off' },
+    ...hints(column),
+  }) as HTMLInputElement;
+  field.value = before;
+  const reason = make('p', { className: 'project-cell-reason', role: 'alert', hidden: true });
   let isOpen = true;
+
   const end = (): void => {
     isOpen = false;
     const hadFocus = field === document.activeElement;
     field.remove();
+    reason.remove();
+    element.classList.remove('project-cell-editing');
     setEditing(false);
     if (hadFocus) element.focus({ preventScroll: true });
   };
-  const save = async (): Promise<void> => {
-    if (!isOpen) return;
-    if (field.value === before) return end();
-    try {
-      const value = coerce(column, field.value, state?.members ?? []);
+  /** Answers whether the cell can be left. */
+  const save = (): boolean => {
+    if (!isOpen) return true;
+    if (field.value === before) {
       end();
-      await applyCellValue(row, column, value);
+      return true;
+    }
+    try {
+      const value = isLong || column.type === 'text' ? field.value : coerce(column, field.value, state?.members);
+      const storing = applyCellValue(row, column, value);
+      end();
+      void run(() => storing)();
+      return true;
     } catch (error) {
       field.classList.add('invalid');
-      throw error;
+      reason.textContent = sentence(error);
+      reason.hidden = false;
+      return false;
     }
   };
-  field.addEventListener('blur', run(save));
+  field.addEventListener('blur', () => {
+    if (save()) return;
+    setEditing(false);
+  });
+  field.addEventListener('focus', () => setEditing(true));
+  field.addEventListener('input', () => {
+    field.classList.remove('invalid');
+    reason.hidden = true;
+  });
   field.addEventListener('keydown', (event) => {
-    if (event.isComposing) return;
-    if (event.key === 'Enter') void run(save)();
-    else if (event.key === 'Escape') end();
-    else return;
+    const { key } = event;
+    if (event.isComposing || !['Enter', 'Tab', 'Escape'].includes(key)) return;
+    if (isLong && key === 'Enter' && !event.ctrlKey && !event.metaKey) return;
     event.preventDefault();
     event.stopPropagation();
+    if (key === 'Escape') end();
+    else if (save()) leaveCell(event);
   });
-  element.append(field);
-  setEditing(true);
+  element.classList.add('project-cell-editing');
+  element.append(field, reason);
   field.focus({ preventScroll: true });
-  if (typed === undefined) field.select();
+  if (field.type !== 'date') field.setSelectionRange(before.length, before.length);
+}
+
+function hints({ type, format = 'number' }: Column): Partial<HTMLInputElement> {
+  switch (type) {
+    case 'date':
+      return { type: 'date' };
+    case 'number':
+      return {
+        inputMode: 'decimal',
+        title: { number: '', percent: 'Percent (0–100)', currency: 'Currency amount' }[format],
+      };
+    case 'duration':
+      return { inputMode: 'decimal', title: 'Duration in seconds' };
+    case 'timecode':
+      return { placeholder: 'HH:MM:SS:FF' };
+    default:
+      return {};
+  }
 }

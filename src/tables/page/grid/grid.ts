@@ -1,84 +1,183 @@
-// The records as a grid.
+// The records as a grid. Only the lines and fields in view are in the page, and a few beside them.
 
 import { make } from '../../../page/elements.ts';
-import { display } from '../cells/display.ts';
+import { run } from '../../../page/results.ts';
+import { type Row as Line, rowList } from '../../../page/row-list.ts';
+import { type GridLine, gridLines } from '../../views/grid-lines.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
-import { bounds, clearCells, range, selectCell } from '../state/selection.ts';
-import { isCellLocked } from '../state/tables.ts';
+import { activePlace, bounds, type CellId, isEditing, range } from '../state/selection.ts';
+import { isCellLocked, table } from '../state/tables.ts';
+import { view } from '../state/view.ts';
 import type { TableView } from '../views/views.ts';
+import { copyCells, cutCells, pasteCells } from './clipboard.ts';
+import { type ColumnPlace, columnPlaces, fitFirstColumn, gridWidth, gutter } from './columns.ts';
+import { drawAddLine, drawGroupLine, makeAddLine, makeGroupLine } from './group-line.ts';
+import { gridHead, headHeight } from './head.ts';
+import { gridKey } from './keys.ts';
+import { cancelMove, refreshMove } from './moving.ts';
+import { selectByPointer } from './pointer.ts';
+import { type Drawing, drawRecordLine, makeRecordLine, openRecordMenu } from './record-line.ts';
+import { dragRows } from './row-drag.ts';
+
+/** Beside what is in view: in pixels. */
+const beyond = 650;
 
 export function gridView(): TableView {
-  const head = make('tr');
-  const body = make('tbody');
-  const grid = make('table', { className: 'project-grid' }, make('thead', {}, head), body);
-  const element = make('div', { className: 'project-grid-wrap' }, grid);
+  const head = gridHead();
+  const element = make('div', { className: 'project-grid-wrap', role: 'grid' }, head.element);
+  const showLines = rowList(element, { beyond, hasKeys: false });
 
-  const cellAt = (target: EventTarget | null) => {
-    const cell = (target as Element).closest<HTMLElement>('td[data-row]');
-    const { row, col: column } = cell?.dataset ?? {};
-    const found = {
-      row: shown().rows.find(({ id }) => id === row),
-      column: shown().columns.find(({ id }) => id === column),
-    };
-    return cell && found.row && found.column ? { element: cell, row: found.row, column: found.column } : undefined;
-  };
-  const edit = (target: EventTarget | null, typed?: string): void => {
-    const cell = cellAt(target);
-    if (!cell || isCellLocked(cell.row, cell.column)) return;
-    cellKinds[cell.column.type]?.edit?.(cell.element, { ...cell, isLocked: false }, typed);
-  };
-  grid.addEventListener('pointerdown', (event) => {
-    const cell = cellAt(event.target);
-    if (cell) selectCell({ row: cell.row.id, column: cell.column.id }, { extend: event.shiftKey });
+  let drawing: Drawing = { places: [], bounds: undefined, active: undefined, rowAt: () => 0, columnAt: () => 0 };
+  let lines: readonly Line[] = [];
+  let drawnFrom: readonly unknown[] = [];
+  let lastActive: typeof range;
+  /** The grid's own size and place, so that drawing needs no measuring. */
+  const seen = { left: 0, width: 0, height: 0 };
+  const sizes = new ResizeObserver(([entry]) => {
+    seen.width = entry!.contentRect.width;
+    seen.height = entry!.contentRect.height;
+    drawLines();
   });
-  grid.addEventListener('dblclick', ({ target }) => edit(target));
-  let drawn: unknown;
+  sizes.observe(element);
+  element.addEventListener(
+    'scroll',
+    () => {
+      if (element.scrollLeft === seen.left) return;
+      seen.left = element.scrollLeft;
+      if (placesInView().some((place, at) => place !== drawing.places[at])) drawLines();
+    },
+    { passive: true },
+  );
+
+  const placesInView = (): readonly ColumnPlace[] => {
+    const [from, to] = [seen.left - beyond, seen.left + seen.width + beyond];
+    return columnPlaces().filter(({ left, width, isFrozen }) => isFrozen || (left + width > from && left < to));
+  };
+
+  const lineOf = (line: GridLine): Line => {
+    const { key, height } = line;
+    return {
+      ...{ key, height },
+      make: () =>
+        line.kind === 'record'
+          ? makeRecordLine(line.row)
+          : line.kind === 'group'
+            ? makeGroupLine(line.group.key)
+            : makeAddLine(line.sectionId),
+      draw(element) {
+        element.style.height = `${height}px`;
+        if (line.kind === 'record') drawRecordLine(element, line.row, line.rails, drawing);
+        else if (line.kind === 'group') drawGroupLine(element, line);
+        else drawAddLine(element, line);
+      },
+    };
+  };
+
+  function drawLines(): void {
+    const { groups, columns, places } = shown();
+    const from = [shown(), view.rowHeight];
+    if (from.some((part, at) => part !== drawnFrom[at])) {
+      drawnFrom = from;
+      const all = gridLines(table(), groups, view, new Set(columns.map(({ id }) => id)));
+      const last = { key: 'add', height: 28, rails: [], kind: 'add', sectionId: '' } as const;
+      lines = [...all, last].map(lineOf);
+    }
+    const columnPlace = new Map(columns.map((column, at) => [column, at]));
+    drawing = {
+      places: placesInView(),
+      bounds: bounds(),
+      active: activePlace(),
+      rowAt: (id) => places.get(id),
+      columnAt: (column) => columnPlace.get(column)!,
+    };
+    showLines(lines);
+  }
+
+  const cellOf = (at: CellId | undefined): HTMLElement | null =>
+    at ? element.querySelector(`td[data-row="${at.row}"][data-col="${at.column}"]`) : null;
+
+  /** Scrolls by as little as it takes to see all of the active cell. */
+  const reveal = (): void => {
+    const { active } = drawing;
+    const place = active && columnPlaces()[active.x];
+    if (!place) return;
+    const key = `record ${range!.end.row}`;
+    let top = 0;
+    let height = 0;
+    for (const line of lines) {
+      height = line.height!;
+      if (line.key === key) break;
+      top += height;
+    }
+    const frozen = columnPlaces().findLast(({ isFrozen }) => isFrozen);
+    const start = frozen ? frozen.left + frozen.width : gutter;
+    const { scrollTop, scrollLeft } = element;
+    const down = nearest(scrollTop, top + height + headHeight - seen.height, top);
+    const across = place.isFrozen
+      ? scrollLeft
+      : nearest(scrollLeft, place.left + place.width - seen.width, place.left - start);
+    if (down === scrollTop && across === scrollLeft) return;
+    element.scrollTo(across, down);
+    // What is in view now, without the wait for the browser to say so.
+    element.dispatchEvent(new Event('scroll'));
+    seen.left = element.scrollLeft;
+    drawLines();
+  };
+
+  const edit = (typed?: string, at = range?.end): void => {
+    const cell = cellOf(at);
+    const row = shown().unfolded.find(({ id }) => id === at?.row);
+    const column = shown().columns.find(({ id }) => id === at?.column);
+    if (!cell || !row || !column || isCellLocked(row, column)) return;
+    cellKinds[column.type]?.edit?.(cell, { row, column, isLocked: false }, typed);
+  };
+
+  const draw = (): void => {
+    fitFirstColumn();
+    const places = columnPlaces();
+    element.style.setProperty('--grid-width', `${gridWidth(places)}px`);
+    element.ariaLabel = table().name;
+    element.ariaRowCount = String(shown().rows.length);
+    head.draw(places);
+    drawLines();
+    refreshMove();
+    if (lastActive?.end === range?.end) return;
+    lastActive = range;
+    if (!range) return;
+    reveal();
+    const focused = document.activeElement;
+    const isFree = !focused || focused === document.body || focused.contains(element) || element.contains(focused);
+    const cell = cellOf(range.end);
+    if (isFree && !cell?.contains(focused)) cell?.focus({ preventScroll: true });
+    if (isEditing) edit();
+  };
+
+  dragRows(element);
+  const stopPointer = selectByPointer(element, (cell) => edit(undefined, cell));
+  element.addEventListener('contextmenu', (event) => {
+    const row = (event.target as Element).closest<HTMLElement>('.project-record')?.dataset['row'];
+    if (row && !(event.target as Element).closest('input:not([type="checkbox"]), textarea')) openRecordMenu(row, event);
+  });
 
   return {
     element,
-    draw() {
-      const { rows, columns } = shown();
-      if (drawn !== shown()) {
-        drawn = shown();
-        head.replaceChildren(...columns.map(({ name }) => make('th', {}, name)));
-        const known = new Map([...body.rows].map((line) => [line.dataset['row'], line]));
-        const lines = rows.map((row) => {
-          const line = known.get(row.id) ?? make('tr');
-          line.dataset['row'] = row.id;
-          while (line.cells.length > columns.length) line.deleteCell(-1);
-          for (const [at, column] of columns.entries()) {
-            const cell = line.cells[at] ?? line.insertCell();
-            cell.tabIndex = -1;
-            Object.assign(cell.dataset, { row: row.id, col: column.id });
-            const text = display(row, column);
-            if (!cell.firstElementChild && cell.textContent !== text) cell.textContent = text;
-          }
-          return line;
-        });
-        // Whatever is being typed stays where it is.
-        if (lines.some((line, at) => line !== body.rows[at])) body.replaceChildren(...lines);
-        else while (body.rows.length > lines.length) body.deleteRow(-1);
-      }
-      const at = bounds();
-      for (const [y, line] of [...body.rows].entries())
-        for (const [x, cell] of [...line.cells].entries()) {
-          const isIn = !!at && y >= at.top && y <= at.bottom && x >= at.left && x <= at.right;
-          cell.classList.toggle('selected', isIn);
-          const { row, col: column } = cell.dataset;
-          cell.classList.toggle('active', range?.end.row === row && range?.end.column === column);
-        }
+    draw,
+    stop() {
+      sizes.disconnect();
+      cancelMove();
+      stopPointer();
     },
     key(event) {
-      const { key } = event;
-      const active = body.querySelector('td.active');
-      if (!active) return false;
-      if (key === 'Enter') edit(active);
-      else if (key === 'Delete' || key === 'Backspace') void clearCells();
-      else if (key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) edit(active, key);
-      else return false;
-      event.preventDefault();
-      return true;
+      // What was typed before this frame counts already.
+      if (lastActive?.end !== range?.end) draw();
+      return gridKey(event, { edit, page: Math.max(1, Math.floor((seen.height - headHeight) / 28) - 1) });
     },
+    copy: copyCells,
+    cut: run(cutCells),
+    paste: run(pasteCells),
   };
 }
+
+/** The value between two limits that is nearest; the second limit counts if they cross. */
+const nearest = (value: number, least: number, most: number): number => Math.min(Math.max(value, least), most);

@@ -15,7 +15,7 @@ export async function addTableRow(sectionId = ''): Promise<string | undefined> {
   keepInView(row.id);
   const saving = mutate((copy) => void copy.rows.push(row));
   const first = shown().columns.find(({ type }) => !readonlyTypes.has(type));
-  if (first) selectCell({ row: row.id, column: first.id });
+  if (first) selectCell({ row: row.id, column: first.id }, { editing: true });
   return (await saving) ? row.id : undefined;
 }
 

@@ -15,15 +15,26 @@ export type Shown = {
   readonly groups: readonly RecordGroup[];
   /** Those of all groups, one after the other, also of collapsed ones. */
   readonly rows: readonly Row[];
+  /** Those that aren't folded away. */
+  readonly unfolded: readonly Row[];
+  /** Where a record stands among the unfolded ones, by its id. */
+  readonly places: ReadonlyMap<string, number>;
   readonly columns: readonly Column[];
 };
 
 let last: { readonly state: unknown; readonly view: View; readonly shown: Shown } | undefined;
 
 export function shown(): Shown {
-  if (last?.state !== state || last?.view !== view)
+  if (last?.state !== state || (last?.view !== view && !differInSizes(last!.view, view)))
     last = { state, view, shown: withCalculationCache(() => work(table(), view)) };
   return last!.shown;
+}
+
+/** Whether two views show the same records and fields, in other sizes. */
+export function differInSizes(a: View, b: View): boolean {
+  const sizes = { widths: {}, frozen: 0, rowHeight: 'medium', sidebarWidth: 0 } as const;
+  const [first, second] = [a, b].map((view): Record<string, unknown> => ({ ...view, ...sizes }));
+  return Object.keys({ ...first, ...second }).every((key) => key in sizes || first![key] === second![key]);
 }
 
 function work(table: Table, view: View): Shown {
@@ -48,7 +59,14 @@ function work(table: Table, view: View): Shown {
   const added = table.rows.filter((row) => newRows.has(row.id) && !present.has(row));
   const groups = groupRows(table, [...rows, ...added], view);
   const columns = table.columns.filter(({ id }) => !hidden.includes(id));
-  return { groups, rows: groups.flatMap((group) => group.rows), columns };
+  const collapsed = new Set(view.collapsed);
+  const open = groups.filter(({ key, hidden: isHidden }) => !isHidden && !collapsed.has(key));
+  const unfolded = open.flatMap((group) => group.rows);
+  return {
+    ...{ groups, columns, unfolded },
+    rows: groups.flatMap((group) => group.rows),
+    places: new Map(unfolded.map(({ id }, at) => [id, at])),
+  };
 }
 
 /** Filters compare these as values, all others as what their cells show. */

@@ -2,10 +2,14 @@
 // records are sorted anew or others add some.
 
 import { announcement } from '../../../page/announcement.ts';
-import { type Column, type Row, readonlyTypes, type Table, type Value } from '../../table.ts';
+import { withCalculationCache } from '../../formulas/calculation-scope.ts';
+import { type Column, type Row, readonlyTypes, stored, type Value } from '../../table.ts';
 import { editCellBatch } from '../../values/cell-batch.ts';
-import { shown } from './records.ts';
+import { coerce } from '../../values/cell-input.ts';
+import { display } from '../cells/display.ts';
+import { differInSizes, shown } from './records.ts';
 import { mutate, save, state, table } from './tables.ts';
+import { view, viewChanged } from './view.ts';
 
 export type CellId = { readonly row: string; readonly column: string };
 /** A rectangle of shown cells. The active cell is its `end`. */
@@ -38,38 +42,79 @@ export function selectRows(ids: Iterable<string>): void {
   selectionChanged.tell();
 }
 
-/** The range by the places of shown records and fields; nothing if one of its corners isn't shown any more. */
+/** The range by the places of unfolded records and shown fields; nothing if one of its corners isn't there any more. */
 export function bounds(): Bounds | undefined {
   if (!range) return undefined;
-  const { rows, columns } = shown();
-  const { start, end } = range;
-  const [a, b] = [start, end].map(({ row }) => rows.findIndex(({ id }) => id === row)) as [number, number];
-  const [c, d] = [start, end].map(({ column }) => columns.findIndex(({ id }) => id === column)) as [number, number];
-  if (Math.min(a, b, c, d) < 0) return undefined;
-  return { top: Math.min(a, b), bottom: Math.max(a, b), left: Math.min(c, d), right: Math.max(c, d) };
+  const [a, b] = [placeOf(range.start), placeOf(range.end)];
+  if (!a || !b) return undefined;
+  return {
+    top: Math.min(a.y, b.y),
+    bottom: Math.max(a.y, b.y),
+    left: Math.min(a.x, b.x),
+    right: Math.max(a.x, b.x),
+  };
+}
+
+type Place = { readonly y: number; readonly x: number };
+
+function placeOf({ row, column }: CellId): Place | undefined {
+  const { places, columns } = shown();
+  const y = places.get(row);
+  const x = columns.findIndex(({ id }) => id === column);
+  return y === undefined || x < 0 ? undefined : { y, x };
+}
+
+/** The active cell's place. */
+export const activePlace = (): Place | undefined => range && placeOf(range.end);
+
+/** Makes the cell at this place active, or the nearest one that there is. */
+export function selectPlace({ y, x }: Place, extend = false): void {
+  const { unfolded, columns } = shown();
+  const row = unfolded[Math.max(0, Math.min(y, unfolded.length - 1))];
+  const column = columns[Math.max(0, Math.min(x, columns.length - 1))];
+  if (row && column) selectCell({ row: row.id, column: column.id }, { extend });
 }
 
 /** Row by row. */
-export function selectedCells(): { readonly row: Row; readonly column: Column }[] {
+export function selectedCells(): CellAt[] {
   const at = bounds();
   if (!at) return [];
-  const { rows, columns } = shown();
+  const { unfolded, columns } = shown();
   const across = columns.slice(at.left, at.right + 1);
-  return rows.slice(at.top, at.bottom + 1).flatMap((row) => across.map((column) => ({ row, column })));
+  return unfolded.slice(at.top, at.bottom + 1).flatMap((row) => across.map((column) => ({ row, column })));
 }
 
+type CellAt = { readonly row: Row; readonly column: Column };
+
+// What is selected in one view means something else in another.
+let seen = view;
+viewChanged.hear(() => {
+  const before = seen;
+  seen = view;
+  if (range && !differInSizes(before, view)) selectCell(undefined);
+});
+
 /**
- * What every cell editor calls with its new value. A cell within a range of several stands for all of them. Fails with the
- * reason why the value can't be taken; false if it wasn't stored.
+ * What every cell editor calls with its new value. A cell within a range of several stands for all of them. Fails at once
+ * with the reason why the value can't be taken; answers false if it wasn't stored.
  */
-export async function applyCellValue(row: Row, column: Column, value: Value): Promise<boolean> {
+export function applyCellValue(row: Row, column: Column, value: Value): Promise<boolean> {
   const cells = selectedCells();
   const isRange = cells.length > 1 && cells.some((cell) => cell.row.id === row.id && cell.column.id === column.id);
-  if (!isRange) return mutate((table) => setCell(table, row.id, column.id, value));
+  if (!isRange) {
+    if (!table().rows.some(({ id }) => id === row.id)) throw new Error('This record no longer exists.');
+    if (!table().columns.some(({ id }) => id === column.id)) throw new Error('This field no longer exists.');
+    return mutate((copy) => {
+      // An undo may have taken it away meanwhile.
+      const target = copy.rows.find(({ id }) => id === row.id);
+      if (target) target.values[column.id] = value;
+    });
+  }
   const began = range;
-  const isStored = await save(editCellBatch(table(), idsOf(cells), value, rights()));
-  if (isStored && range === began) selectCell(undefined);
-  return isStored;
+  return save(editCellBatch(table(), idsOf(cells), value, rights())).then((isStored) => {
+    if (isStored && range === began) selectCell(undefined);
+    return isStored;
+  });
 }
 
 /** Empties the selected cells, but for those that are calculated. */
@@ -79,15 +124,36 @@ export async function clearCells(): Promise<boolean> {
   return save(editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true }));
 }
 
-function setCell(table: Table, rowId: string, columnId: string, value: Value): void {
-  const row = table.rows.find(({ id }) => id === rowId);
-  if (!row) throw new Error('This record no longer exists.');
-  if (!table.columns.some(({ id }) => id === columnId)) throw new Error('This field no longer exists.');
-  row.values[columnId] = value;
+/** Fills the range from its first row, or its first column. One value that doesn't fit stops all. */
+export async function fillCells(direction: 'down' | 'right'): Promise<boolean> {
+  const at = bounds();
+  if (!at) return false;
+  const { unfolded, columns } = shown();
+  const cells = selectedCells().filter(({ column }) => !readonlyTypes.has(column.type));
+  const edits = withCalculationCache(() =>
+    cells.map(({ row, column }) => {
+      const from = direction === 'down' ? { row: unfolded[at.top]!, column } : { row, column: columns[at.left]! };
+      const isAlike = from.column.type === column.type;
+      const value = isAlike
+        ? (stored(from.row, from.column.id) ?? '')
+        : coerce(column, display(from.row, from.column), state?.members);
+      return { row, column, from, value };
+    }),
+  );
+  return mutate((copy) => {
+    const rows = new Map(copy.rows.map((row) => [row.id, row]));
+    const [first] = copy.columns;
+    for (const { row, column, from, value } of edits) {
+      const target = rows.get(row.id);
+      if (!target) continue;
+      target.values[column.id] = value;
+      if (column.id === first!.id)
+        target.primaryCell = (from.column.id === column.id && from.row.primaryCell) || { mode: 'text' };
+    }
+  });
 }
 
-const idsOf = (cells: readonly { readonly row: Row; readonly column: Column }[]) =>
-  cells.map(({ row, column }) => ({ rowId: row.id, columnId: column.id }));
+const idsOf = (cells: readonly CellAt[]) => cells.map(({ row, column }) => ({ rowId: row.id, columnId: column.id }));
 
 const rights = () => {
   const { access, workPolicy: policy, me, members = [] } = state!;

@@ -64,7 +64,8 @@ export const isLocked = (): boolean => isStale() || (state?.access !== 'owner' &
 
 /** Whether the user can't change this cell, be it that nobody can. */
 export function isCellLocked(row: Row, column: Column): boolean {
-  if (readonlyTypes.has(column.type)) return true;
+  // Sections are chosen in their cells, though no cell stores them.
+  if (readonlyTypes.has(column.type) && column.type !== 'group') return true;
   if (!isLocked()) return false;
   if (isStale() || state?.access !== 'assigned') return true;
   return !canEditAssigned(row, column, state.workPolicy, state.me);

@@ -26,8 +26,16 @@ let key = '';
 
 /** Changes some of the settings, and keeps them. */
 export function updateView(patch: Partial<View>): void {
-  view = { ...view, ...patch };
   newRows = new Set();
+  set(patch);
+}
+
+/** Another width of a field changes nothing of what is shown. */
+export const setWidth = (columnId: string, width: number): void =>
+  set({ widths: { ...view.widths, [columnId]: Math.round(width) } });
+
+function set(patch: Partial<View>): void {
+  view = { ...view, ...patch };
   keep(`table-view:${key}`, JSON.stringify(captureView()));
   viewChanged.tell();
 }

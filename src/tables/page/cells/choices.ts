@@ -1,0 +1,106 @@
+// Cells whose value is chosen from a list: options, tags, people, sections. What is left of the cell selects it.
+
+import { make } from '../../../page/elements.ts';
+import { type Column, stored, type Value } from '../../table.ts';
+import { isList, plainValue } from '../../values/values.ts';
+import { applyCellValue } from '../state/selection.ts';
+import { mutate, state, table, workspace } from '../state/tables.ts';
+import type { Cell, CellKind } from './kinds.ts';
+import { openPickList, type Pick } from './pick-list.ts';
+
+const palette = ['#a8d982', '#8dbce9', '#e8c976', '#c7a0e3', '#e49caa', '#75c9ba'];
+
+/** Nothing where the field's colours are switched off. */
+export function optionColor({ options = [], colors, colorize }: Column, option: string): string | undefined {
+  if (colorize === false) return undefined;
+  const at = options.indexOf(option);
+  return Object.hasOwn(colors ?? {}, option) ? colors![option] : at < 0 ? undefined : palette[at % palette.length];
+}
+
+const optionPicks = (column: Column): Pick[] =>
+  (column.options ?? []).map((option) => {
+    const color = optionColor(column, option);
+    return { id: option, name: option, ...(color && { color }) };
+  });
+
+export const choice = picked({
+  chosen: ({ row, column }) => listed(stored(row, column.id)),
+  picks: ({ column }) => [{ id: '', name: 'Clear' }, ...optionPicks(column)],
+  store: ({ row, column }, [id = '']) => applyCellValue(row, column, id),
+});
+
+export const multi = picked({
+  isMultiple: true,
+  chosen: ({ row, column }) => listed(stored(row, column.id)),
+  picks: ({ column }) => optionPicks(column),
+  store: ({ row, column }, ids) => applyCellValue(row, column, [...ids]),
+});
+
+export const person = picked({
+  chosen: ({ row, column }) => listed(stored(row, column.id)),
+  picks: () => [{ id: '', name: 'Clear' }, ...(state?.members ?? [])],
+  store: ({ row, column }, [id = '']) => applyCellValue(row, column, id),
+});
+
+export const group = picked({
+  isAlways: true,
+  chosen: ({ row }) => (row.sectionId ? [row.sectionId] : []),
+  picks: () => [{ id: '', name: 'No section' }, ...(table().sections ?? [])],
+  store: ({ row }, [id]) =>
+    mutate((copy) => {
+      const target = copy.rows.find((other) => other.id === row.id);
+      if (!target) throw new Error('This record no longer exists.');
+      if (id) target.sectionId = id;
+      else delete target.sectionId;
+    }),
+});
+
+const listed = (value: Value | undefined): string[] =>
+  isList(value) ? value.map(plainValue) : value ? [plainValue(value)] : [];
+
+type Picked = {
+  readonly isMultiple?: boolean;
+  /** The field itself is calculated, but whoever may change records may choose. */
+  readonly isAlways?: boolean;
+  chosen(cell: Cell): readonly string[];
+  picks(cell: Cell): readonly Pick[];
+  store(cell: Cell, ids: readonly string[]): Promise<boolean>;
+};
+
+function picked({ isMultiple = false, chosen, picks, store }: Picked): CellKind {
+  const cells = new WeakMap<HTMLElement, Cell>();
+  const open = (element: HTMLElement): void => {
+    const cell = cells.get(element)!;
+    openPickList({
+      ...{ beside: element, title: cell.column.name, options: picks(cell), selected: chosen(cell), isMultiple },
+      async save(ids) {
+        if (await store(cell, ids)) return;
+        const { error = '', pending = 0 } = workspace?.status ?? {};
+        throw Object.assign(new Error(error || 'Change was not saved.'), { retained: pending > 0 });
+      },
+    });
+  };
+  return {
+    draw(element, cell) {
+      cells.set(element, cell);
+      const all = picks(cell);
+      const names = chosen(cell).map((id) => all.find((pick) => pick.id === id) ?? { id, name: id });
+      const text = names.map(({ name }) => name).join(', ');
+      const button = make('button', { type: 'button', tabIndex: -1, disabled: cell.isLocked });
+      button.ariaLabel = `${cell.column.name}: ${text || 'empty'}`;
+      button.ariaHasPopup = 'listbox';
+      button.className = names.length ? 'project-picks' : 'project-empty-action';
+      if (names.length) {
+        const isPlain = cell.column.type === 'person';
+        for (const { name, color } of names as readonly Pick[]) {
+          const pill = make('span', { className: isPlain ? '' : 'project-pick', dir: 'auto' }, name);
+          if (color) pill.style.setProperty('--c', color);
+          button.append(pill);
+        }
+      } else button.textContent = '+';
+      button.addEventListener('click', () => open(element));
+      element.replaceChildren(button);
+    },
+    edit: open,
+  };
+}

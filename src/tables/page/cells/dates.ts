@@ -1,0 +1,60 @@
+// Dates, and ranges of them.
+
+import { make } from '../../../page/elements.ts';
+import { type Range, stored } from '../../table.ts';
+import { dateOnly } from '../../values/dates.ts';
+import { plainValue } from '../../values/values.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { applyCellValue } from '../state/selection.ts';
+import type { CellKind } from './kinds.ts';
+import { editText } from './text-editor.ts';
+
+const shownDate = new Intl.DateTimeFormat(undefined, {
+  ...{ year: 'numeric', month: '2-digit', day: '2-digit', timeZone: 'UTC' },
+});
+
+/** As the user's country writes it. */
+export const dateText = (value: unknown): string =>
+  dateOnly(value) ? shownDate.format(Date.parse(value)) : plainValue(value as string);
+
+export const date: CellKind = {
+  draw(element, { row, column }) {
+    element.textContent = dateText(stored(row, column.id));
+  },
+  edit: editText,
+  isText: true,
+};
+
+export const daterange: CellKind = {
+  draw(element, { row, column }) {
+    const { start, end } = Object(stored(row, column.id)) as Partial<Range>;
+    element.textContent = start && end ? `${dateText(start)} → ${dateText(end)}` : '';
+  },
+  edit(_element, { row, column }) {
+    const range = Object(stored(row, column.id)) as Partial<Range>;
+    const [start, end] = (['start', 'end'] as const).map((side) =>
+      make('input', { type: 'date', value: range[side] ?? '' }),
+    );
+    const labelled = (text: string, field: HTMLElement) => make('label', {}, make('span', {}, text), field);
+    const error = make('p', { className: 'field-error', role: 'alert' });
+    const apply = button(
+      'Apply',
+      async () => {
+        if (!start!.value || !end!.value || start!.value > end!.value) {
+          error.textContent = 'Choose an end date on or after the start.';
+          (start!.value ? end! : start!).focus();
+          return;
+        }
+        dialog.close();
+        await applyCellValue(row, column, { start: start!.value, end: end!.value });
+      },
+      { className: 'primary' },
+    );
+    const dialog = openDialog(
+      column.name,
+      make('div', { className: 'field-row' }, labelled('Start', start!), labelled('End', end!)),
+      error,
+      make('footer', {}, cancelButton(), apply),
+    );
+  },
+};

@@ -1,0 +1,70 @@
+// Long texts: one line in the cell, and a larger place to write beside it, which stores while the user types.
+
+import { make } from '../../../page/elements.ts';
+import { openFloating } from '../../../page/floating.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { run } from '../../../page/results.ts';
+import { stored } from '../../table.ts';
+import { plainValue } from '../../values/values.ts';
+import { applyCellValue } from '../state/selection.ts';
+import { flushes } from '../state/tables.ts';
+import type { Cell, CellKind } from './kinds.ts';
+import { editText } from './text-editor.ts';
+
+/** In milliseconds after the last key. */
+const patience = 300;
+
+const cells = new WeakMap<HTMLElement, Cell>();
+
+export const longtext: CellKind = {
+  draw(element, cell) {
+    cells.set(element, cell);
+    let text = element.querySelector('span');
+    if (!text) {
+      text = make('span', { className: 'project-long', dir: 'auto' });
+      const expand = iconButton(make('button', { type: 'button', tabIndex: -1 }), 'arrow', 'Expand')!;
+      expand.classList.add('tiny');
+      expand.addEventListener('click', () => expandText(element, cells.get(element)!));
+      element.replaceChildren(text, expand);
+    }
+    text.textContent = plainValue(stored(cell.row, cell.column.id));
+    element.querySelector('button')!.ariaLabel = `Expand ${cell.column.name}`;
+  },
+  edit: editText,
+  isText: true,
+};
+
+function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void {
+  const field = make('textarea', { rows: 8, ariaLabel: `Expanded ${column.name}`, readOnly: isLocked });
+  let written = (field.value = plainValue(stored(row, column.id)));
+  let timer = 0;
+  let queue: Promise<unknown> = Promise.resolve();
+  const write = (): Promise<unknown> => {
+    clearTimeout(timer);
+    const text = field.value;
+    if (isLocked || text === written) return queue;
+    written = text;
+    queue = queue.then(run(() => applyCellValue(row, column, text)));
+    return queue;
+  };
+  field.addEventListener('input', () => {
+    clearTimeout(timer);
+    timer = window.setTimeout(write, patience);
+  });
+  const panel = make(
+    'div',
+    { className: 'project-longtext-popover', role: 'dialog', ariaLabel: column.name },
+    make('h3', { dir: 'auto' }, column.name),
+    field,
+  );
+  const leaveFlushes = flushes.add(write);
+  openFloating(panel, element, {
+    gap: 6,
+    closed() {
+      leaveFlushes();
+      void write();
+      element.focus({ preventScroll: true });
+    },
+  });
+  field.focus();
+}

@@ -1,0 +1,14 @@
+// Numbers are shown as their field formats them, and written plainly.
+
+import { stored } from '../../table.ts';
+import { formatNumber } from '../../values/values.ts';
+import type { CellKind } from './kinds.ts';
+import { editText } from './text-editor.ts';
+
+export const number: CellKind = {
+  draw(element, { row, column }) {
+    element.textContent = formatNumber(stored(row, column.id), column);
+  },
+  edit: editText,
+  isText: true,
+};

@@ -1,0 +1,204 @@
+// A small list beside a cell to pick values from: searched while the user types, stored with every pick. One at a time;
+// it never changes a table itself.
+
+import { make } from '../../../page/elements.ts';
+import { openFloating, placeBeside } from '../../../page/floating.ts';
+import { icon } from '../../../page/icons.ts';
+import { sentence } from '../../../shell/bridge.ts';
+
+export type Pick = {
+  /** '' stands for no value, in lists of which one is picked. */
+  readonly id: string;
+  readonly name: string;
+  readonly description?: string;
+  readonly color?: string;
+  /** The address of a picture. */
+  readonly avatar?: string;
+};
+
+export type PickList = {
+  readonly beside: HTMLElement;
+  readonly title: string;
+  /** Above the list, in place of the title. */
+  readonly caption?: string;
+  readonly options: readonly Pick[];
+  readonly selected: readonly string[];
+  readonly isMultiple?: boolean;
+  readonly isReadOnly?: boolean;
+  /** Gets all picks after each of them. Fails with the reason; with `retained` if the change waits to be sent again. */
+  save(ids: readonly string[]): Promise<unknown>;
+  /** With it, each record in the list can be opened. */
+  open?(id: string): void;
+  /** With it, the name in the search field can become a new record. */
+  create?(name: string): Promise<unknown>;
+};
+
+export type OpenPickList = {
+  readonly element: HTMLElement;
+  close(): void;
+  update(options: readonly Pick[], caption?: string): void;
+  showError(text: string): void;
+};
+
+const most = 100;
+
+export function openPickList(list: PickList): OpenPickList {
+  const { beside, title, isMultiple = false, isReadOnly = false } = list;
+  let { options } = list;
+  let chosen: readonly string[] = list.selected;
+  let isPending = false;
+  let isOpen = true;
+
+  const heading = make('h3', { dir: 'auto' }, list.caption ?? title);
+  const chips = make('div', { className: 'pick-chips' });
+  const search = make('input', { type: 'search', placeholder: 'Find by name', ariaLabel: `Find ${title}` });
+  search.autocomplete = 'off';
+  const rows = make('div', { className: 'pick-rows', role: 'listbox', ariaLabel: title });
+  rows.ariaMultiSelectable = String(isMultiple);
+  const status = make('p', { className: 'pick-status', role: 'status' });
+  const element = make('div', { className: 'project-pick-list', role: 'dialog', ariaLabel: title });
+  const find = make('label', { className: 'project-find' }, icon('search'), search);
+  element.append(heading, chips, find, rows, status);
+
+  const draw = (): void => {
+    const isStill = isPending || isReadOnly;
+    chips.replaceChildren(
+      ...chosen.map((id) => {
+        const name = options.find((option) => option.id === id)?.name;
+        const chip = make('button', { type: 'button', disabled: isStill }, name ?? 'Unavailable record', icon('close'));
+        chip.ariaLabel = name ? `Remove ${name}` : 'Remove unavailable record';
+        chip.addEventListener('click', () => void change(chosen.filter((other) => other !== id)));
+        return chip;
+      }),
+    );
+    const wanted = search.value.toLocaleLowerCase();
+    const found = options.filter(({ name, description = '' }) =>
+      `${name} ${description}`.toLocaleLowerCase().includes(wanted),
+    );
+    rows.replaceChildren(...found.slice(0, most).map((option) => rowOf(option, isStill)));
+    if (!found.length) rows.append(make('p', {}, 'No matching options'));
+    if (found.length > most) rows.append(make('p', {}, 'Showing 100 matches. Narrow your search.'));
+  };
+
+  const rowOf = (option: Pick, isStill: boolean): HTMLElement => {
+    const { id, name, description, color, avatar } = option;
+    const isChosen = chosen.includes(id);
+    const row = make('button', { type: 'button', role: 'option', disabled: isStill, tabIndex: -1, title: name });
+    row.ariaSelected = String(isChosen);
+    if (avatar) row.append(make('img', { src: avatar, alt: '' }));
+    if (color) {
+      const swatch = make('i', { className: 'swatch' });
+      swatch.style.setProperty('--c', color);
+      row.append(swatch);
+    }
+    row.append(make('span', { dir: 'auto' }, name));
+    if (description) row.append(make('small', {}, description));
+    if (isChosen) row.append(icon('check'));
+    row.addEventListener('click', () => {
+      if (isMultiple) void change(isChosen ? chosen.filter((other) => other !== id) : [...chosen, id]);
+      else void change(id ? [id] : []);
+    });
+    if (!list.open) return row;
+    const open = make('button', { type: 'button', className: 'bare', ariaLabel: `Open record ${name}` }, 'Open');
+    open.addEventListener('click', () => {
+      close();
+      list.open!(id);
+    });
+    return make('div', { className: 'pick-row' }, row, open);
+  };
+
+  const settle = (text: string): void => {
+    isPending = false;
+    status.textContent = text;
+    if (!isOpen) return;
+    draw();
+    search.focus({ preventScroll: true });
+  };
+
+  const change = async (next: readonly string[]): Promise<void> => {
+    if (isPending || isReadOnly) return;
+    const before = chosen;
+    chosen = next;
+    isPending = true;
+    status.textContent = 'Saving…';
+    draw();
+    try {
+      if ((await list.save(next)) === false)
+        throw new Error('Change was not saved. Retry after checking the table save status.');
+      settle('Saved');
+    } catch (error) {
+      const isKept = !!(error as { retained?: boolean }).retained;
+      if (!isKept) chosen = before;
+      settle(sentence(error) + (isKept ? ' Draft kept. Use Retry save in the table.' : ''));
+    }
+  };
+
+  if (list.create) {
+    const create = make('button', { type: 'button', className: 'pick-create', disabled: isReadOnly });
+    create.append(icon('plus'), 'Create linked record…');
+    create.addEventListener('click', async () => {
+      const name = search.value.trim();
+      if (!name) {
+        status.textContent = 'Enter the new record name in search first.';
+        search.focus();
+        return;
+      }
+      if (isPending) return;
+      isPending = create.disabled = true;
+      status.textContent = 'Creating…';
+      try {
+        await list.create!(name);
+        close();
+      } catch (error) {
+        settle(sentence(error));
+      } finally {
+        isPending = create.disabled = false;
+      }
+    });
+    element.append(create);
+  }
+
+  search.addEventListener('input', draw);
+  element.addEventListener('keydown', (event) => {
+    const { key, target } = event;
+    if (event.isComposing) return;
+    if (key === 'Enter' && target === search) rows.querySelector<HTMLElement>('[role="option"]:enabled')?.click();
+    else if (key === 'ArrowDown' || key === 'ArrowUp') {
+      const all = [...rows.querySelectorAll<HTMLElement>('[role="option"]:enabled')];
+      const at = all.indexOf(document.activeElement as HTMLElement);
+      const next = key === 'ArrowDown' ? at + 1 : at < 0 ? all.length - 1 : at - 1;
+      all.at(next % all.length)?.focus();
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+
+  const anchor = beside.closest<HTMLElement>('td') ?? beside;
+  element.style.width = `${Math.min(Math.max(260, Math.min(370, anchor.offsetWidth)), innerWidth - 16)}px`;
+  const placing = { gap: 3 };
+  const follow = ({ target }: Event): void => {
+    if (!element.contains(target as Node)) placeBeside(element, anchor, placing);
+  };
+  addEventListener('scroll', follow, { capture: true, passive: true });
+  draw();
+  const close = openFloating(element, anchor, {
+    ...placing,
+    closed() {
+      isOpen = false;
+      removeEventListener('scroll', follow, { capture: true });
+      if (document.activeElement === document.body) anchor.focus({ preventScroll: true });
+    },
+  });
+  search.focus({ preventScroll: true });
+
+  return {
+    element,
+    close,
+    update(next, caption) {
+      options = next;
+      if (caption) heading.textContent = caption;
+      draw();
+    },
+    showError: (text) => void (status.textContent = text),
+  };
+}

@@ -1,0 +1,64 @@
+// Where the fields stand in the grid, and how wide they are.
+
+import type { Column } from '../../table.ts';
+import { display } from '../cells/display.ts';
+import { type Shown, shown } from '../state/records.ts';
+import { table } from '../state/tables.ts';
+import { setWidth, type View, view } from '../state/view.ts';
+
+/** In pixels: ticks and handles of records, at the left; and room for another field, at the right. */
+export const gutter = 42;
+const end = 56;
+
+export const narrowest = 160;
+const widest = 800;
+const usual = 230;
+
+export type ColumnPlace = {
+  readonly column: Column;
+  readonly left: number;
+  readonly width: number;
+  /** Stays in place while the grid scrolls sideways. */
+  readonly isFrozen: boolean;
+};
+
+export const widthOf = ({ id }: Column): number => view.widths[id] ?? usual;
+export const withinWidths = (width: number): number => Math.min(widest, Math.max(narrowest, width));
+
+let last: { readonly shown: Shown; readonly view: View; readonly places: readonly ColumnPlace[] } | undefined;
+
+/** The shown fields from the left. */
+export function columnPlaces(): readonly ColumnPlace[] {
+  if (last?.shown.columns === shown().columns && last.view === view) return last.places;
+  let left = gutter;
+  const frozen = new Set(table().columns.slice(0, view.frozen));
+  const places = shown().columns.map((column) => {
+    const place = { column, left, width: widthOf(column), isFrozen: frozen.has(column) };
+    left += place.width;
+    return place;
+  });
+  last = { shown: shown(), view, places };
+  return places;
+}
+
+export function gridWidth(places: readonly ColumnPlace[]): number {
+  const last = places.at(-1);
+  return (last ? last.left + last.width : gutter) + end;
+}
+
+/** The first field is as wide as the names in it, until the user says otherwise. */
+export function fitFirstColumn(): void {
+  const { columns, rows } = table();
+  const [first] = columns;
+  if (!first || first.id in view.widths || !rows.length) return;
+  setWidth(first.id, Math.min(600, Math.max(usual, longest(first) * 9 + 90)));
+}
+
+/** As wide as what stands in the field, within reason. */
+export function fitColumn(column: Column): void {
+  const wanted = Math.max(190, column.name.length * 9 + 65, Math.min(480, longest(column) * 8 + 40));
+  setWidth(column.id, Math.min(520, wanted));
+}
+
+const longest = (column: Column): number =>
+  table().rows.reduce((most, row) => Math.max(most, display(row, column).length), 0);

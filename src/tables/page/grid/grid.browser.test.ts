@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest';
+import { openTables } from '../../../../tests/tables.ts';
+import { tableOf } from '../../example.ts';
+import type { Table } from '../../table.ts';
+
+declare const tableView: typeof import('../state/view.ts');
+declare const tableSelection: typeof import('../state/selection.ts');
+
+const tables = await openTables({
+  tableView: '../src/tables/page/state/view.ts',
+  tableSelection: '../src/tables/page/state/selection.ts',
+});
+const { page } = tables;
+const keys = async (...all: string[]) => {
+  for (const key of all) await page.keyboard.press(key);
+};
+
+const shots = (): Table =>
+  tableOf(
+    'Shots',
+    { Name: 'text', Note: 'text', Takes: 'number', Code: '={Takes} + 1' },
+    ['Stair', 'ab', 8],
+    ['Bowl', 'cd', 17],
+    ['Arch', '', 2],
+  );
+const column = async (name: string) => (await tables.rows()).map((row) => row[name]);
+
+/** What the user has selected, as "r1 Note : r3 Takes". */
+const selected = () =>
+  page.evaluate(() => {
+    const { range } = tableSelection;
+    return range && [range.start, range.end].map(({ row, column }) => `${row} ${column}`).join(' : ');
+  });
+
+test('what is typed comes behind the text, and Enter, Tab and Escape lead on as in any spreadsheet', async () => {
+  await tables.show(shots());
+  await tables.cell('r1', 'Code').click();
+  await keys('ArrowLeft', 'ArrowLeft', 'x', 'Enter', 'y', 'Tab', '5', 'Escape');
+  await tables.saved();
+  expect([await column('Note'), await column('Takes')]).toEqual([
+    ['abx', 'cdy', ''],
+    [8, 17, 2],
+  ]);
+  expect(await selected()).toBe('r2 Takes : r2 Takes');
+  await keys('Tab', 'Tab');
+  expect(await selected()).toBe('r3 Name : r3 Name');
+});
+
+test('a drag selects a range; a value written into it goes into each of its cells', async () => {
+  await tables.show(shots());
+  const [from, to] = [await tables.cell('r1', 'Note').boundingBox(), await tables.cell('r3', 'Note').boundingBox()];
+  await page.mouse.move(from!.x + 80, from!.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(to!.x + 80, to!.y + 10, { steps: 4 });
+  await page.mouse.up();
+  expect(await selected()).toBe('r1 Note : r3 Note');
+  await tables.cell('r2', 'Note').click();
+  await keys('Control+a', 'z', 'Enter');
+  await tables.saved();
+  expect(await column('Note')).toEqual(['z', 'z', 'z']);
+});
+
+test('a range is filled, emptied, copied and pasted, calculated cells left alone', async () => {
+  await tables.show(shots());
+  await tables.cell('r1', 'Code').click();
+  await keys('ArrowLeft', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Control+d');
+  await tables.saved();
+  expect(await column('Takes')).toEqual([8, 8, 8]);
+  await tables.cell('r2', 'Code').click();
+  await keys('Shift+ArrowLeft', 'Delete');
+  await tables.saved();
+  expect(await column('Takes')).toEqual([8, undefined, 8]);
+  const paste = (text: string) =>
+    page.evaluate((text) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', text);
+      document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+    }, text);
+  await tables.cell('r3', 'Code').click();
+  await keys('ArrowLeft', 'ArrowLeft');
+  await paste('"two\nlines"\t5\nnew\t6');
+  await tables.saved();
+  expect((await tables.rows()).slice(2)).toEqual([
+    { Name: 'Arch', Note: 'two\nlines', Takes: 5 },
+    { Note: 'new', Takes: 6 },
+  ]);
+});
+
+test('what a field can not take stays in the cell, with the reason', async () => {
+  await tables.show(shots());
+  await tables.cell('r1', 'Takes').click();
+  await keys('x', 'Enter');
+  expect(await page.getByRole('alert').filter({ hasText: 'Invalid Takes' }).isVisible()).toBe(true);
+  expect(await tables.cell('r1', 'Takes').locator('input').inputValue()).toBe('8x');
+  await keys('Backspace', 'Backspace', '4', 'Enter');
+  await tables.saved();
+  expect(await column('Takes')).toEqual([4, 17, 2]);
+});
+
+test('a large table has only what is in view in the page, wherever the active cell goes', async () => {
+  const rows = Array.from({ length: 1000 }, (_, at) => [`Shot ${at}`, '', at]);
+  await tables.show(tableOf('Many', { Name: 'text', Note: 'text', Takes: 'number' }, ...rows));
+  await tables.cell('r1', 'Name').click();
+  await keys('Escape', 'Control+End', 'ArrowUp');
+  await tables.board.frame();
+  expect(await tables.cell('r999', 'Takes').isVisible()).toBe(true);
+  expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset['row'])).toBe('r999');
+  expect(await page.locator('.project-record').count()).toBeLessThan(100);
+});
+
+test('a record is dragged into another section', async () => {
+  const table = shots();
+  table.sections = [
+    { id: 'a', name: 'A' },
+    { id: 'b', name: 'B' },
+  ];
+  for (const [at, row] of table.rows.entries()) row.sectionId = at ? 'b' : 'a';
+  await tables.show(table);
+  await page.evaluate(() => tableView.updateView({ sections: true }));
+  await tables.board.frame();
+  const grip = page.locator('.project-record[data-row="r1"] .project-row-grab');
+  const from = (await grip.boundingBox())!;
+  const to = (await tables.cell('r2', 'Name').boundingBox())!;
+  await page.mouse.move(from.x + 5, from.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 5, to.y + to.height - 4, { steps: 5 });
+  expect(await page.textContent('.table-row-drag-caption')).toBe('Insert after this row · B');
+  await page.mouse.up();
+  await tables.saved();
+  expect((await tables.stored())[0]!.rows.map(({ id, sectionId }) => `${sectionId} ${id}`)).toEqual([
+    'b r2',
+    'b r1',
+    'b r3',
+  ]);
+});

@@ -1,0 +1,88 @@
+// The lines between records: the header of a section or a group, and the place to add a record to a section.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { run } from '../../../page/results.ts';
+import { rowLimit } from '../../table.ts';
+import type { GridLine } from '../../views/grid-lines.ts';
+import { addTableRow } from '../state/add-record.ts';
+import { isLocked, table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
+import { drawRails } from './record-line.ts';
+
+const railsDrawn = new WeakMap<HTMLElement, { rails?: string }>();
+
+/** Cells that belong to no record stretch over the whole line. */
+function makeLine(className: string, ...content: Node[]): HTMLElement {
+  const cell = make('td', { role: 'gridcell' }, ...content);
+  const line = make('tr', { className, role: 'row' }, cell);
+  railsDrawn.set(line, {});
+  return line;
+}
+
+export function makeGroupLine(key: string): HTMLElement {
+  const swatch = make('i', { className: 'swatch' });
+  const name = make('b', { dir: 'auto' });
+  const count = make('small');
+  const toggle = make('button', { type: 'button', className: 'project-group-toggle' }, icon('chevron'), swatch);
+  toggle.append(name, count);
+  toggle.addEventListener('click', () => {
+    const { collapsed = [] } = view;
+    updateView({
+      collapsed: collapsed.includes(key) ? collapsed.filter((other) => other !== key) : [...collapsed, key],
+    });
+  });
+  const add = addButton(key);
+  add.classList.add('icon-button', 'tiny', 'project-section-add');
+  add.replaceChildren(icon('plus'));
+  const line = makeLine('project-section-row', toggle, add);
+  line.dataset['groupKey'] = key;
+  return line;
+}
+
+export function drawGroupLine(element: HTMLElement, line: GridLine & { kind: 'group' }): void {
+  const { group, isCollapsed, rails } = line;
+  const cell = element.firstElementChild as HTMLElement;
+  const [toggle, add] = cell.children as unknown as [HTMLButtonElement, HTMLButtonElement];
+  const [, swatch, name, count] = toggle.children as unknown as HTMLElement[];
+  const isSection = !!view.sections && group.key !== 'unsectioned';
+  element.classList.toggle('project-unsectioned', !!view.sections && !isSection);
+  if (isSection) element.dataset['section'] = group.key;
+  toggle.ariaExpanded = String(!isCollapsed);
+  toggle.hidden = !!view.sections && !isSection;
+  swatch!.hidden = !isSection;
+  swatch!.style.setProperty('--c', group.color ?? 'var(--vq-color-field)');
+  element.title = table().sections?.find(({ id }) => id === group.key)?.description ?? '';
+  name!.textContent = group.name;
+  count!.textContent = String(group.rows.length);
+  add.hidden = !isSection;
+  add.ariaLabel = `Add row to ${group.name}`;
+  add.disabled = !mayAdd();
+  drawRails(railsDrawn.get(element)!, cell, rails);
+}
+
+export const makeAddLine = (sectionId: string): HTMLElement => {
+  const line = makeLine(sectionId ? 'project-section-add-row' : 'project-add-row', addButton(sectionId));
+  if (sectionId) line.dataset['sectionFooter'] = sectionId;
+  return line;
+};
+
+export function drawAddLine(element: HTMLElement, { rails, sectionId }: GridLine & { kind: 'add' }): void {
+  const cell = element.firstElementChild as HTMLElement;
+  const button = cell.querySelector('button')!;
+  const section = sectionId && table().sections?.find(({ id }) => id === sectionId)?.name;
+  button.ariaLabel = section ? `Add row beneath ${section}` : 'Add row';
+  button.disabled = !mayAdd();
+  drawRails(railsDrawn.get(element)!, cell, rails);
+}
+
+const mayAdd = (): boolean => !isLocked() && table().rows.length < rowLimit;
+
+function addButton(sectionId: string): HTMLButtonElement {
+  const add = make('button', { type: 'button', className: 'project-add' }, icon('plus'), 'Add row');
+  add.addEventListener(
+    'click',
+    run(() => addTableRow(sectionId)),
+  );
+  return add;
+}

@@ -1,0 +1,103 @@
+// The keys of the grid while no cell is being edited.
+
+import { run } from '../../../page/results.ts';
+import { shown } from '../state/records.ts';
+import { activePlace, clearCells, fillCells, range, selectCell, selectPlace } from '../state/selection.ts';
+
+type Grid = {
+  /** Opens the active cell's editor, with a first letter if there is one. */
+  edit(typed?: string): void;
+  /** How many records are in view. */
+  readonly page: number;
+};
+
+/** Answers whether the key was for the grid. */
+export function gridKey(event: KeyboardEvent, grid: Grid): boolean {
+  // The first letter, also of what is composed of several keys, goes into the field that it opens.
+  if (isLetter(event) && activePlace() && isOnCell(event)) {
+    grid.edit(event.key);
+    if (!(document.activeElement as Element).matches('input, textarea')) event.preventDefault();
+    return true;
+  }
+  if (!handled(event, grid)) return false;
+  event.preventDefault();
+  return true;
+}
+
+const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+  (key.length === 1 || key === 'Process') && !ctrlKey && !metaKey && !altKey;
+
+/** Buttons, ticks and handles have keys of their own. */
+const isOnCell = ({ target }: KeyboardEvent): boolean => !(target as Element).closest('button, input, [role="button"]');
+
+function handled(event: KeyboardEvent, { edit, page }: Grid): boolean {
+  const { key, shiftKey, altKey } = event;
+  const isCommand = event.ctrlKey || event.metaKey;
+  const at = activePlace();
+  if (!at || !isOnCell(event) || altKey) return false;
+  const { unfolded, columns } = shown();
+  const [bottom, end] = [unfolded.length - 1, columns.length - 1];
+  if (isCommand) {
+    const edge = edges[key];
+    if (edge)
+      selectPlace(
+        { y: edge.y === undefined ? at.y : edge.y * bottom, x: edge.x === undefined ? at.x : edge.x * end },
+        shiftKey,
+      );
+    else if (key.toLowerCase() === 'd') void run(fillCells)('down');
+    else if (key.toLowerCase() === 'r') void run(fillCells)('right');
+    else if (key.toLowerCase() === 'a') {
+      selectPlace({ y: 0, x: 0 });
+      selectPlace({ y: bottom, x: end }, true);
+    } else return false;
+    return true;
+  }
+  const step = steps[key];
+  if (step) selectPlace({ y: at.y + step.y * (key.startsWith('Page') ? page : 1), x: at.x + step.x }, shiftKey);
+  else if (key === 'Tab') moveOn(shiftKey ? -1 : 1);
+  else if (key === 'Enter') selectPlace({ y: at.y + (shiftKey ? -1 : 1), x: at.x });
+  else if (key === 'Home' || key === 'End') selectPlace({ y: at.y, x: key === 'Home' ? 0 : end }, shiftKey);
+  else if (key === 'Delete' || key === 'Backspace') void run(clearCells)();
+  else if (key === 'F2') edit();
+  else return false;
+  return true;
+}
+
+const steps: Readonly<Record<string, { readonly y: number; readonly x: number }>> = {
+  ArrowUp: { y: -1, x: 0 },
+  ArrowDown: { y: 1, x: 0 },
+  ArrowLeft: { y: 0, x: -1 },
+  ArrowRight: { y: 0, x: 1 },
+  PageUp: { y: -1, x: 0 },
+  PageDown: { y: 1, x: 0 },
+};
+
+/** With Ctrl: 0 is the first record or field, 1 the last. */
+const edges: Readonly<Record<string, { readonly y?: 0 | 1; readonly x?: 0 | 1 }>> = {
+  ArrowUp: { y: 0 },
+  ArrowDown: { y: 1 },
+  ArrowLeft: { x: 0 },
+  ArrowRight: { x: 1 },
+  Home: { y: 0, x: 0 },
+  End: { y: 1, x: 1 },
+};
+
+/** To the next field, and from the last one to the next record. */
+function moveOn(by: 1 | -1): void {
+  const at = activePlace();
+  if (!at) return;
+  const { unfolded, columns } = shown();
+  const next = at.y * columns.length + at.x + by;
+  if (next < 0 || next >= unfolded.length * columns.length) return;
+  selectPlace({ y: Math.floor(next / columns.length), x: next % columns.length });
+}
+
+/** Where an editor goes on to when its value is stored: after Tab, Enter, and Escape, which stays. */
+export function leaveCell({ key, shiftKey }: KeyboardEvent): void {
+  const at = activePlace();
+  if (!at) return;
+  const by = shiftKey ? -1 : 1;
+  if (key === 'Tab') moveOn(by);
+  else if (key === 'Enter') selectPlace({ y: at.y + by, x: at.x });
+  else selectCell(range?.end, { extend: true });
+}

@@ -1,0 +1,110 @@
+// A drag within the grid, of records or of a field: a line shows where it would land, words beside the pointer say so.
+// It hangs on the document, so it lasts whatever is drawn anew below it.
+
+import { make } from '../../../page/elements.ts';
+
+type Point = { readonly x: number; readonly y: number };
+
+export type Target = {
+  readonly caption: string;
+  /** Where the line lies, in the window. */
+  readonly line?: { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
+};
+
+type Moving<T extends Target> = {
+  /** What lies under the pointer; asked again whenever the grid has scrolled. */
+  find(point: Point): T;
+  drop(target: T): void;
+  /** However it ended. */
+  ended?(): void;
+  readonly scrolls: HTMLElement;
+};
+
+/** In pixels: a smaller movement is a click; so near to an edge the grid scrolls, by so much a frame. */
+const least = 5;
+const edge = 30;
+const scrollStep = 10;
+
+let current: { cancel(): void; refresh(): void } | undefined;
+
+export const cancelMove = (): void => current?.cancel();
+/** The grid was drawn anew. */
+export const refreshMove = (): void => current?.refresh();
+
+export function startMove<T extends Target>(event: PointerEvent, { find, drop, ended, scrolls }: Moving<T>): void {
+  current?.cancel();
+  const start = { x: event.clientX, y: event.clientY };
+  let point: Point = start;
+  let target: T | undefined;
+  let frame = 0;
+  const line = make('div', { className: 'table-row-insertion' });
+  const caption = make('div', { className: 'table-row-drag-caption', role: 'status' });
+  const stop = new AbortController();
+  const { signal } = stop;
+
+  const show = (): void => {
+    target = find(point);
+    caption.textContent = target.caption;
+    caption.style.left = `${Math.min(point.x + 14, innerWidth - 230)}px`;
+    caption.style.top = `${Math.max(8, point.y - 40)}px`;
+    line.hidden = !target.line;
+    for (const [side, value] of Object.entries(target.line ?? {})) line.style.setProperty(side, `${value}px`);
+  };
+  const scroll = (): void => {
+    frame = requestAnimationFrame(scroll);
+    const { left, right, top, bottom } = scrolls.getBoundingClientRect();
+    if (point.x < left || point.x > right) return;
+    const by = point.y < top + edge ? -scrollStep : point.y > bottom - edge ? scrollStep : 0;
+    if (!by) return;
+    scrolls.scrollTop += by;
+    show();
+  };
+  const end = (): void => {
+    stop.abort();
+    cancelAnimationFrame(frame);
+    line.remove();
+    caption.remove();
+    document.body.classList.remove('table-row-dragging');
+    current = undefined;
+    ended?.();
+  };
+  current = { cancel: end, refresh: () => frame && show() };
+
+  document.addEventListener(
+    'pointermove',
+    (event) => {
+      point = { x: event.clientX, y: event.clientY };
+      if (!frame) {
+        if (Math.hypot(point.x - start.x, point.y - start.y) < least) return;
+        document.body.append(line, caption);
+        document.body.classList.add('table-row-dragging');
+        frame = requestAnimationFrame(scroll);
+      }
+      event.preventDefault();
+      show();
+    },
+    { signal },
+  );
+  document.addEventListener(
+    'pointerup',
+    () => {
+      const isActive = !!frame;
+      const last = target;
+      end();
+      if (isActive && last) drop(last);
+    },
+    { signal },
+  );
+  document.addEventListener('pointercancel', end, { signal });
+  addEventListener('blur', end, { signal });
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      end();
+    },
+    { signal, capture: true },
+  );
+}

@@ -1,0 +1,70 @@
+// Selecting cells with the pointer: a press takes one, Shift and a press all up to there, a drag all that it passes. A
+// click into a cell that takes text begins to write.
+
+import { cellKinds } from '../cells/kinds.ts';
+import { shown } from '../state/records.ts';
+import { bounds, type CellId, range, selectCell, selectedCells } from '../state/selection.ts';
+
+/** Answers the way to stop. */
+export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void): () => void {
+  let pressed: { readonly row: string; readonly column: string; isMoved: boolean; isAdding: boolean } | undefined;
+
+  const cellAt = (target: Element | null) => {
+    const { row, col: column } = target?.closest<HTMLElement>('td[data-row]')?.dataset ?? {};
+    return row && column ? { row, column } : undefined;
+  };
+
+  const press = (event: PointerEvent): void => {
+    const target = event.target as Element;
+    const cell = cellAt(target);
+    if (!cell || event.button !== 0 || target.closest('.project-cell-input')) return;
+    const isOwn = target.closest('button, input, a, [role="button"]');
+    if (isOwn && !event.shiftKey) {
+      // The button does its work on this cell, or on the range that it stands in.
+      if (!isInRange(cell)) selectCell(cell);
+      return;
+    }
+    // Text isn't selected, and the focus goes where the grid puts it.
+    event.preventDefault();
+    (document.activeElement as HTMLElement | null)?.blur();
+    pressed = { ...cell, isMoved: false, isAdding: event.shiftKey };
+    // Whoever writes into one of several selected cells writes into all of them.
+    if (event.shiftKey || !(isInRange(cell) && takesText(cell.column))) selectCell(cell, { extend: event.shiftKey });
+  };
+
+  const move = ({ clientX, clientY, buttons }: PointerEvent): void => {
+    if (!pressed || !(buttons & 1)) return;
+    const cell = cellAt(document.elementFromPoint(clientX, clientY));
+    if (!cell || (cell.row === range?.end.row && cell.column === range.end.column)) return;
+    if (!pressed.isMoved && cell.row === pressed.row && cell.column === pressed.column) return;
+    if (!pressed.isMoved && !pressed.isAdding) selectCell(pressed);
+    pressed.isMoved = true;
+    selectCell(cell, { extend: true });
+  };
+
+  const release = (): void => {
+    const last = pressed;
+    pressed = undefined;
+    if (!last || last.isMoved || last.isAdding || !takesText(last.column)) return;
+    edit(last);
+  };
+
+  grid.addEventListener('pointerdown', press);
+  document.addEventListener('pointermove', move);
+  document.addEventListener('pointerup', release);
+  return () => {
+    document.removeEventListener('pointermove', move);
+    document.removeEventListener('pointerup', release);
+  };
+}
+
+const isInRange = (cell: { readonly row: string; readonly column: string }): boolean => {
+  const at = bounds();
+  if (!at || (at.top === at.bottom && at.left === at.right)) return false;
+  return selectedCells().some(({ row, column }) => row.id === cell.row && column.id === cell.column);
+};
+
+function takesText(id: string): boolean {
+  const column = shown().columns.find((column) => column.id === id);
+  return !!column && !!cellKinds[column.type]?.isText;
+}
