@@ -2,6 +2,7 @@
 
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
+import { fieldEntries } from '../fields/column-entries.ts';
 import { findField } from './find.ts';
 import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
@@ -22,7 +23,7 @@ export const besideView: readonly (() => Block)[] = [];
 export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[timeZone], [reload]];
 
 /** The menu of a field's header. */
-export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = [];
+export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = fieldEntries;
 
 /** The menu of a record, in every view. */
 export const recordEntries: readonly (readonly ((row: Row) => MenuEntry)[])[] = [];

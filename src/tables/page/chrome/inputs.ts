@@ -1,0 +1,35 @@
+// Fields of forms, with their labels above them.
+
+import { make } from '../../../page/elements.ts';
+
+export const labelled = (label: string, field: HTMLElement): HTMLLabelElement =>
+  make('label', {}, make('span', {}, label), field);
+
+export const ticked = (label: string, box: HTMLInputElement): HTMLLabelElement =>
+  make('label', { className: 'project-tick' }, box, label);
+
+export type Choice = readonly [value: string, label: string];
+
+/** A list to choose one from. Long names are cut. */
+export function selectOf(choices: readonly Choice[], value = ''): HTMLSelectElement {
+  const select = make('select');
+  fillSelect(select, choices, value);
+  return select;
+}
+
+/** The first is chosen where `value` isn't among them. */
+export function fillSelect(select: HTMLSelectElement, choices: readonly Choice[], value: string): void {
+  const shown = make('button', {}, document.createElement('selectedcontent'));
+  select.replaceChildren(shown, ...choices.map(([value, text]) => make('option', { value, text })));
+  select.value = choices.some(([each]) => each === value) ? value : (choices[0]?.[0] ?? '');
+}
+
+/** A reason why a form can't be taken, and the field that it is about. */
+export class FieldFault extends Error {
+  readonly field: HTMLElement | undefined;
+
+  constructor(sentence: string, field?: HTMLElement) {
+    super(sentence);
+    this.field = field;
+  }
+}

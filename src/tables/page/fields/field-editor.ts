@@ -1,0 +1,130 @@
+// The dialog in which a field gets its name, its type and what the type needs.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { losesOptions, withField, withNewField } from '../../changes/field-change.ts';
+import type { Column } from '../../table.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { FieldFault, labelled } from '../chrome/inputs.ts';
+import { isStale, save, table } from '../state/tables.ts';
+import { entryOf, type FieldKind, fieldKinds, kindOf, type Preset, presets } from './field-types.ts';
+import { optionSettings } from './options.ts';
+import { relationSettings } from './relation-settings.ts';
+import { formulaSettings, numberSettings, timecodeSettings } from './settings.ts';
+import { openTypeList } from './type-list.ts';
+
+/** "+" at the end of the header: first the type, then its settings. */
+export const addField = (beside: HTMLElement): void =>
+  openTypeList(beside, fieldKinds, (kind) => openFieldEditor(undefined, { kind }));
+
+export const editField = (column: Column): void => openFieldEditor(column);
+
+/** A new field comes last, or to the place `at`. */
+export function openFieldEditor(
+  field?: Column,
+  { at, kind: first = 'text' }: { at?: number; kind?: FieldKind } = {},
+): void {
+  if (isStale()) return;
+  const isPrimary = !!field && table().columns[0]?.id === field.id;
+  let kind = field ? kindOf(field) : first;
+
+  const name = make('input', { maxLength: 80, value: field?.name ?? '', autocomplete: 'off' });
+  const description = make('input', { maxLength: 500, value: field?.description ?? '', autocomplete: 'off' });
+  const settings = [formulaSettings, numberSettings, timecodeSettings, optionSettings, relationSettings].map((make) =>
+    make(field ?? {}),
+  );
+  const types: readonly { id: FieldKind | Preset }[] = isPrimary
+    ? fieldKinds.filter(({ id }) => id === 'text' || id === 'formula')
+    : [...fieldKinds, ...presets];
+  const type = button('', (from) => openTypeList(from, types as typeof fieldKinds, choose), {
+    ...{ className: 'field-type-button', ariaLabel: 'Column type', disabled: !!field && !isPrimary },
+  });
+  const error = make('p', { className: 'field-error', role: 'alert' });
+
+  const choose = (id: FieldKind | Preset): void => {
+    const preset = id === 'priority-preset' || id === 'progress-preset' ? id : undefined;
+    kind = preset === 'priority-preset' ? 'choice' : preset ? 'number' : (id as FieldKind);
+    draw(preset);
+  };
+  const draw = (preset?: Preset): void => {
+    const { label, icon: picture } = entryOf(kind);
+    type.replaceChildren(icon(picture), make('span', {}, `Field type: ${label}`), icon('chevron'));
+    for (const part of settings) {
+      part.element.hidden = !part.fits(kind);
+      part.draw?.(kind, preset);
+    }
+    clear();
+  };
+  const clear = (): void => {
+    error.textContent = '';
+    for (const field of dialog.querySelectorAll('.invalid') ?? []) field.classList.remove('invalid');
+  };
+
+  const read = (): Column => {
+    const own = Object.assign({}, ...settings.filter((part) => part.fits(kind)).map((part) => part.read(kind)));
+    const made: Column = {
+      ...own,
+      id: field?.id ?? crypto.randomUUID(),
+      name: name.value.trim(),
+      type: kind === 'images' ? 'photos' : kind,
+      ...(kind === 'images' && { imageAttachments: true }),
+      description: description.value,
+    };
+    if (field && made.options && losesOptions(table(), made))
+      throw new FieldFault(
+        'Keep options currently used by rows. Change those cells before removing or renaming an option.',
+      );
+    return made;
+  };
+  const apply = async (): Promise<void> => {
+    clear();
+    if (!name.value.trim()) {
+      name.focus();
+      return;
+    }
+    let changed: ReturnType<typeof table>;
+    try {
+      const made = read();
+      changed = field ? withField(table(), made) : withNewField(table(), made, at);
+    } catch (fault) {
+      error.textContent = sentence(fault);
+      if (fault instanceof FieldFault) {
+        fault.field?.classList.add('invalid');
+        fault.field?.focus();
+      }
+      return;
+    }
+    dialog.close();
+    await save(changed);
+  };
+
+  const submit = button(field ? 'Apply' : 'Add column', apply, { className: 'primary' });
+  const dialog = openDialog(
+    field ? 'Edit column' : 'Add column',
+    labelled('Column name', name),
+    make('div', { className: 'field-row' }, type, button('Formula help', openFormulaHelp)),
+    ...settings.slice(0, 3).map(({ element }) => element),
+    labelled('Description (optional)', description),
+    ...settings.slice(3).map(({ element }) => element),
+    error,
+    make('footer', {}, cancelButton(), submit),
+  );
+  dialog.classList.add('field-editor');
+  dialog.addEventListener('input', clear);
+  dialog.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing || !(event.target instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    // The name of an option is taken as it is left.
+    event.target.blur();
+    submit.click();
+  });
+  draw();
+}
+
+const help =
+  'Use {Field name}, + − * / %, & to join text, comparisons, SUM / MIN / MAX / AVERAGE / COUNT, ROUND / ABS, IF / IFERROR / COALESCE / BLANK / ISBLANK, AND / OR / NOT, DATE / DATEADD / DATEDIFF / DURATION. Example: DURATION({When}, "hours"). Date arithmetic uses elapsed UTC units; Schedule moves use the table timezone. Formula limits: 1,000 characters, 256 steps, 32 nesting levels. Circular dependencies show the fields to change.';
+
+function openFormulaHelp(): void {
+  openDialog('Formula help', make('p', {}, help), make('footer', {}, cancelButton('Close')));
+}

@@ -1,0 +1,141 @@
+// The options of a choice or tags field: their names, colours and order, and the one that new fields begin with.
+
+import { hearDrag, make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { openMenu } from '../../../page/menu.ts';
+import type { Column } from '../../table.ts';
+import { button } from '../chrome/dialog.ts';
+import { FieldFault, ticked } from '../chrome/inputs.ts';
+import type { Settings } from './settings.ts';
+
+const palette = ['#a9d98b', '#8dbce9', '#e7c982', '#c9a1e5', '#e49eaa'];
+
+export function optionSettings(field: Partial<Column>): Settings {
+  let options = [...(field.options ?? [])];
+  let usual = field.default ?? '';
+  const colors = new Map(Object.entries(field.colors ?? {}));
+  const colorAt = (at: number): string => colors.get(options[at]!) ?? palette[at % palette.length]!;
+  let dragged = -1;
+
+  const coded = make('input', { type: 'checkbox', checked: field.colorize !== false });
+  const list = make('div', { className: 'field-options' });
+  const defaults = button('', (from) => {
+    const entry = (id: string, label: string) => ({
+      ...{ label, isChecked: usual === id },
+      run() {
+        usual = id;
+        draw();
+      },
+    });
+    openMenu('Default option', [[entry('', 'None'), ...options.map((option) => entry(option, option))]], from);
+  });
+  const sort = button('Alphabetize', () => {
+    keepColors();
+    options.sort((a, b) => a.localeCompare(b));
+    draw();
+  });
+  for (const each of [defaults, sort]) each.className = 'small';
+
+  /** A colour that goes by the place would otherwise stay there when the option moves. */
+  const keepColors = (): void => {
+    for (const [at, option] of options.entries()) colors.set(option, colorAt(at));
+  };
+  const move = (from: number, to: number): void => {
+    if (from === to || from < 0 || to < 0) return;
+    keepColors();
+    options.splice(to, 0, ...options.splice(from, 1));
+    draw();
+  };
+
+  const rowOf = (option: string, at: number): HTMLElement => {
+    const grip = make('span', { className: 'field-grip', draggable: true, title: 'Drag to move' }, icon('grip'));
+    const color = make('input', { type: 'color', value: colorAt(at), ariaLabel: `Colour for ${option}` });
+    color.addEventListener('input', () => colors.set(options[at]!, color.value));
+    const name = make('input', { value: option, maxLength: 80, ariaLabel: `Option ${at + 1}`, autocomplete: 'off' });
+    name.addEventListener('change', () => {
+      const now = name.value.trim();
+      const before = options[at]!;
+      if (!now || options.some((other, place) => place !== at && other === now)) {
+        name.value = before;
+        return;
+      }
+      colors.set(now, colors.get(before) ?? color.value);
+      if (now !== before) colors.delete(before);
+      if (usual === before) usual = now;
+      options[at] = name.value = now;
+      color.ariaLabel = `Colour for ${now}`;
+      drawDefault();
+    });
+    const up = iconButton(
+      button('', () => move(at, at - 1)),
+      'arrow',
+      'Move option up',
+    )!;
+    const remove = iconButton(
+      button('', () => {
+        keepColors();
+        if (usual === options[at]) usual = '';
+        options.splice(at, 1);
+        draw();
+      }),
+      'close',
+      'Remove option',
+    )!;
+    for (const each of [up, remove]) each.classList.add('small');
+    const row = make('div', { className: 'field-option' }, grip, color, name, up, remove);
+    grip.addEventListener('dragstart', ({ dataTransfer }) => {
+      dragged = at;
+      dataTransfer?.setData('text/option', String(at));
+      dataTransfer?.setDragImage(row, 8, 16);
+    });
+    grip.addEventListener('dragend', () => (dragged = -1));
+    hearDrag(row, (event) => {
+      if (dragged >= 0) event.preventDefault();
+    });
+    row.addEventListener('drop', (event) => {
+      event.preventDefault();
+      move(dragged, at);
+    });
+    return row;
+  };
+  const drawDefault = (): void => void (defaults.textContent = `Default: ${usual || 'None'}`);
+  const draw = (): void => {
+    drawDefault();
+    list.replaceChildren(...options.map(rowOf));
+  };
+  const add = button('', () => {
+    let name = `Option ${options.length + 1}`;
+    while (options.includes(name)) name += '+';
+    options.push(name);
+    draw();
+    list.querySelector<HTMLInputElement>('.field-option:last-child > input:not([type="color"])')!.select();
+  });
+  add.className = 'small';
+  add.append(icon('plus'), 'Add option');
+  draw();
+
+  return {
+    element: make(
+      'div',
+      { className: 'field-option-settings' },
+      make('header', {}, make('h3', {}, 'Options'), defaults, sort),
+      ...[ticked('Colour-code options', coded), list, add],
+    ),
+    fits: (kind) => kind === 'choice' || kind === 'multi',
+    draw(_, preset) {
+      if (preset !== 'priority-preset') return;
+      options = ['Low', 'Normal', 'High', 'Urgent'];
+      usual = '';
+      draw();
+    },
+    read() {
+      if (options.length < 1 || options.length > 50) throw new FieldFault('Add between 1 and 50 options.');
+      return {
+        options,
+        colors: Object.fromEntries(options.map((option, at) => [option, colorAt(at)])),
+        colorize: coded.checked,
+        ...(usual && { default: usual }),
+      };
+    },
+  };
+}
