@@ -104,7 +104,7 @@ class DraftFile {
     try {
       await file.writeFile(text);
       await file.datasync();
-      this.#fileSize = (await file.stat()).size;
+      this.#fileSize += Buffer.byteLength(text);
     } finally {
       await file.close();
     }
