@@ -112,6 +112,9 @@ export async function buildServicePages(out) {
     loader: { '.woff2': 'dataurl' },
   });
   await cp(join(root, 'src/page/icons.svg'), join(out, 'icons.svg'));
+  // Nobody waits for the fonts of a page that comes from afar.
+  const sheet = join(out, 'home-assets.css');
+  await writeFile(sheet, (await readFile(sheet, 'utf8')).replaceAll('font-display:block', 'font-display:swap'));
 }
 
 /** What stands in a page's body, joined. */

@@ -65,7 +65,10 @@ function row(picture: IconName, label: string, action: () => unknown): HTMLButto
 function accountRow({ name, email }: Account, isCurrent: boolean, choose: () => unknown): HTMLButtonElement {
   const hasName = name && name !== email;
   const initials = (hasName ? name.split(/\s+/) : [email]).slice(0, 2).map((word) => word[0]);
-  const address = `${hasName ? email : ''}${isCurrent ? `${hasName ? ' · ' : ''}Current` : ''}`;
+  const notes = [
+    ...(hasName ? [make('span', {}, email)] : []),
+    ...(isCurrent ? [hasName ? '\u00a0· Current' : 'Current'] : []),
+  ];
   return make(
     'button',
     { type: 'button', className: 'account-row', disabled: isCurrent, onclick: choose },
@@ -74,6 +77,6 @@ function accountRow({ name, email }: Account, isCurrent: boolean, choose: () => 
       { className: isCurrent ? 'avatar' : 'avatar other', ariaHidden: 'true' },
       initials.join('').toUpperCase(),
     ),
-    make('span', {}, make('strong', {}, hasName ? name : email), make('small', {}, address)),
+    make('span', {}, make('strong', {}, hasName ? name : email), make('small', {}, ...notes)),
   );
 }
