@@ -33,7 +33,7 @@ export const iconNames = [
   'checklist chevron choice clock clockedit close code columns copy count crop cut daterange datetime datetimerange',
   'diamond download dropper duration edit ellipse eraser external eye eyeoff file film filter fit follow formula',
   'frame gantt gif grid grip group heart highlighter home image kanban keyboard layers layout leaf leave link list',
-  'lock lookup magnet marker memory mic minus moon more mute note number orientation palette panel pause pdf pen',
+  'lock lookup magnet marker memory mic minus moon more move mute note number orientation palette panel pause pdf pen',
   'people person photos pin play plus popout record redo refresh reply rollup rows save screen search select send',
   'settings shape share smile snip sort sound spark sparkle sun swap table tag text timeline top trash triangle',
   'undo unlock unpin upload usage user userPlus useredit video windowTop',

@@ -3,6 +3,9 @@
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
+import { filterChips } from '../views/filter-chips.ts';
+import { filterTool } from '../views/filter-editor.ts';
+import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
 import { findField } from './find.ts';
 import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
@@ -14,7 +17,10 @@ export type Block = { readonly element: HTMLElement; draw(): void };
 export const sidebar: readonly (() => Block)[] = [tableList];
 
 /** The line above the view. */
-export const tools: readonly (() => Block)[] = [findField];
+export const tools: readonly (() => Block)[] = [findField, filterTool, groupTool, sortTool, rowHeight];
+
+/** Under the tools, only while there is something to show. */
+export const underTools: readonly (() => Block)[] = [filterChips];
 
 /** Over the view's right edge: the details of a record. Each hides itself while it has nothing to show. */
 export const besideView: readonly (() => Block)[] = [];

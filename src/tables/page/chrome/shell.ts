@@ -29,7 +29,7 @@ import { blankTable } from './blank-table.ts';
 import { emptyBoard } from './empty.ts';
 import { heading } from './heading.ts';
 import { confirmTableImpact } from './impact.ts';
-import { type Block, besideView, sidebar, tools } from './order.ts';
+import { type Block, besideView, sidebar, tools, underTools } from './order.ts';
 import { saveRecovery } from './save-recovery.ts';
 import { viewPlace } from './view-place.ts';
 
@@ -46,6 +46,7 @@ export function installShell(): void {
   const top = [saveRecovery(), heading(tableBoardSplit(aside))];
   const empty = emptyBoard();
   const line = made(tools);
+  const under = made(underTools);
   const blank = blankTable();
   const beside = made(besideView);
   const footer = make('footer', { className: 'project-table-footer' });
@@ -53,7 +54,7 @@ export function installShell(): void {
   const content = make(
     'div',
     { className: 'project-content' },
-    ...[views.tabs, toolLine, views.element, blank.element, footer],
+    ...[views.tabs, toolLine, ...elements(under), views.element, blank.element, footer],
   );
   panel.append(
     aside,
@@ -73,7 +74,7 @@ export function installShell(): void {
         empty.draw();
         return;
       }
-      for (const block of [...line, blank]) block.draw();
+      for (const block of [...line, ...under, blank]) block.draw();
       views.draw();
       for (const block of beside) block.draw();
       footer.textContent = counted(shown().rows.length, table.rows.length);

@@ -3,7 +3,7 @@
 
 import { make } from '../../../page/elements.ts';
 
-type Point = { readonly x: number; readonly y: number };
+export type Point = { readonly x: number; readonly y: number };
 
 export type Target = {
   readonly caption: string;
@@ -17,7 +17,8 @@ type Moving<T extends Target> = {
   drop(target: T): void;
   /** However it ended. */
   ended?(): void;
-  readonly scrolls: HTMLElement;
+  /** An element that scrolls while the pointer is near its upper or lower edge, or what scrolls and answers if it did. */
+  readonly scrolls: HTMLElement | ((point: Point) => boolean);
 };
 
 /** In pixels: a smaller movement is a click; so near to an edge the grid scrolls, by so much a frame. */
@@ -52,12 +53,7 @@ export function startMove<T extends Target>(event: PointerEvent, { find, drop, e
   };
   const scroll = (): void => {
     frame = requestAnimationFrame(scroll);
-    const { left, right, top, bottom } = scrolls.getBoundingClientRect();
-    if (point.x < left || point.x > right) return;
-    const by = point.y < top + edge ? -scrollStep : point.y > bottom - edge ? scrollStep : 0;
-    if (!by) return;
-    scrolls.scrollTop += by;
-    show();
+    if (typeof scrolls === 'function' ? scrolls(point) : scrollList(scrolls, point)) show();
   };
   const end = (): void => {
     stop.abort();
@@ -91,7 +87,9 @@ export function startMove<T extends Target>(event: PointerEvent, { find, drop, e
       const isActive = !!frame;
       const last = target;
       end();
-      if (isActive && last) drop(last);
+      if (!isActive) return;
+      ignoreClick();
+      if (last) drop(last);
     },
     { signal },
   );
@@ -107,4 +105,22 @@ export function startMove<T extends Target>(event: PointerEvent, { find, drop, e
     },
     { signal, capture: true },
   );
+}
+
+function scrollList(list: HTMLElement, { x, y }: Point): boolean {
+  const { left, right, top, bottom } = list.getBoundingClientRect();
+  if (x < left || x > right) return false;
+  const by = y < top + edge ? -scrollStep : y > bottom - edge ? scrollStep : 0;
+  list.scrollTop += by;
+  return by !== 0;
+}
+
+/** The end of a drag is no click on what lies there. */
+function ignoreClick(): void {
+  const ignore = (event: Event): void => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('click', ignore, { capture: true, once: true });
+  setTimeout(() => removeEventListener('click', ignore, { capture: true }));
 }

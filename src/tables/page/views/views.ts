@@ -3,6 +3,7 @@
 import type { IconName } from '../../../page/icons.ts';
 import { gridView } from '../grid/grid.ts';
 import type { Layout } from '../state/view.ts';
+import { kanbanRefusal, kanbanView } from './kanban.ts';
 
 /** Made when the user changes to it, and stopped when he leaves it or the panel closes. */
 export type TableView = {
@@ -26,4 +27,7 @@ export type ViewKind = {
   refusal?(): string | undefined;
 };
 
-export const viewKinds: readonly ViewKind[] = [{ id: 'table', label: 'Table', icon: 'table', make: gridView }];
+export const viewKinds: readonly ViewKind[] = [
+  { id: 'table', label: 'Table', icon: 'table', make: gridView },
+  { id: 'kanban', label: 'Kanban', icon: 'kanban', make: kanbanView, refusal: kanbanRefusal },
+];

@@ -1,0 +1,49 @@
+// A dialog that asks for one name.
+
+import { make } from '../../../page/elements.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { labelled } from '../chrome/inputs.ts';
+import { workspace } from '../state/tables.ts';
+
+type Question = {
+  readonly title: string;
+  readonly confirm: string;
+  readonly value?: string;
+  readonly limit?: number;
+  /** Gets the trimmed name; false leaves the dialog open. */
+  save(name: string): Promise<boolean>;
+};
+
+export function askName({ title, confirm, value = '', limit = 80, save }: Question): void {
+  const name = make('input', { value, maxLength: limit, autocomplete: 'off' });
+  const error = make('p', { className: 'field-error', role: 'status' });
+  const submit = button(
+    confirm,
+    async () => {
+      const typed = name.value.trim();
+      if (!typed) return name.focus();
+      submit.disabled = true;
+      error.textContent = await refusalOf(() => save(typed));
+      submit.disabled = false;
+      if (!error.textContent) dialog.close();
+    },
+    { className: 'primary' },
+  );
+  name.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    submit.click();
+  });
+  const dialog = openDialog(title, labelled('Name', name), error, make('footer', {}, cancelButton(), submit));
+  name.select();
+}
+
+/** Why a change was not stored; '' if it was. For dialogs, which stay open then. */
+export async function refusalOf(save: () => Promise<boolean>): Promise<string> {
+  try {
+    return (await save()) ? '' : workspace?.status.error || 'Not saved.';
+  } catch (failure) {
+    return sentence(failure);
+  }
+}

@@ -1,0 +1,33 @@
+// The conditions in effect, each with its way out.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { conditionText } from '../../views/filter-conditions.ts';
+import { button } from '../chrome/dialog.ts';
+import type { Block } from '../chrome/order.ts';
+import { state, table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
+
+export function filterChips(): Block {
+  const element = make('div', { className: 'project-filter-chips', role: 'group', ariaLabel: 'Active filters' });
+  let drawn = '';
+  return {
+    element,
+    draw() {
+      const { filters = [] } = view;
+      const texts = filters.map((filter) => conditionText(table(), filter, state!.members));
+      element.hidden = !texts.some(Boolean);
+      const next = JSON.stringify(texts);
+      if (next === drawn) return;
+      drawn = next;
+      const chips = texts.flatMap((text, at) => {
+        if (!text) return [];
+        const remove = (): void => updateView({ filters: (view.filters ?? []).toSpliced(at, 1) });
+        const chip = button('', remove, { title: `Remove filter ${text.field}` });
+        chip.append(make('b', {}, text.field), ' ', make('span', {}, text.operator), ' ', text.value, icon('close'));
+        return [chip];
+      });
+      element.replaceChildren(...chips);
+    },
+  };
+}

@@ -1,0 +1,97 @@
+// How records are grouped and in which order they stand: two tools with their popovers, and the height of rows.
+
+import { make } from '../../../page/elements.ts';
+import type { Column } from '../../table.ts';
+import type { ViewOptions } from '../../views/view-config.ts';
+import { button } from '../chrome/dialog.ts';
+import { type Choice, labelled, selectOf } from '../chrome/inputs.ts';
+import type { Block } from '../chrome/order.ts';
+import { toolButton } from '../chrome/tool-button.ts';
+import { table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
+import { openPopover } from './popover.ts';
+import { listSetting } from './settings.ts';
+
+const groupable: ReadonlySet<Column['type']> = new Set<Column['type']>([
+  ...(['text', 'longtext', 'number', 'duration', 'choice'] as const),
+  ...(['person', 'date', 'checkbox', 'timecode'] as const),
+]);
+
+const choicesOf = (columns: readonly Column[]): Choice[] => [
+  ['', 'None'],
+  ...columns.map(({ id, name }): Choice => [id, name]),
+];
+
+export const groupTool = (): Block =>
+  toolButton({
+    ...{ label: 'Group', icon: 'group' },
+    count: () => (view.groupBy || view.sections ? 1 : 0),
+    press(beside) {
+      const field = selectOf(choicesOf(table().columns.filter(({ type }) => groupable.has(type))), view.groupBy);
+      const by =
+        (groupBy: string, sections = false) =>
+        () => {
+          close();
+          updateView({ groupBy, sections, collapsed: [] });
+        };
+      const close = openPopover('Group rows', beside, [
+        labelled('Group by', field),
+        make(
+          'footer',
+          {},
+          button('No grouping', by('')),
+          button('Show sections', by('', true)),
+          button('Apply grouping', () => by(field.value)(), { className: 'primary' }),
+        ),
+      ]);
+    },
+  });
+
+export const sortTool = (): Block =>
+  toolButton({
+    ...{ label: 'Sort', icon: 'sort' },
+    count: () => (view.sortColumn ? 1 : 0),
+    press(beside) {
+      const field = selectOf(choicesOf(table().columns), view.sortColumn);
+      const directions: Choice[] = [
+        ['1', 'Ascending'],
+        ['-1', 'Descending'],
+      ];
+      const direction = selectOf(directions, String(view.sortDirection ?? 1));
+      const apply = button(
+        'Apply',
+        () => {
+          close();
+          updateView({ sortColumn: field.value, sortDirection: direction.value === '-1' ? -1 : 1 });
+        },
+        { className: 'primary' },
+      );
+      const close = openPopover('Sort rows', beside, [
+        labelled('Sort field', field),
+        labelled('Direction', direction),
+        make('footer', {}, apply),
+      ]);
+    },
+  });
+
+const heights: readonly Choice[] = [
+  ['short', 'Short'],
+  ['medium', 'Medium'],
+  ['tall', 'Tall'],
+  ['extra', 'Extra tall'],
+];
+
+/** Only the grid has rows. */
+export function rowHeight(): Block {
+  const list = listSetting({
+    ...{ label: 'Row height', choices: () => heights, value: () => view.rowHeight ?? 'medium' },
+    store: (rowHeight) => updateView({ rowHeight: rowHeight as NonNullable<ViewOptions['rowHeight']> }),
+  });
+  return {
+    element: list.element,
+    draw() {
+      list.element.hidden = view.view !== 'table';
+      list.draw();
+    },
+  };
+}

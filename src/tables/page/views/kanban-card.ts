@@ -1,0 +1,153 @@
+// A card of the kanban board. With very many cards, only those near the view have a body.
+
+import { make } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { openMenu } from '../../../page/menu.ts';
+import { Failure } from '../../formulas/calculation-scope.ts';
+import type { Column, Row } from '../../table.ts';
+import { cellResult } from '../../values/cell-values.ts';
+import { formatNumber } from '../../values/values.ts';
+import { type Lane, laneOf } from '../../views/lanes.ts';
+import { recordPicture } from '../board/pictures.ts';
+import { display } from '../cells/display.ts';
+import { button } from '../chrome/dialog.ts';
+import { openRecord } from '../state/open-record.ts';
+import { isCellLocked, table } from '../state/tables.ts';
+
+type Drawing = { readonly column: Column; readonly fields: readonly Column[]; readonly lanes: readonly Lane[] };
+
+export type TaskCard = {
+  readonly element: HTMLElement;
+  readonly body: HTMLElement;
+  draw(row: Row, drawing: Drawing): void;
+  fill(): void;
+  /** How high the body will be, more or less; in pixels. */
+  estimate(): number;
+};
+
+export function makeCard(id: string, move: (lane: string) => unknown): TaskCard {
+  let row: Row;
+  let drawing: Drawing;
+  let filled = '';
+  const title = button('', () => openRecord(id), { className: 'project-card-title' });
+  title.dir = 'auto';
+  const mover = iconButton(
+    button('', (from) => {
+      const now = laneOf(row, drawing.column);
+      const entries = drawing.lanes.map(({ value, name }) => ({
+        ...{ label: name, isChecked: value === now },
+        run: () => value !== now && move(value),
+      }));
+      openMenu('Move card', [entries], from);
+    }),
+    'move',
+    'Move card',
+  )!;
+  mover.classList.add('small', 'project-card-move');
+  const body = make('div', { className: 'project-card-body' });
+  const element = make('article', { className: 'project-task-card' }, make('header', {}, title, mover), body);
+  element.dataset['row'] = id;
+  return {
+    ...{ element, body },
+    draw(next, now) {
+      row = next;
+      drawing = now;
+      const name = titleOf(row);
+      if (title.textContent !== name) {
+        title.textContent = name;
+        title.ariaLabel = `Open row ${name}`;
+      }
+      mover.disabled = isCellLocked(row, drawing.column);
+    },
+    fill() {
+      const { fields } = drawing;
+      const picture = fields.some(({ type }) => type === 'thumbnail') && recordPicture(table(), row);
+      const values = fields.flatMap((field) => {
+        const text = field.type === 'thumbnail' ? '' : cardText(row, field);
+        return text ? [[field.name, text] as const] : [];
+      });
+      const next = JSON.stringify([picture, values]);
+      if (next === filled && body.childElementCount) return;
+      filled = next;
+      body.replaceChildren();
+      if (picture)
+        body.append(make('img', { src: picture, alt: '', loading: 'lazy', decoding: 'async', draggable: false }));
+      if (values.length)
+        body.append(
+          make(
+            'dl',
+            {},
+            ...values.flatMap(([name, text]) => [
+              make('dt', { dir: 'auto' }, `${name}:`),
+              make('dd', { dir: 'auto', title: text }, text),
+            ]),
+          ),
+        );
+    },
+    estimate: () => drawing.fields.length * 23 + (drawing.fields.some(({ type }) => type === 'thumbnail') ? 160 : 0),
+  };
+}
+
+/** What a record is called in every view. */
+export function titleOf(row: Row): string {
+  const text = display(row, table().columns[0]!);
+  return text.startsWith('#ERROR') ? '#ERROR' : text || 'Untitled';
+}
+
+function cardText(row: Row, field: Column): string {
+  if (field.type !== 'number') return display(row, field);
+  const value = cellResult(table(), row, field);
+  return value instanceof Failure ? `#ERROR: ${value.error.message}` : formatNumber(value, field);
+}
+
+/** So many cards are all filled at once. */
+const few = 200;
+/** So near to the view a card has its body; in pixels. */
+const near = 240;
+
+export function cardBodies() {
+  const watched = new Map<Element, TaskCard>();
+  const inView = new Set<TaskCard>();
+  const observer = new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) {
+        const card = watched.get(target);
+        if (!card) continue;
+        const { body, element } = card;
+        if (isIntersecting) {
+          inView.add(card);
+          card.fill();
+          body.style.minHeight = '';
+        } else if (inView.has(card) && !element.contains(document.activeElement)) {
+          inView.delete(card);
+          // Nothing moves when it goes.
+          body.style.minHeight = `${Math.ceil(body.offsetHeight)}px`;
+          body.replaceChildren();
+        }
+      }
+    },
+    { rootMargin: `${near}px` },
+  );
+  const forget = (card: TaskCard): void => {
+    observer.unobserve(card.element);
+    watched.delete(card.element);
+    inView.delete(card);
+    card.body.style.minHeight = '';
+  };
+  return {
+    forget,
+    /** Whether only some of so many cards are filled. */
+    isFor(count: number): boolean {
+      if (count < few) for (const card of watched.values()) forget(card);
+      return count >= few;
+    },
+    watch(card: TaskCard): void {
+      if (inView.has(card)) card.fill();
+      if (watched.has(card.element)) return;
+      watched.set(card.element, card);
+      if (!card.body.childElementCount) card.body.style.minHeight = `${card.estimate()}px`;
+      observer.observe(card.element);
+    },
+    stop: () => observer.disconnect(),
+  };
+}

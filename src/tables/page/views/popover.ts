@@ -1,0 +1,38 @@
+// A small form beside the tool that opened it. The table stays in view around it.
+
+import { make } from '../../../page/elements.ts';
+import { openFloating } from '../../../page/floating.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { button } from '../chrome/dialog.ts';
+
+/** Answers the way to close it. */
+export function openPopover(
+  title: string,
+  beside: HTMLElement,
+  content: readonly Node[],
+  { className = '', closeLabel = 'Close' } = {},
+): () => void {
+  const leave = iconButton(
+    button('', () => close()),
+    'close',
+    closeLabel,
+  )!;
+  leave.classList.add('small');
+  const element = make(
+    'section',
+    { className: `project-popover ${className}`, role: 'dialog', ariaLabel: title },
+    make('header', {}, make('h2', {}, title), leave),
+    ...content,
+  );
+  beside.ariaExpanded = 'true';
+  const close = openFloating(element, beside, {
+    closed() {
+      beside.ariaExpanded = null;
+      if (document.activeElement === document.body) beside.focus({ preventScroll: true });
+    },
+  });
+  element
+    .querySelector<HTMLElement>('input:enabled, select:enabled')
+    ?.focus({ preventScroll: true, focusVisible: false });
+  return close;
+}

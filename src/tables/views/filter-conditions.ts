@@ -1,0 +1,95 @@
+// What a filter can ask of each type of field, and how its conditions read.
+
+import { Failure } from '../formulas/calculation-scope.ts';
+import { relationTarget } from '../formulas/relations.ts';
+import type { Column, Member, Table } from '../table.ts';
+import { cellResult } from '../values/cell-values.ts';
+import { plainValue } from '../values/values.ts';
+import { scheduleTypes, type ViewFilter } from './view-config.ts';
+
+export const conditionLimit = 20;
+
+export type Operator = readonly [id: string, label: string];
+export type FilterChoice = { readonly id: string; readonly name: string };
+
+const emptiness: readonly Operator[] = [
+  ['empty', 'Is empty'],
+  ['not-empty', 'Is not empty'],
+];
+const equality: readonly Operator[] = [
+  ['equals', 'Is'],
+  ['not-equals', 'Is not'],
+];
+const sizes: readonly Operator[] = [
+  ['greater', 'Greater than'],
+  ['less', 'Less than'],
+];
+const contains: Operator = ['contains', 'Contains'];
+
+/** Whether the values of a field are picked from a list. */
+export const isSelectionField = ({ type }: Column): boolean =>
+  type === 'record' || type === 'person' || type === 'choice' || type === 'multi';
+
+/** In the order in which they are offered. */
+export function filterOperators(column: Column): readonly Operator[] {
+  const { type, multiple } = column;
+  if (isSelectionField(column)) {
+    const takesSeveral = type === 'multi' || (type === 'record' && multiple !== false);
+    const all: readonly Operator[] = takesSeveral ? [['all-of', 'Contains all of']] : [];
+    return [['any-of', 'Contains any of'], ...all, ['not-any', 'Contains none of'], ...emptiness];
+  }
+  if (scheduleTypes.includes(type)) return [['equals', 'Is'], ['before', 'Before'], ['after', 'After'], ...emptiness];
+  if (type === 'number' || type === 'duration' || type === 'count' || type === 'rollup')
+    return [...equality, ...sizes, ...emptiness];
+  if (type === 'checkbox') return [['equals', 'Is'], ...emptiness];
+  if (type === 'formula' || type === 'lookup') return [contains, ...equality, ...sizes, ...emptiness];
+  return [contains, ...equality, ...emptiness];
+}
+
+const namedOperators: Readonly<Record<string, readonly [short: string, long: string]>> = {
+  contains: ['Contains', 'Contains name text (existing filter)'],
+  equals: ['Is', 'Name is (existing filter)'],
+  'not-equals': ['Is not', 'Name is not (existing filter)'],
+};
+
+/** Conditions from before values could be picked compare the names of what is selected. */
+export function namedOperator(column: Column, { operator = '', value, values }: ViewFilter) {
+  if (!isSelectionField(column) || values || value === undefined) return undefined;
+  return Object.hasOwn(namedOperators, operator) ? namedOperators[operator] : undefined;
+}
+
+export const takesValue = (operator: string | undefined): boolean => operator !== 'empty' && operator !== 'not-empty';
+
+/** What can be picked. Of another table's records, those that are known here. */
+export function filterChoices(table: Table, column: Column, members: readonly Member[] = []): FilterChoice[] {
+  if (column.type === 'person') return members.map(({ id, name }) => ({ id, name }));
+  if (column.type !== 'record') return (column.options ?? []).map((option) => ({ id: option, name: option }));
+  const target = relationTarget(table, column);
+  return target ? recordChoices(target) : [];
+}
+
+export function recordChoices(table: Table): FilterChoice[] {
+  const [primary] = table.columns;
+  return table.rows.map((row) => {
+    const value = primary && cellResult(table, row, primary);
+    return { id: row.id, name: (value instanceof Failure ? '#ERROR' : plainValue(value)) || 'Untitled' };
+  });
+}
+
+export const unavailable = 'Unavailable selection';
+
+/** A condition in words; nothing for one on a field that is gone. */
+export function conditionText(table: Table, filter: ViewFilter, members: readonly Member[] = []) {
+  const column = table.columns.find(({ id }) => id === filter.column);
+  if (!column) return undefined;
+  const { operator = '', value = '', values } = filter;
+  const label =
+    namedOperator(column, filter)?.[0] ?? filterOperators(column).find(([id]) => id === operator)?.[1] ?? operator;
+  if (!takesValue(operator)) return { field: column.name, operator: label, value: '' };
+  const names = values && new Map(filterChoices(table, column, members).map(({ id, name }) => [id, name]));
+  return {
+    field: column.name,
+    operator: label,
+    value: values ? values.map((id) => names!.get(id) ?? unavailable).join(', ') : value,
+  };
+}
