@@ -103,7 +103,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     },
     dialogs: fileDialogs(over),
     clipboard: systemClipboard(hidden),
-    screen: systemScreen(hidden, surfaces.x11, () => focused()?.pointer() ?? { x: 0, y: 0 }),
+    screen: systemScreen(hidden, surfaces.desktop, () => focused()?.pointer() ?? { x: 0, y: 0 }),
     secrets: userSecrets(),
   };
   if (!launched.rehearsal) return host;

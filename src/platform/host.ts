@@ -26,6 +26,8 @@ export type WindowOptions = {
   /** Shown on `show`, not at once. */
   hidden?: boolean;
   onTop?: boolean;
+  /** Where windows keep the system's frame, it fills its screen without one as soon as it shows. */
+  coversScreen?: boolean;
   inTaskbar?: boolean;
   /** False for pages that keep colours of their own. */
   themed?: boolean;

@@ -95,6 +95,7 @@ async function select({ open, screen }: SnipHost, snip: Snip): Promise<Selection
         resizable: false,
         hidden: true,
         onTop: true,
+        coversScreen: true,
         inTaskbar: false,
         bridge: { name: 'snip', members: snipBridge },
       });
