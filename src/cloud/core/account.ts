@@ -71,6 +71,8 @@ export function setupCloudAccount(options: AccountOptions) {
       if (/^\/(\?|$)/.test(path)) void leaveAccount();
     },
     lost: () => void fail(new Error('Could not reach Quillfen. Check your connection and try again.')),
+    // Browsers keep cookies on the disk, and not all of them encrypt them well.
+    leave: (window) => setCookie(window, '', -1),
   });
 
   /** Addresses of the service's pages that lead back to the application. */
@@ -135,9 +137,9 @@ export function setupCloudAccount(options: AccountOptions) {
     await Promise.all([session.confirm(user, token), arrive]);
   }
 
-  const setCookie = (window: HostWindow, value: string): Promise<void> =>
+  const setCookie = (window: HostWindow, value: string, expires = week): Promise<void> =>
     window.setCookie({
-      ...{ name: '__Host-pn_session', value, expires: week },
+      ...{ name: '__Host-pn_session', value, expires },
       ...{ path: '/', secure: true, httpOnly: true, sameSite: 'Lax' },
     });
 
@@ -245,6 +247,7 @@ export function setupCloudAccount(options: AccountOptions) {
     api: session.api as Api,
     accountId: session.accountId,
     getWindow: home.current,
+    close: home.close,
     /** Whether Home is on the service's list of boards. */
     showsBoards,
     async access(board: string): Promise<void> {

@@ -21,10 +21,12 @@ export type HomeWindowOptions = {
   arrived(path: string): void;
   /** The service has not answered. */
   lost(): void;
+  /** Comes before a window that has shown the service closes. */
+  leave(window: HostWindow): Promise<void>;
 };
 
 export function homeWindow(options: HomeWindowOptions) {
-  const { host, parent, background, address, site, mayGo, arrived, lost } = options;
+  const { host, parent, background, address, site, mayGo, arrived, lost, leave } = options;
   let opening: Promise<HostWindow> | undefined;
   let current: HostWindow | undefined;
   let origin = '';
@@ -102,7 +104,11 @@ export function homeWindow(options: HomeWindowOptions) {
       return false;
     },
     isClosed: (): AbortSignal => closed.signal,
-    close: async (): Promise<void> => current?.destroy(),
+    async close(): Promise<void> {
+      const window = current;
+      if (window && origin) await leave(window).catch(() => {});
+      await window?.destroy();
+    },
     /** The path of the service's page that shows, with its query; nothing while one of ours does. */
     path: (): string | undefined => current && pathOf(current.shown()),
     async turnTo(page: HomePage): Promise<void> {

@@ -76,7 +76,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     const board = await localBoards.open(String(id));
     if (!board) return false;
     canvas.sendCommand({ type: 'cloud-board', value: board });
-    await account.getWindow()?.destroy();
+    await account.close();
     return true;
   });
   return account;
