@@ -3,7 +3,7 @@
 import type { MediaStats } from '../../../media/page/resource-manager.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { keep, kept } from '../../../page/storage.ts';
-import { cameraMoved, isFar } from '../board/camera.ts';
+import { camera, cameraMoved, isFar } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded } from '../board/scene.ts';
 import { selectionChanged } from '../board/selection.ts';
@@ -33,11 +33,13 @@ export function installQuality(): void {
   const soon = (): void => budget.schedule();
   hearAll([selectionChanged, shownChanged, boardChanged], soon);
   let rest = 0;
+  let zoom = 0;
   cameraMoved.hear(() => {
     clearTimeout(rest);
-    // From afar hundreds of small pictures would come and go with every move.
-    if (isFar()) rest = window.setTimeout(soon, 150);
+    // Each picture would come in size after size, and from afar hundreds of small ones come and go with every move.
+    if (isFar() || camera().z !== zoom) rest = window.setTimeout(soon, 150);
     else soon();
+    zoom = camera().z;
   });
   boardLoaded.hear(() => budget.refresh());
   mediaCounted.hear(showStats);

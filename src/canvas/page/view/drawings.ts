@@ -30,6 +30,8 @@ type View = {
 };
 
 const views = new Map<string, View>();
+/** How many drawings have elements now. */
+export const drawingsShown = (): number => views.size;
 /** The layer in each item's element. */
 const layers = new Map<string, SVGSVGElement>();
 /** The drawing that is being made, and isn't on the board yet. */

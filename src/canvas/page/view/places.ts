@@ -137,8 +137,8 @@ function showNear(): void {
   }
 }
 
-/** So many elements take part that only one picture of them all can be moved with ease. */
-export const isCrowded = (): boolean => places.size - away.size > 1500;
+/** How many elements take part now. */
+export const placesTaken = (): number => places.size - away.size;
 
 /** So many elements that small texts from afar have to go. On other boards they look better than empty cards. */
 export const isFull = (): boolean => places.size > many;

@@ -4,49 +4,62 @@
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { camera, cameraMoved, isFar, setViewport, viewport } from '../board/camera.ts';
+import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
 import { boardLoaded } from '../board/scene.ts';
-import { isCrowded } from './places.ts';
+import { drawingsShown } from './drawings.ts';
+import { placesTaken } from './places.ts';
 
 /** Closer dots would only turn the board grey: from afar, every second one is left out, or more. */
 const leastTile = 10;
+/** So many items and drawings move with ease without a layer of their own. */
+const few = 100;
 
 export const viewportElement = (): HTMLElement => document.getElementById('viewport')!;
 
 export function installWorld(): void {
   const view = viewportElement();
   const world = document.getElementById('world')!;
-  const drawings = document.getElementById('annotations')!;
   const percent = document.getElementById('zoom-reset')!;
   const titleBar = document.getElementById('titlebar')!;
   const grid = make('div', { id: 'grid' });
   view.prepend(grid);
   const showZoom = screenSizes();
   let still = 0;
-  /** As they were last written, and when. */
-  let [dots, shown, written] = [0, 0, 0];
-
-  const isHeavy = (): boolean => isCrowded() && (isFar() || world.classList.contains('far'));
+  let hasLayer = false;
+  /** From dot to dot, as they were last painted. */
+  let dots = 0;
+  /** The zoom that was last told to what keeps its size, and when. */
+  let [shown, written] = [0, 0];
 
   const draw = (): void => {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
-    // On a crowded board each of these sizes takes as long as all the rest: while it moves they follow now and then.
-    if (!still || !isHeavy() || performance.now() - written > 100) writeSizes(z);
-    grid.style.translate = `${x - dots * Math.floor(x / dots)}px ${y - dots * Math.floor(y / dots)}px`;
+    // On a full board each of these sizes takes as long as all the rest: while it moves they follow now and then.
+    if (!still || !hasLayer || performance.now() - written > 100) writeSizes(z);
+    drawGrid(x, y, z);
+  };
+
+  /**
+   * To be painted in each frame would cost more than all else. So it is larger than the view, and on its way only shifted
+   * and scaled, until its dots would look too large or too small.
+   */
+  const drawGrid = (x: number, y: number, z: number): void => {
+    let tile = prefs.spacing * z;
+    while (tile < leastTile) tile *= 2;
+    if (!still || tile < dots * 0.8 || tile > dots * 1.25) {
+      if (tile !== dots) {
+        grid.style.inset = `${-tile}px -25% -25% ${-tile}px`;
+        grid.style.backgroundSize = `${tile}px ${tile}px`;
+      }
+      dots = tile;
+    }
+    const shift = (by: number): number => dots - tile + by - tile * Math.floor(by / tile);
+    grid.style.translate = `${shift(x)}px ${shift(y)}px`;
+    grid.style.scale = String(tile / dots);
   };
 
   const writeSizes = (z: number): void => {
-    let tile = prefs.spacing * z;
-    while (tile < leastTile) tile *= 2;
-    // One dot wider and higher than the view, it only has to be shifted: to be painted in each frame would cost more
-    // than all else.
-    if (tile !== dots) {
-      dots = tile;
-      grid.style.inset = `${-tile}px 0 0 ${-tile}px`;
-      grid.style.backgroundSize = `${tile}px ${tile}px`;
-    }
     if (z === shown) return;
     shown = z;
     written = performance.now();
@@ -55,14 +68,15 @@ export function installWorld(): void {
   };
 
   cameraMoved.hear(() => {
-    // A layer of its own makes moving cheap; kept after zooming in, it would leave all blurred. The whole world has
-    // one only when it is crowded and shows no texts: otherwise the browser takes longer for that than it saves.
-    world.style.willChange = isHeavy() ? 'transform' : '';
-    drawings.style.willChange = isHeavy() ? '' : 'transform';
+    // On its way a full board is one layer, or the browser would put its layers together anew in each frame. Kept after
+    // zooming in, it would leave all blurred; and to drop it halfway would be a stutter.
+    hasLayer ||= placesTaken() + drawingsShown() > few;
+    world.style.willChange = hasLayer ? 'transform' : '';
     clearTimeout(still);
     still = window.setTimeout(() => {
       still = 0;
-      world.style.willChange = drawings.style.willChange = '';
+      hasLayer = false;
+      world.style.willChange = '';
       nextFrame(work);
     }, 150);
     nextFrame(work);
