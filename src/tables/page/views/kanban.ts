@@ -9,13 +9,13 @@ import { laneTypes } from '../../views/view-config.ts';
 import { button } from '../chrome/dialog.ts';
 import { type Point, startMove, type Target } from '../grid/moving.ts';
 import { shown } from '../state/records.ts';
-import { selectedRows } from '../state/selection.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { askName } from './ask-name.ts';
 import { askCardFields } from './card-fields.ts';
 import { cardBodies, makeCard, type TaskCard } from './kanban-card.ts';
 import { type KanbanLane, makeLane } from './kanban-lane.ts';
+import { movedRecords } from './moved-records.ts';
 import { listSetting, settingsLine } from './settings.ts';
 import type { TableView } from './views.ts';
 
@@ -119,7 +119,7 @@ export function kanbanView(): TableView {
     const under = event.target as Element;
     const id = under.closest<HTMLElement>('.project-task-card')?.dataset['row'];
     if (!id || event.button !== 0 || isLocked() || under.closest('.project-card-move')) return;
-    const ids = selectedRows.has(id) ? shown().rows.flatMap((row) => (selectedRows.has(row.id) ? [row.id] : [])) : [id];
+    const ids = movedRecords(id);
     for (const moved of ids) cards.get(moved)?.element.classList.add('dragging');
     const mark = (value?: string): void => {
       for (const [key, lane] of lanes) lane.element.classList.toggle('drop-target', key === value);

@@ -3,7 +3,9 @@
 import type { IconName } from '../../../page/icons.ts';
 import { gridView } from '../grid/grid.ts';
 import type { Layout } from '../state/view.ts';
+import { calendarView } from './calendar.ts';
 import { kanbanRefusal, kanbanView } from './kanban.ts';
+import { timelineView } from './timeline.ts';
 
 /** Made when the user changes to it, and stopped when he leaves it or the panel closes. */
 export type TableView = {
@@ -30,4 +32,6 @@ export type ViewKind = {
 export const viewKinds: readonly ViewKind[] = [
   { id: 'table', label: 'Table', icon: 'table', make: gridView },
   { id: 'kanban', label: 'Kanban', icon: 'kanban', make: kanbanView, refusal: kanbanRefusal },
+  { id: 'schedule', label: 'Calendar', icon: 'calendar', make: calendarView },
+  { id: 'gantt', label: 'Timeline', icon: 'timeline', make: timelineView },
 ];
