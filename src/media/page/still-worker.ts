@@ -2,6 +2,7 @@
 // in smaller sizes. In a thread of its own, since each try takes longer than a frame of the page.
 
 import { limits } from '../../model/scene.ts';
+import { dataUrl } from '../../page/data-url.ts';
 
 export type StillRequest = { readonly frame: VideoFrame; readonly width: number; readonly height: number };
 
@@ -35,13 +36,4 @@ async function copied(frame: VideoFrame & { rotation?: number }): Promise<VideoF
   const pixels = new Uint8ClampedArray(width * height * 4);
   await frame.copyTo(pixels, { format: 'RGBA' });
   return createImageBitmap(new ImageData(pixels, width, height));
-}
-
-function dataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 }

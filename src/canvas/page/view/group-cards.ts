@@ -44,6 +44,13 @@ const picture = (address: string): HTMLImageElement =>
 
 const posterOf = async (item: Item): Promise<string | undefined> => item.thumbnail ?? videoThumbnail(addressOf(item));
 
+/** The address of a small picture of an image or a video; nothing if there is none now. */
+export async function stillOf(item: Item, size: number): Promise<string | undefined> {
+  if (item.type === 'video') return posterOf(item);
+  const address = item.type === 'image' ? addressOf(item) : undefined;
+  return address && `${address}?fit=${size}`;
+}
+
 /** Stills for the videos that have none yet, one after the other. */
 export async function capturePosters(
   items: readonly Item[],

@@ -1,6 +1,9 @@
 // What the tables show of the board: names of its objects, its media, and the notes of reviews.
 
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
+
+export { stillOf } from '../../../canvas/page/view/group-cards.ts';
+
 import type { Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
@@ -23,6 +26,18 @@ export function objectName({ id, kind = 'item' }: BoardLink): string | undefined
 export const boardItem = (id: string): Item | undefined => scene.items.find((record) => record.id === id);
 
 export const itemName = ({ name, text, type }: Item): string => name || text?.slice(0, 60) || type;
+
+/** All that records can be linked to by choosing it. */
+export const boardObjects = (): { readonly link: BoardLink; readonly name: string; readonly type: string }[] => [
+  ...scene.items.map((item) => ({
+    link: { id: item.id, kind: 'item' as const },
+    name: itemName(item),
+    type: item.type,
+  })),
+  ...scene.groups.map(({ id, name }) => ({
+    ...{ link: { id, kind: 'group' as const }, name: name || 'Group', type: 'group' },
+  })),
+];
 
 /** Everything on the board that shows a file. */
 export const boardMedia = (): Item[] => scene.items.filter(({ assetId }) => assetId && assets.has(assetId));

@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { type Column, stored, type Value } from '../../table.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { applyCellValue } from '../state/selection.ts';
-import { mutate, state, table, workspace } from '../state/tables.ts';
+import { mutate, notStored, state, table } from '../state/tables.ts';
 import type { Cell, CellKind } from './kinds.ts';
 import { openPickList, type Pick } from './pick-list.ts';
 
@@ -74,9 +74,7 @@ function picked({ isMultiple = false, chosen, picks, store }: Picked): CellKind 
     openPickList({
       ...{ beside: element, title: cell.column.name, options: picks(cell), selected: chosen(cell), isMultiple },
       async save(ids) {
-        if (await store(cell, ids)) return;
-        const { error = '', pending = 0 } = workspace?.status ?? {};
-        throw Object.assign(new Error(error || 'Change was not saved.'), { retained: pending > 0 });
+        if (!(await store(cell, ids))) throw notStored('Change was not saved.');
       },
     });
   };

@@ -121,6 +121,8 @@ export function openPickList(list: PickList): OpenPickList {
     chosen = next;
     isPending = true;
     status.textContent = 'Saving…';
+    // The row that was pressed is made anew, and the next letters would be lost.
+    search.focus({ preventScroll: true });
     draw();
     try {
       if ((await list.save(next)) === false)

@@ -3,6 +3,8 @@
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
+import { recordDetails } from '../record/details.ts';
+import { rowEntries } from '../record/entries.ts';
 import { filterChips } from '../views/filter-chips.ts';
 import { filterTool } from '../views/filter-editor.ts';
 import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
@@ -23,7 +25,7 @@ export const tools: readonly (() => Block)[] = [findField, filterTool, groupTool
 export const underTools: readonly (() => Block)[] = [filterChips];
 
 /** Over the view's right edge: the details of a record. Each hides itself while it has nothing to show. */
-export const besideView: readonly (() => Block)[] = [];
+export const besideView: readonly (() => Block)[] = [recordDetails];
 
 /** At the end of the heading, behind "⋯": a line divides the groups. */
 export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[timeZone], [reload]];
@@ -32,4 +34,4 @@ export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[timeZon
 export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = fieldEntries;
 
 /** The menu of a record, in every view. */
-export const recordEntries: readonly (readonly ((row: Row) => MenuEntry)[])[] = [];
+export const recordEntries: readonly (readonly ((row: Row) => MenuEntry)[])[] = rowEntries;

@@ -48,6 +48,8 @@ export let epoch = 0;
 let lastSave = 0;
 /** Settle when the last change is stored or refused, and when the last undo has ended. */
 let saving: Promise<unknown> = Promise.resolve();
+/** Settles when it is in the journal. */
+let journaled: Promise<unknown> = Promise.resolve();
 let steps: Promise<unknown> = Promise.resolve();
 
 /** The open table. Only for those who are shown with one. */
@@ -111,6 +113,12 @@ export function getWorkspace(): TableWorkspace {
   place = here;
   state = undefined;
   return (workspace = made);
+}
+
+/** Why `mutate` answered false. With `retained`, the change waits to be sent again. */
+export function notStored(otherwise: string): Error {
+  const { error = '', pending = 0 } = workspace?.status ?? {};
+  return Object.assign(new Error(error || otherwise), { retained: pending > 0 });
 }
 
 const sentenceOf = ({ error, saving }: WorkspaceStatus): string => error || (saving ? 'Saving…' : 'Saved');
@@ -225,6 +233,12 @@ export async function mutate(change: (copy: StoredTable) => void): Promise<boole
 
 const maySave = (): boolean => !!state?.table && !isStale() && state.access !== 'viewer';
 
+/** Resolves when the last change is safe on this computer, stored or not. */
+export async function settledInJournal(): Promise<void> {
+  if (isStepping) await steps;
+  await journaled;
+}
+
 /** As `mutate`, for a changed copy of the open table. */
 export async function save(changed: Table): Promise<boolean> {
   if (isStepping) await steps;
@@ -244,7 +258,9 @@ async function store(changed: Table): Promise<boolean> {
   take({ ...previous, table: next });
   setStatus('Saving…');
   try {
-    const { completion } = await from.replace(next);
+    const replacing = from.replace(next);
+    journaled = replacing.catch(() => {});
+    const { completion } = await replacing;
     const isStored = await completion;
     if (isStored) tableStored.tell({ before: previous.table!, after: next });
     if (!isCurrent()) return isStored;

@@ -1,0 +1,102 @@
+// Fields for instants, which show them as the clocks of the table's time zone do. Where a clock change leaves a doubt, the
+// user can write the offset himself.
+
+import { make } from '../../../page/elements.ts';
+import { type Column, type Range, stored, type Value } from '../../table.ts';
+import { dateRange, instant, localTimestamp, zonedInstant } from '../../values/dates.ts';
+import { display } from '../cells/display.ts';
+import type { CellKind } from '../cells/kinds.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { FieldFault, labelled } from '../chrome/inputs.ts';
+import { applyCellValue } from '../state/selection.ts';
+import { table } from '../state/tables.ts';
+
+export type DateTimeFields = {
+  readonly element: HTMLElement;
+  /** The value to store. Fails with the reason why there is none. */
+  read(): Value;
+};
+
+export function dateTimeFields({ name, type }: Column, value: Value | undefined, zone = 'UTC'): DateTimeFields {
+  const isRange = type === 'datetimerange';
+  const { start = '', end = '' } = Object(value) as Partial<Range>;
+  const moments = isRange
+    ? [momentField('Start', start, zone), momentField('End', end, zone)]
+    : [momentField(name, value, zone)];
+  const element = make(
+    'div',
+    { className: 'date-time-fields' },
+    make('p', {}, `Timezone: ${zone}`),
+    make('div', { className: 'field-row' }, ...moments.map(({ field }) => field)),
+    make('details', {}, make('summary', {}, 'Advanced'), ...moments.map(({ override }) => override)),
+  );
+  return {
+    element,
+    read() {
+      const [start, end] = moments.map(({ read }) => read());
+      if (!isRange) return start!;
+      return start || end ? dateRange({ start, end }, true) : '';
+    },
+  };
+}
+
+function momentField(label: string, value: Value | undefined, zone: string) {
+  const before = typeof value === 'string' ? value : '';
+  const shown = localTimestamp(before, zone);
+  const local = make('input', { type: 'datetime-local', value: shown });
+  const offset = make('input', { placeholder: 'Optional: 2026-11-01T01:30:00-04:00', spellcheck: false });
+  const because = (error: unknown, field: HTMLElement): never => {
+    throw new FieldFault((error as Error).message, field);
+  };
+  return {
+    field: labelled(label, local),
+    override: labelled(`${label} ISO offset override`, offset),
+    read(): string {
+      const text = offset.value.trim();
+      try {
+        if (text) return instant(text);
+      } catch (error) {
+        because(error, offset);
+      }
+      // Half a date has no value, and must not empty the cell.
+      if (local.validity.badInput) throw new FieldFault(`Check ${label}.`, local);
+      // The field knows no seconds.
+      if (local.value === shown) return before;
+      try {
+        return local.value && zonedInstant(local.value.slice(0, 16), zone);
+      } catch (error) {
+        return because(error, local);
+      }
+    },
+  };
+}
+
+/** In a cell: its text, and a dialog that changes it. */
+export const dateTime: CellKind = {
+  draw(element, { row, column }) {
+    element.textContent = display(row, column);
+  },
+  edit(_, { row, column }) {
+    const fields = dateTimeFields(column, stored(row, column.id), table().timeZone);
+    const error = make('p', { className: 'field-error', role: 'alert' });
+    const apply = async (): Promise<void> => {
+      for (const field of dialog.querySelectorAll('.invalid')) field.classList.remove('invalid');
+      let value: Value;
+      try {
+        value = fields.read();
+      } catch (fault) {
+        error.textContent = (fault as Error).message;
+        if (fault instanceof FieldFault) fault.field?.classList.add('invalid');
+        return;
+      }
+      dialog.close();
+      await applyCellValue(row, column, value);
+    };
+    const dialog = openDialog(
+      column.name,
+      fields.element,
+      error,
+      make('footer', {}, cancelButton(), button('Apply', apply, { className: 'primary' })),
+    );
+  },
+};

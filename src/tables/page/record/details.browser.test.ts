@@ -1,0 +1,112 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openTables } from '../../../../tests/tables.ts';
+import { tableOf } from '../../example.ts';
+
+declare const tableState: typeof import('../state/tables.ts');
+
+const tables = await openTables();
+const { page } = tables;
+const panel = page.getByRole('region', { name: 'Record details' });
+const field = (name: string) => panel.getByRole('region', { name, exact: true });
+const status = () => panel.getByRole('alert').textContent();
+
+async function open(row: string): Promise<void> {
+  await tables.cell(row, 'Name').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Row details / linked assets' }).click();
+  await panel.waitFor();
+}
+
+beforeEach(async () => {
+  await page.keyboard.press('Escape');
+  await tables.show(
+    tableOf(
+      'Shots',
+      {
+        Name: 'text',
+        Status: { type: 'choice', options: ['Planned', 'Done'] },
+        Days: 'daterange',
+        Length: 'duration',
+        Twice: '={Length} * 2',
+        Crew: { type: 'multi', options: ['Ana', 'Ben'] },
+        Night: 'datetime',
+        Delivery: { type: 'record', targetTable: 'Plan' },
+      },
+      ['Stair', 'Planned', '', 8, '', ['Ben'], '2026-01-05T09:00:12.500Z'],
+      ['Bowl'],
+    ),
+    tableOf('Plan', { Name: 'text' }, ['Monday'], ['Tuesday']),
+  );
+});
+
+test('what is typed is stored by itself, and calculated fields follow', async () => {
+  await open('r1');
+  await field('Length').getByRole('spinbutton').fill('9');
+  await expect.poll(() => field('Twice').textContent()).toBe('Twice18');
+  await field('Status').getByRole('combobox').selectOption('Done');
+  await panel.getByText('Other fields and media').click();
+  await field('Crew').getByLabel('Ana').check();
+  await field('Days').getByLabel('Start').fill('2026-03-01');
+  await field('Days').getByLabel('End').fill('2026-03-09');
+  await tables.saved();
+  expect((await tables.rows())[0]).toEqual({
+    ...{ Name: 'Stair', Status: 'Done', Length: 9, Crew: ['Ben', 'Ana'], Night: '2026-01-05T09:00:12.500Z' },
+    Days: { start: '2026-03-01', end: '2026-03-09' },
+  });
+  expect(await status()).toBe('Saved');
+});
+
+test('the panel stays open while something in it can not be stored, and says why', async () => {
+  await open('r1');
+  const length = field('Length').getByRole('spinbutton');
+  await length.fill('-5');
+  await panel.getByText('Close', { exact: true }).click();
+  await expect.poll(status).toBe('Check Length.');
+  expect(await panel.isVisible()).toBe(true);
+  await length.fill('5');
+  await panel.getByText('Close', { exact: true }).click();
+  await panel.waitFor({ state: 'hidden' });
+  await tables.saved();
+  expect((await tables.rows())[0]).toMatchObject({ Length: 5 });
+});
+
+test('a record that is deleted closes its details, unless something typed would be lost', async () => {
+  const remove = (id: string) =>
+    page.evaluate((id) => tableState.mutate((copy) => (copy.rows = copy.rows.filter((row) => row.id !== id))), id);
+  await open('r1');
+  await remove('r1');
+  await panel.waitFor({ state: 'hidden' });
+  await open('r2');
+  await field('Length').getByRole('spinbutton').fill('-5');
+  await remove('r2');
+  await expect.poll(status).toBe('This record no longer exists.');
+  await panel.getByText('Close', { exact: true }).click();
+  await panel.waitFor({ state: 'hidden' });
+});
+
+test('records are linked, made and opened from the list of a field', async () => {
+  await open('r1');
+  await field('Delivery').getByText('Edit linked records').click();
+  const list = page.getByRole('dialog', { name: 'Delivery' });
+  await list.getByRole('option', { name: 'Tuesday' }).click();
+  await expect.poll(() => field('Delivery').textContent()).toContain('Tuesday');
+  await page.keyboard.type('Friday');
+  await list.getByText('Create linked record…').click();
+  await expect.poll(() => field('Delivery').textContent()).toContain('Tuesday, Friday');
+  await tables.saved();
+  const [shots, plan] = await tables.stored();
+  expect(plan!.rows.map((row) => row.values['Name'])).toEqual(['Monday', 'Tuesday', 'Friday']);
+  expect(shots!.rows[0]!.values['Delivery']).toEqual(['r2', plan!.rows[2]!.id]);
+  await field('Delivery').getByText('Edit linked records').click();
+  await list.getByText('Open').last().click();
+  await expect.poll(() => panel.getByRole('heading').first().textContent()).toBe('Plan / Friday');
+});
+
+test('the width of the panel can be changed with the keys, and is kept', async () => {
+  await open('r1');
+  const width = () => panel.evaluate((element: HTMLElement) => element.offsetWidth);
+  const before = await width();
+  await panel.getByRole('separator').press('ArrowLeft');
+  expect(await width()).toBe(before + 20);
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'hidden' });
+});

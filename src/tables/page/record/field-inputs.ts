@@ -1,0 +1,177 @@
+// What stands in the details of a record for each field: what changes its value, in the form that suits its type.
+
+import { make } from '../../../page/elements.ts';
+import { type Column, cellTextLimit, type Link, type Range, type Row, type Table, type Value } from '../../table.ts';
+import { coerce } from '../../values/cell-input.ts';
+import { isList, plainValue } from '../../values/values.ts';
+import { optionColor } from '../cells/choices.ts';
+import { type Choice, fillSelect, labelled, ticked } from '../chrome/inputs.ts';
+import { state, table } from '../state/tables.ts';
+import { type DateTimeFields, dateTimeFields } from './date-time.ts';
+
+export type FieldInput = {
+  readonly element: HTMLElement;
+  /** Takes the stored value. Never called while the user is at it. */
+  write(value: Value | undefined): void;
+  /** The value to store. Fails with the reason why there is none. */
+  read(): Value;
+};
+
+export function fieldInput(column: Column, isName: boolean): FieldInput {
+  if (isName) return nameInput(column);
+  return (makers[column.type] ?? plainInput)(column);
+}
+
+const makers: Partial<Record<Column['type'], (column: Column) => FieldInput>> = {
+  checkbox: tickInput,
+  choice: selectInput,
+  person: selectInput,
+  multi: tagsInput,
+  longtext: longInput,
+  link: linkInput,
+  daterange: rangeInput,
+  datetime: momentInput,
+  datetimerange: momentInput,
+};
+
+const take = (column: Column, input: unknown): Value => coerce(column, input, state?.members ?? []);
+
+const inputTypes: Partial<Record<Column['type'], string>> = { number: 'number', duration: 'number', date: 'date' };
+
+function plainInput(column: Column): FieldInput {
+  const type = inputTypes[column.type] ?? 'text';
+  const field = make('input', { type, step: 'any', ariaLabel: column.name, autocomplete: 'off', dir: 'auto' });
+  if (column.type === 'duration') field.min = '0';
+  if (column.type === 'timecode') field.placeholder = 'HH:MM:SS:FF';
+  return {
+    element: field,
+    write: (value) => void (field.value = plainValue(value)),
+    read: () => take(column, checked(field, column.name)),
+  };
+}
+
+/** A name is a text, whatever makes the names of others. */
+function nameInput({ name }: Column): FieldInput {
+  const field = make('input', { ariaLabel: name, autocomplete: 'off', dir: 'auto', maxLength: cellTextLimit });
+  return { element: field, write: (value) => void (field.value = plainValue(value)), read: () => field.value };
+}
+
+function checked(field: HTMLInputElement, name: string): string {
+  if (field.validity.valid) return field.value;
+  field.focus();
+  throw new Error(`Check ${name}.`);
+}
+
+function tickInput({ name }: Column): FieldInput {
+  const field = make('input', { type: 'checkbox', ariaLabel: name });
+  return {
+    element: make('div', { className: 'record-value' }, field),
+    write: (value) => void (field.checked = value === true),
+    read: () => field.checked,
+  };
+}
+
+function selectInput(column: Column): FieldInput {
+  const select = make('select', { ariaLabel: column.name });
+  return {
+    element: select,
+    write(value = '') {
+      const chosen = plainValue(value);
+      const choices: Choice[] =
+        column.type === 'person'
+          ? (state?.members ?? []).map(({ id, name }): Choice => [id, name])
+          : (column.options ?? []).map((option): Choice => [option, option, optionColor(column, option)]);
+      // Somebody who has left the board, or an option that is gone.
+      if (chosen && !choices.some(([id]) => id === chosen)) choices.push([chosen, chosen]);
+      fillSelect(select, [['', 'Empty'], ...choices], chosen);
+    },
+    read: () => take(column, select.value),
+  };
+}
+
+function tagsInput(column: Column): FieldInput {
+  const boxes = (column.options ?? []).map((value) => make('input', { type: 'checkbox', value }));
+  let tags: readonly string[] = [];
+  for (const box of boxes)
+    box.addEventListener('input', () => {
+      const others = tags.filter((tag) => tag !== box.value);
+      tags = box.checked ? [...others, box.value] : others;
+    });
+  return {
+    element: make('div', { className: 'record-ticks' }, ...boxes.map((box) => ticked(box.value, box))),
+    write(value) {
+      tags = isList(value) ? value.map(plainValue) : [];
+      for (const box of boxes) box.checked = tags.includes(box.value);
+    },
+    read: () => [...tags],
+  };
+}
+
+function longInput({ name }: Column): FieldInput {
+  const field = make('textarea', { rows: 4, ariaLabel: name, dir: 'auto' });
+  return {
+    element: field,
+    write: (value) => void (field.value = plainValue(value)),
+    read() {
+      if (field.value.length > cellTextLimit) throw new Error(`${name} is too long.`);
+      return field.value;
+    },
+  };
+}
+
+function linkInput(column: Column): FieldInput {
+  const url = make('input', { type: 'url', autocomplete: 'off' });
+  const label = make('input', { maxLength: 300, autocomplete: 'off', dir: 'auto' });
+  return {
+    element: make('div', { className: 'record-pair' }, labelled('URL', url), labelled('Display text', label)),
+    write(value) {
+      const link = Object(value) as { url?: string; label?: string };
+      url.value = typeof value === 'string' ? value : (link.url ?? '');
+      label.value = link.label ?? '';
+    },
+    read() {
+      const link = take(column, checked(url, column.name)) as Link | '';
+      return link && { ...link, label: label.value };
+    },
+  };
+}
+
+function rangeInput(column: Column): FieldInput {
+  const [start, end] = ['Start', 'End'].map((label) => make('input', { type: 'date', ariaLabel: label })) as [
+    HTMLInputElement,
+    HTMLInputElement,
+  ];
+  const inset = (field: HTMLInputElement): HTMLElement =>
+    make('label', { className: 'record-inset' }, make('span', {}, field.ariaLabel!), field);
+  return {
+    element: make('div', { className: 'record-pair' }, inset(start), inset(end)),
+    write(value) {
+      const range = Object(value) as Partial<Range>;
+      start.value = range.start ?? '';
+      end.value = range.end ?? '';
+    },
+    read() {
+      const [from, to] = [checked(start, column.name), checked(end, column.name)];
+      return from || to ? take(column, `${from} → ${to}`) : '';
+    },
+  };
+}
+
+function momentInput(column: Column): FieldInput {
+  const element = make('div');
+  let fields: DateTimeFields;
+  return {
+    element,
+    write(value) {
+      fields = dateTimeFields(column, value, table().timeZone);
+      element.replaceChildren(fields.element);
+    },
+    read: () => fields.read(),
+  };
+}
+
+/** Whether the record's name is made of other fields, and can't be typed. */
+export function isNameMade({ columns }: Table, { primaryCell }: Row): boolean {
+  const mode = primaryCell?.mode ?? (columns[0]?.type === 'formula' ? 'formula' : 'text');
+  return mode !== 'text';
+}

@@ -1,0 +1,20 @@
+// A long list in a dialog, with a field that finds entries by their names.
+
+import { make } from '../../../page/elements.ts';
+
+export type Entry = { readonly name: string; readonly element: HTMLElement };
+
+/** The field and the list. */
+export function searchList(label: string, entries: readonly Entry[]): [HTMLInputElement, HTMLElement] {
+  const search = make('input', { type: 'search', placeholder: label, ariaLabel: label, autocomplete: 'off' });
+  const nothing = make('p', {}, 'Nothing found');
+  const list = make('div', { className: 'record-list' }, ...entries.map(({ element }) => element), nothing);
+  const draw = (): void => {
+    const wanted = search.value.toLocaleLowerCase();
+    for (const { name, element } of entries) element.hidden = !name.toLocaleLowerCase().includes(wanted);
+    nothing.hidden = entries.some(({ element }) => !element.hidden);
+  };
+  search.addEventListener('input', draw);
+  draw();
+  return [search, list];
+}
