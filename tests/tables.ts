@@ -7,10 +7,9 @@
 //   expect((await tables.rows())[0]).toEqual({ Name: 'Stair', Takes: 9 });
 
 import type { Locator, Page } from 'playwright-core';
-import { expect } from 'vitest';
 import type { LocalTables } from '../src/tables/changes/local-tables.ts';
 import type { Table, Value } from '../src/tables/table.ts';
-import { type BoardPage, openBoard } from './board.ts';
+import { type BoardPage, openBoard, openUncheckedBoard } from './board.ts';
 
 declare const tableState: typeof import('../src/tables/page/state/tables.ts');
 
@@ -51,11 +50,11 @@ export class TablesPage {
 
   /** Waits until every change is stored. */
   async saved(): Promise<void> {
-    await expect
-      .poll(() => this.page.evaluate(() => tableState.workspace?.status))
-      .toMatchObject({
-        ...{ saving: false, pending: 0, error: '' },
-      });
+    await this.page.waitForFunction(() => {
+      const { saving, pending, error } = tableState.workspace!.status;
+      if (error) throw new Error(error);
+      return !saving && !pending;
+    });
     await this.board.frame();
   }
 
@@ -74,7 +73,12 @@ export class TablesPage {
   }
 }
 
+const modules = { tableState: '../src/tables/page/state/tables.ts' };
+
 /** One for a test file. `more` are modules to reach, by paths from this folder. */
-export async function openTables(more: Record<string, string> = {}): Promise<TablesPage> {
-  return new TablesPage(await openBoard({ tableState: '../src/tables/page/state/tables.ts', ...more }));
-}
+export const openTables = async (more: Record<string, string> = {}): Promise<TablesPage> =>
+  new TablesPage(await openBoard({ ...modules, ...more }));
+
+/** For measuring. */
+export const openUncheckedTables = async (more: Record<string, string> = {}): Promise<TablesPage> =>
+  new TablesPage(await openUncheckedBoard({ ...modules, ...more }));
