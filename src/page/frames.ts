@@ -12,6 +12,16 @@ export function nextFrame(work: FrameWork): void {
   request ||= requestAnimationFrame(drawNow);
 }
 
+/** Resolves once what has changed can be seen, or soon in a window that nobody looks at. */
+export const painted = (): Promise<void> =>
+  new Promise((resolve) => {
+    const late = setTimeout(resolve, 250);
+    requestAnimationFrame(() => {
+      clearTimeout(late);
+      setTimeout(resolve);
+    });
+  });
+
 /** Does at once what waits for the next frame, for those who need the page as it will be. */
 function drawNow(): void {
   cancelAnimationFrame(request);

@@ -33,13 +33,18 @@ const untilPainted = (lines: string): Promise<number> =>
     return performance.now() - start;
   })()`);
 
+/** How long it takes when there is nothing to do: other work on this computer counts too. */
+const idle: number[] = [];
+for (let round = 0; round < rounds; round++) idle.push(await untilPainted(''));
+const frame = middle(idle);
+
 async function painted(what: string, act: (round: number) => string, most: number): Promise<void> {
   const times: number[] = [];
   for (let round = 0; round < rounds; round++) {
     times.push(await untilPainted(act(round)));
     await tables.saved();
   }
-  report(what, middle(times), most, ' ms');
+  report(`${what}, beside a frame`, middle(times) - frame, most, ' ms');
 }
 
 const opened: number[] = [];

@@ -8,8 +8,14 @@ export const transactionBytes = 8_000_000;
 /** The largest picture in a table. */
 export const imageBytes = 10 * 1024 * 1024;
 
+const utf8 = new TextEncoder();
+
 export function jsonBytes(value: unknown): number {
-  return new TextEncoder().encode(JSON.stringify(value)).length;
+  const text = JSON.stringify(value);
+  let bytes = text.length;
+  // Most of it is as long as it looks, and turning a megabyte into bytes only to count them takes its time.
+  for (const [run] of text.matchAll(/[^\0-\x7f]+/g)) bytes += utf8.encode(run).length - run.length;
+  return bytes;
 }
 
 /** A table is replaced at every change, and the grid asks for its size at every paint. */

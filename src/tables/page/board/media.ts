@@ -8,13 +8,12 @@ import { hiding, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { showRowTags } from '../../../canvas/page/panels/row-tags.ts';
 import { liveBoard } from '../../../cloud/page/live-board.ts';
 import { run } from '../../../page/results.ts';
-import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { heldItems, type RemovedMedia, reconcileTableAssets, releasedMedia } from '../../records/board-media.ts';
 import type { Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import { someTable } from '../state/all-tables.ts';
 import { state, tableStored, tablesChanged } from '../state/tables.ts';
-import { linkedObjects } from './objects.ts';
+import { linkedObjects, objectName, withCaches } from './objects.ts';
 
 /** By board: what has left it with its record, and comes back with it. */
 const removed = new Map<string, RemovedMedia>();
@@ -26,20 +25,36 @@ export function installBoardMedia(): void {
     for (const items of archived.values()) if (items.has(id)) return true;
     return false;
   });
-  boardLeaves.hear(() => archived.clear());
+  boardLeaves.hear(() => {
+    archived.clear();
+    shown = '';
+  });
   tableStored.hear(run(follow));
   let tagged: Table['rows'] | undefined;
+  let timer = 0;
   tablesChanged.hear(() => {
-    const { table } = state ?? {};
-    if (table?.rows === tagged) return;
-    tagged = table?.rows;
-    showRowTags(table ? withCalculationCache(() => tagsOf(table)) : []);
+    if (state?.table?.rows === tagged) return;
+    tagged = state?.table?.rows;
+    // The board is behind the panel, or at least not where the user looks.
+    clearTimeout(timer);
+    timer = window.setTimeout(tagBoard, patience);
   });
+}
+
+const patience = 200;
+let shown = '';
+
+function tagBoard(): void {
+  const { table } = state ?? {};
+  const tags = table ? withCaches(() => tagsOf(table)) : [];
+  const text = JSON.stringify(tags);
+  if (text !== shown) showRowTags(tags);
+  shown = text;
 }
 
 const tagsOf = (table: Table) =>
   table.rows.flatMap((row) => {
-    const links = linkedObjects(table, row);
+    const links = linkedObjects(table, row).filter(objectName);
     return links.length
       ? [{ links, label: display(row, table.columns[0]!), ...(row.color && { color: row.color }) }]
       : [];

@@ -5,14 +5,15 @@ import { assets, scene } from '../../../canvas/page/board/scene.ts';
 export { stillOf } from '../../../canvas/page/view/group-cards.ts';
 
 import type { Item } from '../../../model/scene.ts';
-import { withSceneIndex } from '../../../model/scene-index.ts';
+import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
 import { type BoardLink, type Row, stored, type Table } from '../../table.ts';
 
 /** Nothing once it is no longer on the board. */
 export function objectName({ id, kind = 'item' }: BoardLink): string | undefined {
   if (kind === 'group') {
-    const group = scene.groups.find((record) => record.id === id);
+    const group = sceneIndex(scene).groupById.get(id);
     return group && (group.name || 'Group');
   }
   if (kind === 'annotation') {
@@ -23,7 +24,7 @@ export function objectName({ id, kind = 'item' }: BoardLink): string | undefined
   return item && itemName(item);
 }
 
-export const boardItem = (id: string): Item | undefined => scene.items.find((record) => record.id === id);
+export const boardItem = (id: string): Item | undefined => sceneIndex(scene).itemById.get(id);
 
 export const itemName = ({ name, text, type }: Item): string => name || text?.slice(0, 60) || type;
 
@@ -53,3 +54,7 @@ export function linkedObjects({ columns }: Pick<Table, 'columns'>, row: Row): Bo
   const links = [...(row.links ?? []), ...items.map((id): BoardLink => ({ id, kind: 'item' }))];
   return [...new Map(links.toReversed().map((link) => [`${link.kind} ${link.id}`, link])).values()].toReversed();
 }
+
+/** Runs `work` with one index of the board and one cache for all calculated values. */
+export const withCaches = <Result>(work: () => Result): Result =>
+  withSceneIndex(scene, () => withCalculationCache(work));

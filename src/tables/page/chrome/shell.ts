@@ -7,8 +7,8 @@ import { hearAll } from '../../../page/announcement.ts';
 import { findBesideBoard, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
-import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { boardLeaves, editable, modes } from '../board/host.ts';
+import { withCaches } from '../board/objects.ts';
 import { tableBoardSplit } from '../board/split.ts';
 import { recordOpened } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
@@ -68,7 +68,7 @@ export function installShell(): void {
     const { table } = state;
     content.hidden = !table;
     empty.element.hidden = !!table;
-    withCalculationCache(() => {
+    withCaches(() => {
       for (const block of [...side, ...top]) block.draw();
       if (!table) {
         empty.draw();

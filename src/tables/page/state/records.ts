@@ -8,6 +8,7 @@ import { cellResult } from '../../values/cell-values.ts';
 import { filterRows } from '../../views/filters.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
 import { display } from '../cells/display.ts';
+import { found } from './search.ts';
 import { state, table } from './tables.ts';
 import { newRows, type View, view } from './view.ts';
 
@@ -39,12 +40,7 @@ export function differInSizes(a: View, b: View): boolean {
 
 function work(table: Table, view: View): Shown {
   const { query, sortColumn, sortDirection = 1, hidden } = view;
-  let rows: Row[] = table.rows;
-  const wanted = query.toLocaleLowerCase();
-  if (wanted)
-    rows = rows.filter((row) =>
-      table.columns.some((column) => display(row, column).toLocaleLowerCase().includes(wanted)),
-    );
+  let rows = found(table, query);
   const sorted = table.columns.find(({ id }) => id === sortColumn);
   if (sorted) rows = rows.toSorted((a, b) => compareCells(table, a, b, sorted, display) * sortDirection);
   rows = filterRows(table, rows, view, (row, column) =>

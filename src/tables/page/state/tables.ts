@@ -2,6 +2,7 @@
 // change is seen at once, and stored behind it.
 
 import { announcement, openList } from '../../../page/announcement.ts';
+import { painted } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import type { StoredTable } from '../../changes/requests.ts';
@@ -102,6 +103,7 @@ export function getWorkspace(): TableWorkspace {
     ask: here.ask,
     drafts: (accountId) => here.drafts(accountId),
     settings: localStorage,
+    painted,
     notify: (status) => {
       if (workspace === made) setStatus(sentenceOf(status));
     },

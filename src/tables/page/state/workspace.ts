@@ -33,6 +33,8 @@ export type WorkspaceOptions = {
   notify?(status: WorkspaceStatus): void;
   /** Whether to go on with a change that clears links or removes fields or tables. */
   confirmImpact?(impact: TableImpact): boolean | Promise<boolean>;
+  /** Lets the user see his change before it is checked, which takes a while for a large table. */
+  painted?(): Promise<void>;
 };
 
 export type TableImpact = DeletionImpact & {
@@ -324,7 +326,9 @@ export class TableWorkspace {
     if (this.#history.isRunning)
       throw new Error('Undo or Redo is still saving. Wait for it to finish, then try this change again.');
     this.#preparing++;
-    const saving = this.#lastChange.then(() => this.open()).then(change);
+    const saving = Promise.all([this.#lastChange, this.#options.painted?.()])
+      .then(() => this.open())
+      .then(change);
     this.#lastChange = saving.catch(() => {});
     try {
       this.#emit();

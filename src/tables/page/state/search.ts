@@ -1,0 +1,43 @@
+// What a search looks through: all that the cells of a record show. The texts of a record that stayed the same are kept,
+// but for those that depend on other records, on the board or on people.
+
+import { type Column, type FieldType, type Row, readonlyTypes, type Table } from '../../table.ts';
+import { display } from '../cells/display.ts';
+
+/** Between two cells, where nobody's search reaches across. */
+const between = '\n';
+const elsewhere: ReadonlySet<FieldType> = new Set<FieldType>(['record', 'asset', 'person', ...readonlyTypes]);
+
+let own = new WeakMap<Row, string>();
+/** The others, as long as the table is the same. */
+let now = new WeakMap<Row, string>();
+let searched: Table | undefined;
+let fields: readonly Column[] = [];
+let zone: string | undefined;
+
+export function found(table: Table, query: string): Row[] {
+  const wanted = query.toLocaleLowerCase();
+  if (!wanted) return table.rows;
+  if (searched !== table) now = new WeakMap();
+  searched = table;
+  if (fields !== table.columns || zone !== table.timeZone) own = new WeakMap();
+  fields = table.columns;
+  zone = table.timeZone;
+  // The primary field may be worked out for some records only.
+  const [primary, ...others] = table.columns;
+  const kept = others.filter(({ type }) => !elsewhere.has(type));
+  const read = [primary!, ...others.filter(({ type }) => elsewhere.has(type))];
+  const has = (texts: WeakMap<Row, string>, columns: readonly Column[]) => (row: Row) => {
+    let text = texts.get(row);
+    if (text === undefined) texts.set(row, (text = textOf(row, columns)));
+    return text.includes(wanted);
+  };
+  const [isIn, isShown] = [has(own, kept), has(now, read)];
+  return table.rows.filter((row) => isIn(row) || isShown(row));
+}
+
+const textOf = (row: Row, columns: readonly Column[]): string =>
+  columns
+    .map((column) => display(row, column))
+    .join(between)
+    .toLocaleLowerCase();
