@@ -1,6 +1,8 @@
 // The online service that the application starts by itself on the user's own computer.
 
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -67,3 +69,29 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => first.origin()).toBe(moved);
   },
 );
+
+test.runIf(process.platform === 'linux')('a newer application and a service for the team take over', async () => {
+  const build = await builtApp();
+  const before = await (await address()).origin();
+  const newer = `${build}-newer`;
+  for (const part of ['service', 'core', 'reskin']) cpSync(join(build, part), join(newer, part), { recursive: true });
+  utimesSync(join(newer, 'service/main.js'), new Date(), new Date(Date.now() + 60_000));
+  try {
+    const env = { PELLITON_TEST_PROFILE: profile };
+    expect(await serviceAddress(newer, profile, env).origin()).toBe(before);
+    // Whoever is older makes do with it.
+    expect(await (await address()).origin()).toBe(before);
+    const guest = async () => (await (await fetch(`${before}/api/service?challenge=x`)).json()).guest;
+    const { pid, built } = await guest();
+    expect(built).toBeGreaterThan(Date.now());
+
+    const team = spawn(process.execPath, [join(build, 'service/main.js'), '--folder', folder], { stdio: 'pipe' });
+    const [said] = await once(team.stdout, 'data');
+    expect(String(said)).toContain(before);
+    expect(await guest()).toBeUndefined();
+    expect(() => process.kill(pid, 0)).toThrow();
+    team.kill();
+  } finally {
+    rmSync(newer, { recursive: true, force: true });
+  }
+});

@@ -1,8 +1,10 @@
 // npm run service. The application starts it in the same way when no other address is set.
 
+import { randomBytes } from 'node:crypto';
+import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { usualFolder } from './settings.ts';
+import { endGuest, type Introduction, proof, readSettings, usualFolder } from './settings.ts';
 import { startService } from './start.ts';
 
 const usage = `npm run service -- [options]
@@ -37,14 +39,34 @@ try {
 
 async function run(values: { folder?: string; port?: string; address?: string; 'rest-after'?: string }): Promise<void> {
   const folder = resolve(values.folder ?? usualFolder());
-  const running = await startService({
-    folder,
-    assets: join(import.meta.dirname, '../reskin'),
-    port: values.port === undefined ? undefined : Number(values.port),
-    address: values.address,
-    diagnostics: process.env['QUILLFEN_SERVICE_DIAGNOSTICS'],
-    restAfter: values['rest-after'] ? Number(values['rest-after']) * 60_000 : undefined,
+  const restAfter = values['rest-after'] ? Number(values['rest-after']) * 60_000 : undefined;
+  const start = () =>
+    startService({
+      folder,
+      assets: join(import.meta.dirname, '../reskin'),
+      port: values.port === undefined ? undefined : Number(values.port),
+      address: values.address,
+      diagnostics: process.env['QUILLFEN_SERVICE_DIAGNOSTICS'],
+      restAfter,
+      built: statSync(import.meta.filename).mtimeMs,
+    });
+  const running = await start().catch(async (error) => {
+    if (error.code !== 'IN_USE' || restAfter || !(await sendGuestAway(folder))) throw error;
+    return start();
   });
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void running.stop());
   console.log(`The online service is at ${running.origin} and keeps its data in ${folder}.`);
+}
+
+/** Whoever runs the service for a team goes before the application on the same computer, which has its own. */
+async function sendGuestAway(folder: string): Promise<boolean> {
+  const settings = readSettings(folder);
+  if (!settings) return false;
+  const challenge = randomBytes(32).toString('base64url');
+  const address = `http://127.0.0.1:${settings.port}/api/service?challenge=${challenge}`;
+  const answer = await fetch(address, { signal: AbortSignal.timeout(3000) }).catch(() => undefined);
+  const told = (await answer?.json().catch(() => undefined)) as Introduction | undefined;
+  if (!told?.guest || told.proof !== proof(settings, settings.port, challenge)) return false;
+  endGuest(told.guest);
+  return true;
 }

@@ -41,3 +41,18 @@ export function makeSettings(folder: string): Settings {
 /** The answer to a challenge. The port is part of it, so that no other program can pass the question on. */
 export const proof = ({ key }: Pick<Settings, 'key'>, port: number, challenge: string): string =>
   createHmac('sha256', Buffer.from(key, 'base64url')).update(`proof ${port} ${challenge}`).digest('base64url');
+
+/** How the program behind the port answers a challenge. */
+export type Introduction = {
+  proof: string;
+  /** Only of a service that the application has started for itself: it may be ended by its process, and goes on later. */
+  guest?: { built: number; pid: number };
+};
+
+export function endGuest({ pid }: { pid: number }): void {
+  try {
+    process.kill(pid);
+  } catch {
+    // It has ended by itself in this moment.
+  }
+}

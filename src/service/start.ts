@@ -32,8 +32,10 @@ export type ServiceOptions = {
   address?: string | undefined;
   /** Switches the diagnostics on, unless others reach the service. */
   diagnostics?: string | undefined;
-  /** Ends the service after so many milliseconds in which nobody has used it. */
+  /** Ends the service after so many milliseconds in which nobody has used it. It also gives way to a newer one then. */
   restAfter?: number | undefined;
+  /** When this program was built. */
+  built?: number;
   now?: () => number;
 };
 
@@ -52,6 +54,7 @@ export async function startService({
   address,
   diagnostics: secret,
   restAfter,
+  built = 0,
   now = Date.now,
 }: ServiceOptions): Promise<Running> {
   const settings = makeSettings(folder);
@@ -113,7 +116,10 @@ export async function startService({
       try {
         if (!hosts.has(message.headers.host ?? '')) throw new Refusal(421, 'This address is not the online service.');
         if (pathname === '/api/service')
-          return json({ proof: proof(settings, own, searchParams.get('challenge') ?? '') });
+          return json({
+            proof: proof(settings, own, searchParams.get('challenge') ?? ''),
+            ...(restAfter && { guest: { built, pid: process.pid } }),
+          });
         if (diagnostics && pathname.startsWith('/diagnostics/')) return await diagnostics.answer(message, pathname);
         const found = find(method, pathname);
         if (!found) throw new Refusal(found === null ? 405 : 404, 'There is nothing at this address.');

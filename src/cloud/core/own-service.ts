@@ -5,12 +5,20 @@
 import { spawn } from 'node:child_process';
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, openSync, statSync } from 'node:fs';
 import { Agent, get, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
-import { makeSettings, proof, readSettings, type Settings, usualPort } from '../../service/settings.ts';
+import {
+  endGuest,
+  type Introduction,
+  makeSettings,
+  proof,
+  readSettings,
+  type Settings,
+  usualPort,
+} from '../../service/settings.ts';
 import type { ServiceAddress } from './service-address.ts';
 
 /** In milliseconds. */
@@ -25,21 +33,22 @@ export function ownService(program: string, folder: string): ServiceAddress {
   /** Holds as long as the connection on which the service has proved itself. */
   let known: Promise<string> | undefined;
 
-  async function isOurs({ port, key }: Settings): Promise<boolean> {
+  /** Answers what the program at the port says of itself, if it is ours. */
+  async function meet({ port, key }: Settings): Promise<Introduction | undefined> {
     const challenge = randomBytes(32).toString('base64url');
     const request = get(`${at(port)}/api/service?challenge=${challenge}`, { agent, timeout: 3000 });
     request.once('timeout', () => request.destroy());
     try {
       const [answer] = (await once(request, 'response')) as [IncomingMessage];
       const { socket } = answer;
-      const { proof: told } = Object(await json(answer)) as { proof?: unknown };
+      const told = Object(await json(answer)) as Introduction;
       const wanted = Buffer.from(proof({ key }, port, challenge));
-      const given = Buffer.from(String(told));
-      if (given.length !== wanted.length || !timingSafeEqual(given, wanted) || socket.destroyed) return false;
+      const given = Buffer.from(String(told.proof));
+      if (given.length !== wanted.length || !timingSafeEqual(given, wanted) || socket.destroyed) return undefined;
       for (const end of ['end', 'error', 'close']) socket.once(end, () => (known = undefined));
-      return true;
+      return told;
     } catch {
-      return false;
+      return undefined;
     }
   }
 
@@ -62,9 +71,17 @@ export function ownService(program: string, folder: string): ServiceAddress {
   async function find(): Promise<string> {
     let settings = makeSettings(folder);
     let hasEnded = () => true;
+    const ended = new Set<number>();
+    const { mtimeMs } = statSync(program);
+    const isOlder = ({ guest }: Introduction): boolean => !!guest && guest.built < mtimeMs;
     for (let starts = 0, end = Date.now() + longestStart; Date.now() < end; await wait(25)) {
-      if (await isOurs(settings)) return at(settings.port);
-      if (hasEnded()) {
+      const met = await meet(settings);
+      if (met && !isOlder(met)) return at(settings.port);
+      if (met?.guest) {
+        // It knows nothing of what this application may ask of it.
+        if (!ended.has(met.guest.pid)) endGuest(met.guest);
+        ended.add(met.guest.pid);
+      } else if (hasEnded()) {
         // Another window may have been faster, and its service is on the way.
         if (starts) await wait(500);
         if (starts++ === 4) break;
