@@ -34,3 +34,16 @@ export function moveSection(
 export function hasSection(table: Table, id: string): boolean {
   return !!table.sections?.some((section) => section.id === id);
 }
+
+/** Changes the table given: its records stay without a section, and the sections in it move up to where it was. */
+export function removeSection(table: Table, id: string): void {
+  const section = table.sections?.find((section) => section.id === id);
+  if (!section) throw new Error('This section no longer exists.');
+  table.sections = table.sections!.filter((other) => other !== section);
+  for (const child of table.sections) {
+    if (child.parentId !== id) continue;
+    if (section.parentId) child.parentId = section.parentId;
+    else delete child.parentId;
+  }
+  for (const row of table.rows) if (row.sectionId === id) delete row.sectionId;
+}

@@ -5,7 +5,7 @@ import { canonicalText } from '../changes/canonical-text.ts';
 import type { SavedView } from '../table.ts';
 import { isFilled, TableValidationError } from '../validation/refusal.ts';
 
-const viewLimit = 50;
+export const viewLimit = 50;
 const configLimit = 24_000;
 
 /** The views that a table holds. Tables from elsewhere bring them unchecked: what is no view is left out. */

@@ -58,3 +58,7 @@ export function linkedObjects({ columns }: Pick<Table, 'columns'>, row: Row): Bo
 /** Runs `work` with one index of the board and one cache for all calculated values. */
 export const withCaches = <Result>(work: () => Result): Result =>
   withSceneIndex(scene, () => withCalculationCache(work));
+
+/** The groups that sections can point to. */
+export const boardGroups = (): { readonly id: string; readonly name: string }[] =>
+  scene.groups.map(({ id, name }) => ({ id, name: name || 'Group' }));

@@ -5,9 +5,11 @@ import type { Column, Row } from '../../table.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
 import { recordDetails } from '../record/details.ts';
 import { rowEntries } from '../record/entries.ts';
+import { sectionList } from '../sections/section-list.ts';
 import { filterChips } from '../views/filter-chips.ts';
 import { filterTool } from '../views/filter-editor.ts';
 import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
+import { viewState } from '../views/saved-views.ts';
 import { findField } from './find.ts';
 import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
@@ -16,10 +18,10 @@ import { tableList } from './table-list.ts';
 export type Block = { readonly element: HTMLElement; draw(): void };
 
 /** The panel at the left. */
-export const sidebar: readonly (() => Block)[] = [tableList];
+export const sidebar: readonly (() => Block)[] = [tableList, sectionList];
 
 /** The line above the view. */
-export const tools: readonly (() => Block)[] = [findField, filterTool, groupTool, sortTool, rowHeight];
+export const tools: readonly (() => Block)[] = [findField, filterTool, groupTool, sortTool, rowHeight, viewState];
 
 /** Under the tools, only while there is something to show. */
 export const underTools: readonly (() => Block)[] = [filterChips];

@@ -4,6 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
 import { updateView, view } from '../state/view.ts';
+import { savedViewTabs } from '../views/saved-views.ts';
 import { type TableView, type ViewKind, viewKinds } from '../views/views.ts';
 
 export function viewPlace() {
@@ -20,7 +21,8 @@ export function viewPlace() {
     return button;
   };
   const buttons = viewKinds.map(tab);
-  const tabs = make('div', { className: 'project-view-tabs', role: 'tablist', ariaLabel: 'Layouts' }, ...buttons);
+  const layouts = make('div', { className: 'project-layouts', role: 'tablist', ariaLabel: 'Layouts' }, ...buttons);
+  const saved = savedViewTabs();
 
   const stop = (): void => {
     current?.view.stop?.();
@@ -29,7 +31,7 @@ export function viewPlace() {
   };
   return {
     element,
-    tabs,
+    tabs: make('div', { className: 'project-view-tabs' }, layouts, saved.element),
     stop,
     shown: (): TableView | undefined => current?.view,
     draw(): void {
@@ -40,6 +42,7 @@ export function viewPlace() {
         element.append(current.view.element);
         for (const [at, button] of buttons.entries()) button.ariaSelected = String(viewKinds[at] === kind);
       }
+      saved.draw();
       current.view.draw();
     },
   };

@@ -1,7 +1,7 @@
 // A drag within the grid, of records or of a field: a line shows where it would land, words beside the pointer say so.
 // It hangs on the document, so it lasts whatever is drawn anew below it.
 
-import { make } from '../../../page/elements.ts';
+import { findBesideBoard, make } from '../../../page/elements.ts';
 
 export type Point = { readonly x: number; readonly y: number };
 
@@ -72,7 +72,8 @@ export function startMove<T extends Target>(event: PointerEvent, { find, drop, e
       point = { x: event.clientX, y: event.clientY };
       if (!frame) {
         if (Math.hypot(point.x - start.x, point.y - start.y) < least) return;
-        document.body.append(line, caption);
+        // A dialog lies above everything else.
+        (findBesideBoard('dialog[open]') ?? document.body).append(line, caption);
         document.body.classList.add('table-row-dragging');
         frame = requestAnimationFrame(scroll);
       }

@@ -1,0 +1,177 @@
+// A section's settings, and the making of a new one.
+
+import { make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { moveSection, removeSection } from '../../records/sections.ts';
+import type { Section } from '../../table.ts';
+import { boardGroups } from '../board/objects.ts';
+import { locateObject } from '../board/show.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { labelled, selectOf } from '../chrome/inputs.ts';
+import { isLocked, mutate, table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
+import { slide } from './slide.ts';
+
+const nameLimit = 80;
+
+const groupChoices = (id = ''): HTMLSelectElement =>
+  selectOf([['', 'None'], ...boardGroups().map(({ id, name }) => [id, name] as const)], id);
+
+const hint = (): HTMLElement =>
+  make('p', { className: 'project-hint' }, 'A shortcut to that group on the board. Contents stay separate.');
+
+const closeSettings = (): HTMLButtonElement => {
+  const leave = iconButton(make('button', { type: 'button' }), 'close', 'Close section settings')!;
+  leave.classList.add('dialog-close');
+  return leave;
+};
+
+export function askNewSection(parentId = ''): void {
+  const name = make('input', { maxLength: nameLimit, autocomplete: 'off' });
+  const group = groupChoices();
+  const status = make('p', { className: 'project-dialog-status', role: 'status' });
+  const create = button(
+    'Create section',
+    async () => {
+      const typed = name.value.trim().slice(0, nameLimit);
+      if (!typed) return name.focus();
+      create.disabled = true;
+      const section: Section = { id: crypto.randomUUID(), name: typed, ...(parentId && { parentId }) };
+      try {
+        if (await mutate((copy) => (copy.sections = [...(copy.sections ?? []), section]))) {
+          dialog.close();
+          const links = group.value ? { sectionLinks: { ...view.sectionLinks, [section.id]: group.value } } : {};
+          updateView({ sections: true, groupBy: '', ...links });
+        } else status.textContent = 'Could not save. Your entries are still here; try again.';
+      } catch (error) {
+        status.textContent = sentence(error);
+      } finally {
+        create.disabled = false;
+      }
+    },
+    { className: 'primary' },
+  );
+  name.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    create.click();
+  });
+  const leave = closeSettings();
+  leave.value = 'cancel';
+  const dialog = openDialog(
+    'New section',
+    leave,
+    labelled('Section name', name),
+    ...[labelled('Link to a board group', group), hint()],
+    make('footer', {}, status, cancelButton(), create),
+  );
+}
+
+export function openSection(id: string): void {
+  const found = table().sections?.find((section) => section.id === id);
+  if (!found) return;
+  let stored = found.name;
+  let isRight = true;
+  let saving: Promise<unknown> = Promise.resolve();
+  const isStill = isLocked();
+  const name = make('input', { value: found.name, maxLength: nameLimit, autocomplete: 'off', disabled: isStill });
+  const group = groupChoices(view.sectionLinks?.[id]);
+  group.disabled = isStill;
+  const status = make('p', { className: 'project-dialog-status', role: 'status' }, 'All changes saved');
+
+  const rename = async (typed: string): Promise<void> => {
+    try {
+      const isStored = await mutate((copy) => {
+        const section = copy.sections?.find((section) => section.id === id);
+        if (!section) throw new Error('This section no longer exists.');
+        section.name = typed;
+      });
+      isRight = isStored;
+      status.textContent = isStored ? 'All changes saved' : 'Could not save. Keep this open and try again.';
+    } catch (error) {
+      isRight = false;
+      status.textContent = sentence(error);
+    }
+    // It may be tried again.
+    if (!isRight) stored = '';
+  };
+  /** Answers whether the name is stored as it stands there. */
+  const commit = async (): Promise<boolean> => {
+    const typed = name.value.trim().slice(0, nameLimit);
+    if (!typed) {
+      status.textContent = 'Enter a section name.';
+      return false;
+    }
+    if (typed !== stored && !isStill) {
+      stored = typed;
+      status.textContent = 'Saving…';
+      saving = saving.then(() => rename(typed));
+    }
+    await saving;
+    return isRight;
+  };
+  name.addEventListener('change', () => void commit());
+  name.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    name.blur();
+  });
+
+  const show = action('external', 'Show on board', async () => {
+    if (!(await commit())) return;
+    dialog.close();
+    locateObject({ id: group.value, kind: 'group' });
+  });
+  const drawLink = (): void => void (show.disabled = !group.value);
+  drawLink();
+  group.addEventListener('change', () => {
+    try {
+      updateView({ sectionLinks: { ...view.sectionLinks, [id]: group.value } });
+      status.textContent = 'All changes saved';
+    } catch (error) {
+      status.textContent = `Could not save board link: ${sentence(error)}`;
+    }
+    drawLink();
+  });
+  const subsection = action('plus', 'Add subsection', async () => {
+    await commit();
+    dialog.close();
+    askNewSection(id);
+  });
+  const close = async (change: () => Promise<boolean>): Promise<void> => {
+    if (await slide(change, id)) dialog.close();
+    else status.textContent = 'Could not save. Keep this open and try again.';
+  };
+  const raise = action('plus', 'Move to top level', () => close(() => mutate((copy) => moveSection(copy, id))));
+  raise.hidden = !found.parentId;
+  const remove = action('trash', 'Delete section', async () => {
+    stored = name.value.trim();
+    await close(() => mutate((copy) => removeSection(copy, id)));
+  });
+  remove.classList.add('danger');
+  for (const each of [subsection, raise, remove]) each.disabled = isStill;
+  const finish = async (): Promise<void> => {
+    if (isStill || (await commit())) dialog.close();
+  };
+  const done = button('Done', finish, { className: 'primary' });
+  const leave = closeSettings();
+  leave.addEventListener('click', () => void finish());
+  const dialog = openDialog(
+    `Section: ${found.name}`,
+    leave,
+    labelled('Section name', name),
+    ...[labelled('Link to a board group', group), hint()],
+    make('div', { className: 'project-action-row' }, show, subsection, raise, remove),
+    make('footer', {}, status, done),
+  );
+  dialog.addEventListener('close', () => {
+    if (!isStill && name.value.trim() && name.value.trim() !== stored) void commit();
+  });
+}
+
+function action(picture: Parameters<typeof icon>[0], label: string, work: () => unknown): HTMLButtonElement {
+  const made = button('', work);
+  made.append(icon(picture), label);
+  return made;
+}
