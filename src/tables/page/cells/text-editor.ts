@@ -7,6 +7,7 @@ import { sentence } from '../../../shell/bridge.ts';
 import { type Column, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { plainValue } from '../../values/values.ts';
+import { copyCells, pasteCells } from '../grid/clipboard.ts';
 import { leaveCell } from '../grid/keys.ts';
 import { applyCellValue, setEditing } from '../state/selection.ts';
 import { state } from '../state/tables.ts';
@@ -65,6 +66,17 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   field.addEventListener('input', () => {
     field.classList.remove('invalid');
     reason.hidden = true;
+  });
+  // As long as nothing was written, the clipboard is about cells: a block from a spreadsheet would be squeezed into one.
+  const isUntouched = (): boolean => field.value === before && field.selectionStart === field.selectionEnd;
+  field.addEventListener('copy', (event) => {
+    if (isUntouched()) copyCells(event);
+  });
+  field.addEventListener('paste', (event) => {
+    const text = event.clipboardData!.getData('text/plain').trimEnd();
+    if (!isUntouched() || !(isLong ? /\t/ : /[\t\n]/).test(text)) return;
+    end();
+    void run(pasteCells)(event);
   });
   field.addEventListener('keydown', (event) => {
     const { key } = event;

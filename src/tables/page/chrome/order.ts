@@ -3,6 +3,9 @@
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
+import { csvTool } from '../grid/csv.ts';
+import { resetView, setSelected } from '../grid/entries.ts';
+import { fieldsTool } from '../grid/fields-tool.ts';
 import { recordDetails } from '../record/details.ts';
 import { rowEntries } from '../record/entries.ts';
 import { sectionList } from '../sections/section-list.ts';
@@ -18,10 +21,13 @@ import { tableList } from './table-list.ts';
 export type Block = { readonly element: HTMLElement; draw(): void };
 
 /** The panel at the left. */
-export const sidebar: readonly (() => Block)[] = [tableList, sectionList];
+export const sidebar: readonly (() => Block)[] = [tableList, sectionList, csvTool];
 
 /** The line above the view. */
-export const tools: readonly (() => Block)[] = [findField, filterTool, groupTool, sortTool, rowHeight, viewState];
+export const tools: readonly (() => Block)[] = [
+  ...[findField, filterTool, fieldsTool, groupTool],
+  ...[sortTool, rowHeight, viewState],
+];
 
 /** Under the tools, only while there is something to show. */
 export const underTools: readonly (() => Block)[] = [filterChips];
@@ -30,7 +36,7 @@ export const underTools: readonly (() => Block)[] = [filterChips];
 export const besideView: readonly (() => Block)[] = [recordDetails];
 
 /** At the end of the heading, behind "⋯": a line divides the groups. */
-export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[timeZone], [reload]];
+export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[setSelected, resetView], [timeZone], [reload]];
 
 /** The menu of a field's header. */
 export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = fieldEntries;

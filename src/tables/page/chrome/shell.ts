@@ -115,6 +115,11 @@ function isMine(target: EventTarget | null): boolean {
 
 function key(event: KeyboardEvent): boolean {
   if (!isMine(event.target)) return false;
+  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f') {
+    event.preventDefault();
+    panel.querySelector<HTMLInputElement>('.project-find > input')?.select();
+    return true;
+  }
   if (editable(event.target) || findBesideBoard('dialog[open], [popover="auto"]:popover-open')) return true;
   const action = shortcutAction(event);
   if (action === 'undo' || action === 'redo') {

@@ -5,6 +5,7 @@ import type { IconName } from '../../../page/icons.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { deleteColumns } from '../../formulas/column-delete.ts';
 import { type Column, columnLimit, stored, type Table } from '../../table.ts';
+import { fitColumn } from '../grid/columns.ts';
 import { selectCell } from '../state/selection.ts';
 import { isLocked, mutate, save, state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
@@ -81,7 +82,11 @@ export const fieldEntries: readonly (readonly Entry[])[] = [
     always('Sort ascending', 'sort', (column) => sort(column, 1)),
     always('Sort descending', undefined, (column) => sort(column, -1)),
   ],
-  [hide, always('Freeze through this column', 'pin', (column) => updateView({ frozen: placeOf(column) + 1 }))],
+  [
+    hide,
+    always('Freeze through this column', 'pin', (column) => updateView({ frozen: placeOf(column) + 1 })),
+    always('Auto-fit column', undefined, fitColumn),
+  ],
   [change('Delete column', 'trash', (at) => at > 0, remove)],
 ];
 

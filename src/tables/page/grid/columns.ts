@@ -8,7 +8,7 @@ import { setWidth, type View, view } from '../state/view.ts';
 
 /** In pixels: ticks and handles of records, at the left; and room for another field, at the right. */
 export const gutter = 42;
-const end = 56;
+export const endWidth = 56;
 
 export const narrowest = 160;
 const widest = 800;
@@ -43,7 +43,7 @@ export function columnPlaces(): readonly ColumnPlace[] {
 
 export function gridWidth(places: readonly ColumnPlace[]): number {
   const last = places.at(-1);
-  return (last ? last.left + last.width : gutter) + end;
+  return (last ? last.left + last.width : gutter) + endWidth;
 }
 
 /** The first field is as wide as the names in it, until the user says otherwise. */

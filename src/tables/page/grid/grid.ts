@@ -21,7 +21,7 @@ import { type Drawing, drawRecordLine, makeRecordLine, openRecordMenu } from './
 import { dragRows } from './row-drag.ts';
 
 /** Beside what is in view: in pixels. */
-const beyond = 650;
+const beyond = 280;
 
 export function gridView(): TableView {
   const head = gridHead();
@@ -137,6 +137,7 @@ export function gridView(): TableView {
     fitFirstColumn();
     const places = columnPlaces();
     element.style.setProperty('--grid-width', `${gridWidth(places)}px`);
+    element.dataset['rowHeight'] = view.rowHeight ?? 'medium';
     element.ariaLabel = table().name;
     element.ariaRowCount = String(shown().rows.length);
     head.draw(places);

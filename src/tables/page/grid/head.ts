@@ -5,13 +5,14 @@ import { type Beside, placeBeside } from '../../../page/floating.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
-import type { Column } from '../../table.ts';
+import { type Column, columnLimit } from '../../table.ts';
 import { columnEntries } from '../chrome/order.ts';
+import { addField, editField } from '../fields/field-editor.ts';
 import { shown } from '../state/records.ts';
 import { selectedRows, selectRows } from '../state/selection.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
 import { setWidth } from '../state/view.ts';
-import { type ColumnPlace, fitColumn, gutter, withinWidths } from './columns.ts';
+import { type ColumnPlace, endWidth, fitColumn, gridWidth, gutter, withinWidths } from './columns.ts';
 import { startMove, type Target } from './moving.ts';
 
 export const headHeight = 32;
@@ -21,7 +22,10 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
   all.addEventListener('change', () => selectRows(all.checked ? shown().rows.map(({ id }) => id) : []));
   const side = make('th', { className: 'project-gutter' }, all);
   side.style.width = `${gutter}px`;
-  const element = make('tr', { className: 'project-grid-head', role: 'row' }, side);
+  const add = iconButton(make('button', { type: 'button' }), 'plus', 'Add column')!;
+  add.addEventListener('click', () => addField(add));
+  const end = make('th', { className: 'project-new-column' }, add);
+  const element = make('tr', { className: 'project-grid-head', role: 'row' }, side, end);
   let drawn: readonly ColumnPlace[] = [];
   let wasLocked: boolean | undefined;
 
@@ -35,6 +39,9 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
       if (places === drawn && wasLocked === isLocked()) return;
       wasLocked = isLocked();
       drawn = places;
+      add.disabled = wasLocked || table().columns.length >= columnLimit;
+      end.style.left = `${gridWidth(places) - endWidth}px`;
+      end.style.width = `${endWidth}px`;
       const known = new Map(
         [...element.querySelectorAll<HTMLElement>(':scope > [data-column]')].map((cell) => [
           `${cell.dataset['column']}`,
@@ -53,7 +60,7 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
         cell.classList.toggle('project-frozen', place.isFrozen);
         return cell;
       });
-      element.replaceChildren(side, ...cells);
+      element.replaceChildren(side, ...cells, end);
     },
   };
 }
@@ -61,8 +68,10 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
 const headOf = new WeakMap<HTMLElement, Column>();
 
 function headCell(column: Column): HTMLElement {
-  const title = make('span', { className: 'project-column-title', dir: 'auto', title: column.description ?? '' });
-  title.textContent = column.name;
+  const title = make('button', { type: 'button', className: 'project-column-title', dir: 'auto' }, column.name);
+  title.title = column.description || `Edit ${column.name}`;
+  title.disabled = isLocked();
+  title.addEventListener('click', () => editField(column));
   const cell = make('th', { role: 'columnheader', ariaLabel: column.name }, title);
   cell.dataset['column'] = column.id;
   cell.dataset['type'] = column.type;

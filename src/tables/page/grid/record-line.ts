@@ -71,6 +71,7 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
   const isStill = isLocked();
   if (line.grip.tabIndex !== (isStill ? -1 : 0)) line.grip.tabIndex = isStill ? -1 : 0;
   const y = drawing.rowAt(row.id);
+  element.classList.toggle('project-active-line', !!drawing.active && drawing.active.y === y);
   if (line.row !== row) {
     line.row = row;
     line.tick.ariaLabel = `Select row ${nameOf(row)}`;

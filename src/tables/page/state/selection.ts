@@ -111,15 +111,22 @@ export function applyCellValue(row: Row, column: Column, value: Value): Promise<
     });
   }
   const began = range;
-  return save(editCellBatch(table(), idsOf(cells), value, rights())).then((isStored) => {
+  return setCells(cells, value).then((isStored) => {
     if (isStored && range === began) selectCell(undefined);
     return isStored;
   });
 }
 
+/** One value for several cells, or none of them: it fails at once if it doesn't fit everywhere. */
+export const setCells = (cells: readonly CellAt[], value: unknown): Promise<boolean> =>
+  save(editCellBatch(table(), idsOf(cells), value, rights()));
+
+/** Calculated cells are nobody's to write. */
+export const isEditable = ({ column }: CellAt): boolean => !readonlyTypes.has(column.type);
+
 /** Empties the selected cells, but for those that are calculated. */
 export async function clearCells(): Promise<boolean> {
-  const cells = selectedCells().filter(({ column }) => !readonlyTypes.has(column.type));
+  const cells = selectedCells().filter(isEditable);
   if (!cells.length) return false;
   return save(editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true }));
 }
@@ -129,7 +136,7 @@ export async function fillCells(direction: 'down' | 'right'): Promise<boolean> {
   const at = bounds();
   if (!at) return false;
   const { unfolded, columns } = shown();
-  const cells = selectedCells().filter(({ column }) => !readonlyTypes.has(column.type));
+  const cells = selectedCells().filter(isEditable);
   const edits = withCalculationCache(() =>
     cells.map(({ row, column }) => {
       const from = direction === 'down' ? { row: unfolded[at.top]!, column } : { row, column: columns[at.left]! };

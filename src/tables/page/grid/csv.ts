@@ -1,0 +1,72 @@
+// Tables as CSV files: the shown records out, new records in.
+
+import { fileNameWith } from '../../../boards/archive.ts';
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { openMenu } from '../../../page/menu.ts';
+import { call, run } from '../../../page/results.ts';
+import { withCalculationCache } from '../../formulas/calculation-scope.ts';
+import type { Table } from '../../table.ts';
+import { pasteBlock } from '../../values/block-paste.ts';
+import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
+import { display } from '../cells/display.ts';
+import { button } from '../chrome/dialog.ts';
+import type { Block } from '../chrome/order.ts';
+import { shown } from '../state/records.ts';
+import { isLocked, save, state, table } from '../state/tables.ts';
+
+const largest = 1_048_576;
+
+export function csvTool(): Block {
+  const open = button(
+    '',
+    (from) =>
+      openMenu(
+        'CSV',
+        [
+          [
+            { label: 'Export visible rows', icon: 'download', run: exportRows },
+            { label: 'Import rows', icon: 'upload', run: chooseFile, isDisabled: isLocked() },
+          ],
+        ],
+        from,
+      ),
+    { className: 'side-row quiet' },
+  );
+  open.append(icon('download'), make('span', {}, 'CSV'));
+  return { element: make('section', { ariaLabel: 'Tools' }, make('h4', {}, 'Tools'), open), draw() {} };
+}
+
+async function exportRows(): Promise<void> {
+  const { rows, columns } = shown();
+  const texts = withCalculationCache(() => rows.map((row) => columns.map((column) => display(row, column))));
+  const text = encodeDelimited([columns.map(({ name }) => name), ...texts], ',');
+  await call(board.exportTable({ name: `${fileNameWith('-', table().name).trim() || 'Table'}.csv`, text }));
+}
+
+function chooseFile(): void {
+  const field = make('input', { type: 'file', accept: '.csv' });
+  field.addEventListener(
+    'change',
+    run(async () => {
+      const [file] = field.files!;
+      if (!file) return;
+      if (file.size > largest) throw new Error('Use a file smaller than 1 MB.');
+      await save(withRows(table(), await file.text()));
+    }),
+  );
+  field.click();
+}
+
+/** The table with the records of a file behind its own. The file's first line names the fields. */
+function withRows(table: Table, text: string): Table {
+  const [names, ...block] = parseDelimited(text.replace(/^\uFEFF/, ''), ',');
+  if (!names || !block.length) throw new Error('Include a header row and at least one data row.');
+  const ids = names.map((header) => {
+    const named = table.columns.filter(({ name }) => name === header);
+    if (named.length !== 1) throw new Error(`CSV header must match one existing column: ${header}`);
+    return named[0]!.id;
+  });
+  if (new Set(ids).size < ids.length) throw new Error('Duplicate CSV headers.');
+  return pasteBlock(table, [], ids, 0, 0, block, state?.members);
+}

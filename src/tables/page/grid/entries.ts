@@ -1,0 +1,56 @@
+// What the table's menu offers for the grid.
+
+import { make } from '../../../page/elements.ts';
+import type { MenuEntry } from '../../../page/menu.ts';
+import { toast } from '../../../page/toast.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { labelled } from '../chrome/inputs.ts';
+import { isEditable, selectCell, selectedCells, selectRows, setCells } from '../state/selection.ts';
+import { isLocked } from '../state/tables.ts';
+import { updateView } from '../state/view.ts';
+
+export const setSelected = (): MenuEntry => ({
+  label: 'Set selected cells…',
+  icon: 'edit',
+  isDisabled: isLocked(),
+  run() {
+    const cells = selectedCells().filter(isEditable);
+    if (!cells.length) {
+      toast('Select cells first.');
+      return;
+    }
+    const field = make('input', { autocomplete: 'off' });
+    const apply = button(
+      'Apply',
+      async () => {
+        const storing = setCells(cells, field.value);
+        dialog.close();
+        if (await storing) selectCell(undefined);
+      },
+      { className: 'primary' },
+    );
+    field.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || event.isComposing) return;
+      event.preventDefault();
+      apply.click();
+    });
+    const dialog = openDialog(
+      'Set selected cells',
+      labelled('Value', field),
+      make('footer', {}, cancelButton(), apply),
+    );
+  },
+});
+
+/** Sizes and the layout stay as they are. */
+export const resetView = (): MenuEntry => ({
+  label: 'Reset view',
+  icon: 'undo',
+  run() {
+    selectRows([]);
+    updateView({
+      ...{ query: '', hidden: [], frozen: 1, filters: [], logic: 'all', sortColumn: '', sortDirection: 1 },
+      ...{ groupBy: '', sections: false, collapsed: [], assignees: [] },
+    });
+  },
+});
