@@ -21,6 +21,8 @@ export type CellKind = {
   edit?(element: HTMLElement, cell: Cell, typed?: string): void;
   /** A click into the cell begins to write. */
   readonly isText?: boolean;
+  /** `edit` is for those, too, who may not change the cell: it shows more of it. */
+  readonly isForReaders?: boolean;
 };
 
 const text: CellKind = { edit: editText, isText: true };

@@ -129,8 +129,10 @@ export function gridView(): TableView {
     const cell = cellOf(at);
     const row = shown().unfolded.find(({ id }) => id === at?.row);
     const column = shown().columns.find(({ id }) => id === at?.column);
-    if (!cell || !row || !column || isCellLocked(row, column)) return;
-    cellKinds[column.type]?.edit?.(cell, { row, column, isLocked: false }, typed);
+    if (!cell || !row || !column) return;
+    const kind = cellKinds[column.type];
+    const isLocked = isCellLocked(row, column);
+    if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column, isLocked }, typed);
   };
 
   const draw = (): void => {
