@@ -171,16 +171,19 @@ type Compared = {
 };
 
 const nothing: Compared = { removed: [], changed: [], isMoved: false, isInserted: false };
-/** By the later list, what was last found. Several rules look at the same step, and lists never change. */
-const known = new WeakMap<object, { readonly before: object; readonly compared: Compared }>();
+/**
+ * By the later list, what was last found. Several rules look at the same step, and lists never change. If it held on to
+ * the list before, each would keep all the earlier ones.
+ */
+const known = new WeakMap<object, { readonly before: WeakRef<object>; readonly compared: Compared }>();
 
 /** Which records of a collection have gone, come or changed. */
 export function compare(before: readonly Identified[], after: readonly Identified[]): Compared {
   if (before === after) return nothing;
   const last = known.get(after);
-  if (last?.before === before) return last.compared;
+  if (last?.before.deref() === before) return last.compared;
   const compared = compareLists(before, after);
-  if (Object.isFrozen(before) && Object.isFrozen(after)) known.set(after, { before, compared });
+  if (Object.isFrozen(before) && Object.isFrozen(after)) known.set(after, { before: new WeakRef(before), compared });
   return compared;
 }
 

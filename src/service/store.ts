@@ -1,5 +1,6 @@
 // The service's database: one file, one process. What a transaction has written is on the disk before anybody is told.
 
+import { type FileHandle, open } from 'node:fs/promises';
 import Database, { type RunResult, type Statement } from 'better-sqlite3';
 
 type Value = string | number | bigint | Uint8Array | null;
@@ -10,11 +11,17 @@ type Values = Value[] | [Readonly<Record<string, Value>>];
 export type Migrations = readonly string[];
 
 export class Store {
+  readonly #file: string;
   readonly #database: Database.Database;
+  /** What SQLite writes first, and moves into the database later. */
+  #log: FileHandle | undefined;
+  #syncing: Promise<void> = Promise.resolve();
+  #nextSync: Promise<void> | undefined;
   readonly #statements = new Map<string, Statement<unknown[]>>();
 
   /** Fails when another service works on the same file. */
   constructor(file: string) {
+    this.#file = file;
     this.#database = new Database(file, { timeout: 2000 });
     try {
       // Held until the process ends, however that comes about.
@@ -50,6 +57,33 @@ export class Store {
     return this.#database.transaction(work).immediate();
   }
 
+  /**
+   * The same for what comes often: it resolves when all is on the disk, and others are served meanwhile. They may read
+   * it already, so it is for what is sent again when nobody has been told.
+   */
+  async writeAside<T>(work: () => T): Promise<T> {
+    this.#database.pragma('synchronous = NORMAL');
+    let result: T;
+    try {
+      result = this.write(work);
+    } finally {
+      this.#database.pragma('synchronous = FULL');
+    }
+    await this.#sync();
+    return result;
+  }
+
+  /** One wait for the disk serves all who came before it began. */
+  #sync(): Promise<void> {
+    this.#nextSync ??= this.#syncing.then(async () => {
+      this.#nextSync = undefined;
+      this.#log ??= await open(`${this.#file}-wal`, 'r+');
+      await this.#log.datasync();
+    });
+    this.#syncing = this.#nextSync.catch(() => {});
+    return this.#nextSync;
+  }
+
   /** Brings each subject's tables up to date; a step that fails leaves the file as it was. */
   migrate(subjects: readonly { name: string; tables: Migrations }[]): void {
     this.write(() => {
@@ -68,6 +102,7 @@ export class Store {
   }
 
   close(): void {
+    void this.#log?.close().catch(() => {});
     this.#database.close();
   }
 

@@ -65,14 +65,12 @@ export const liveBoards: Subject = {
 
       on(liveRoutes.goLive, editor, async ({ account, board, role, body }) => {
         const { scene, archiveRevision } = await body();
+        const valid = live.find(board.id) ? undefined : await sound(() => validateScene(scene));
         // Of two who open an archive at once, the first makes it live.
-        if (!live.find(board.id)) {
+        if (valid && !live.find(board.id)) {
           if (archiveRevision !== board.archive_revision)
             throw new Refusal(409, 'Somebody else has saved this board meanwhile. Open it again to see their changes.');
-          live.begin(
-            board.id,
-            sound(() => validateScene(scene)),
-          );
+          live.begin(board.id, valid);
           noteEdit(store, board.id, account.id, now());
           tellOfLive(service, board.id);
         }
@@ -84,7 +82,8 @@ export const liveBoards: Subject = {
         if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Refusal(400, 'Invalid live edits.');
         if (!live.find(board.id)) throw new Refusal(409, 'This board is not edited live yet. Open it again.');
         const note = () => noteEdit(store, board.id, account.id, now());
-        if (sound(() => live.take(board.id, id, changes as readonly Change[], note))) tellOfLive(service, board.id);
+        const isNew = await sound(() => live.take(board.id, id, changes as readonly Change[], note));
+        if (isNew) tellOfLive(service, board.id);
         return answer(board.id, accessOf(role), since === undefined ? undefined : readRevision(since));
       }),
     ];
@@ -97,9 +96,9 @@ function readRevision(value: unknown): number {
 }
 
 /** What the board's own rules refuse is the sender's fault, and never the disk's. */
-function sound<T>(read: () => T): T {
+async function sound<T>(read: () => T | Promise<T>): Promise<T> {
   try {
-    return read();
+    return await read();
   } catch (cause) {
     if (Object(cause).code) throw cause;
     throw new Refusal(400, (cause as Error).message, { cause });

@@ -2,7 +2,7 @@
 // the whole board is written again only once the lists since the last time outweigh it. In memory stands every board
 // that somebody works on.
 
-import { accepted } from '../../model/accepted.ts';
+import { type Accepted, accepted } from '../../model/accepted.ts';
 import { apply, type Change, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import type { Scene } from '../../model/scene.ts';
@@ -36,6 +36,15 @@ type List = { changes: string | null; medium: string | null };
 /** `written` and `since` are the sizes of the board's JSON and of the lists since then. */
 type Held = { revision: number; board: Shared; written: number; since: number };
 
+type Waiting = {
+  id: string;
+  list: string;
+  changes: readonly Change[];
+  note: () => void;
+  resolve(isNew: boolean): void;
+  reject(error: unknown): void;
+};
+
 const stores = new WeakMap<Store, LiveStore>();
 
 /** The same for every subject of one service. */
@@ -52,6 +61,7 @@ export const tellOfLive = (service: Service, board: string): void =>
 class LiveStore {
   readonly #store: Store;
   readonly #now: () => number;
+  #waiting: Waiting[] = [];
   /** Who was used last stands last. */
   readonly #held = new Map<string, Held>();
 
@@ -92,14 +102,43 @@ class LiveStore {
     this.#hold(id, { revision, board, written: text.length, since: 0 });
   }
 
-  /** Carries a list out unless it has been already. `note` writes in the same transaction. */
-  take(id: string, list: string, changes: readonly Change[], note: () => void): boolean {
-    if (this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND id = ?', id, list)) return false;
+  /**
+   * Carries a list out unless it has been already. `note` writes in the same transaction. Lists that come at the same
+   * moment share one: it is the disk that everybody waits for.
+   */
+  take(id: string, list: string, changes: readonly Change[], note: () => void): Promise<boolean> {
+    if (!this.#waiting.length) setImmediate(() => this.#takeAll());
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ id, list, changes, note, resolve, reject });
+    });
+  }
+
+  async #takeAll(): Promise<void> {
+    const waiting = this.#waiting;
+    this.#waiting = [];
+    try {
+      const answers = await this.#store.writeAside(() => waiting.map((each) => this.#takeOne(each)));
+      for (const answer of answers) answer();
+    } catch (error) {
+      // What stands in memory may never have reached the disk.
+      this.#held.clear();
+      for (const { reject } of waiting) reject(error);
+    }
+  }
+
+  /** Answers how to tell its sender. */
+  #takeOne({ id, list, changes, note, resolve, reject }: Waiting): () => void {
+    if (this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND id = ?', id, list)) return () => resolve(false);
     const held = this.find(id) as Held;
-    const next = accepted(held.board, changes);
+    let next: Accepted;
+    try {
+      next = accepted(held.board, changes);
+    } catch (error) {
+      return () => reject(error);
+    }
     const text = JSON.stringify(next.changes);
     this.#add(id, { ...held, board: next.board, since: held.since + text.length }, [list, text, null], note);
-    return true;
+    return () => resolve(true);
   }
 
   /** Tells everybody of a medium whose bytes come later than its item. Answers whether there is such an item. */
