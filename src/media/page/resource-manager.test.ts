@@ -64,7 +64,7 @@ test('of all that is in view, the 48 nearest to its middle are loaded, and the o
   const all = { camera: { x: 0, y: 390, z: 1 / 12 } };
   expect(look(all)).toBe(`${'s'.repeat(6)}${'p'.repeat(48)}${'s'.repeat(6)}`);
   expect(look({ selected: new Set(['59']) })).toBe(`${'s'.repeat(7)}${'p'.repeat(47)}${'s'.repeat(5)}f`);
-  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 59, dropped: 0 });
+  expect(stats).toHaveBeenLastCalledWith({ optimizing: true, loaded: 1, total: 60, previews: 59, left: 0 });
 });
 
 test('what is selected loads first, then what is nearest to the middle', () => {

@@ -46,8 +46,8 @@ export type MediaStats = {
   readonly loaded: number;
   readonly total: number;
   readonly previews: number;
-  /** Stills let go since the page began. */
-  readonly dropped: number;
+  /** Media that have left the view since the page began. The browser keeps them decoded. */
+  readonly left: number;
 };
 
 /** On a board that is budgeted. */
@@ -111,7 +111,7 @@ export class ResourceManager {
   /** By item. */
   readonly #media = new Map<string, Kept>();
   #looks = 0;
-  #dropped = 0;
+  #left = 0;
   #timer = 0;
 
   constructor(
@@ -188,6 +188,7 @@ export class ResourceManager {
     for (const kept of media) {
       kept.plan = this.plan(kept.medium.item, view, kept.still);
       if (kept.plan.visible) kept.seen = this.#looks;
+      else if (kept.still && kept.seen === this.#looks - 1) this.#left++;
     }
     if (this.optimizing) limitLoaded(media.map(({ plan }) => plan));
     this.#shareStills(media);
@@ -220,7 +221,6 @@ export class ResourceManager {
     for (const { plan, still, medium } of away.sort((a, b) => a.still - b.still || b.seen - a.seen)) {
       room -= stillBytes(still, medium.item);
       if (room > 0) plan.still = still;
-      else this.#dropped++;
     }
   }
 
@@ -248,6 +248,6 @@ export class ResourceManager {
     let total = 0;
     for (const { type } of scene.items) if (type !== 'note') total++;
     const { full: loaded, preview: previews } = counts;
-    this.#onStats({ optimizing: this.optimizing, loaded, total, previews, dropped: this.#dropped });
+    this.#onStats({ optimizing: this.optimizing, loaded, total, previews, left: this.#left });
   }
 }

@@ -75,11 +75,11 @@ let tidied = 0;
 let timer = 0;
 
 /** The browser remembers decoded pictures long after they have left the board. */
-function freeMemory({ dropped }: MediaStats): void {
+function freeMemory({ left }: MediaStats): void {
   clearTimeout(timer);
-  if (dropped - tidied < many) return;
+  if (left - tidied < many) return;
   timer = window.setTimeout(() => {
-    tidied = dropped;
+    tidied = left;
     board.freeMemory();
   }, pause);
 }
