@@ -2,7 +2,7 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -89,7 +89,7 @@ test.runIf(process.platform === 'linux')('a newer application and a service for 
     const [said] = await once(team.stdout, 'data');
     expect(String(said)).toContain(before);
     expect(await guest()).toBeUndefined();
-    expect(() => process.kill(pid, 0)).toThrow();
+    await expect.poll(() => existsSync(`/proc/${pid}/exe`)).toBe(false);
     team.kill();
   } finally {
     rmSync(newer, { recursive: true, force: true });

@@ -37,9 +37,9 @@ export class Course {
     return isWanted && new URL(address).origin === this.#site;
   }
 
-  /** Answers whether that is news. */
   went(address: string): void {
-    const own = this.#own && address.startsWith(this.#own);
+    // Another page of ours was on its way when the core changed its mind, and the wanted one follows.
+    const own = this.#own && new URL(address).origin === new URL(this.#own).origin;
     this.#shown = own ? new URL(address).pathname.replaceAll('/', '') : address;
     // From now on none of our pages can be reached but by the core.
     if (!own) this.#own = undefined;

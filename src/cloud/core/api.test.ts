@@ -8,9 +8,10 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { fileStore, userSecrets } from '../../platform/secrets.ts';
 import { accountRoutes, boardRoutes, uploadRoutes } from '../routes.ts';
-import { tokenFile } from './api.ts';
+import { readToken, tokenFile } from './api.ts';
 import { ask } from './ask.ts';
 import { createCloudFetch, within } from './cloud-fetch.ts';
+import { serviceAddress } from './service-address.ts';
 import { accountSession, type Session } from './session.ts';
 
 const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
@@ -132,4 +133,22 @@ test('accounts stay saved when one signs out, and a list that nobody can read an
   await expect(session.accounts.list()).rejects.toThrow('Saved accounts could not be opened.');
   await session.confirm({ id: 'jon', email: 'jon@northlight.example' }, 'other');
   expect(await session.accounts.list()).toEqual(accounts.slice(0, 1));
+});
+
+test('each service has its own sign-in, and the address is set once', async () => {
+  const stored = () => readToken({ profile, secrets });
+  const choose = (wish?: string) =>
+    serviceAddress('', profile, {
+      PELLITON_TEST_PROFILE: profile,
+      ...(wish !== undefined && { QUILLFEN_SERVICE: wish }),
+    });
+  choose('https://boards.example.com/any/page');
+  expect([await stored(), choose().expected()]).toEqual([undefined, 'https://boards.example.com']);
+  await session.keep('of the team');
+  choose('');
+  expect(await stored()).toBe(mara.token);
+  for (const wrong of ['http://boards.example.com', 'boards']) expect(choose(wrong).expected).toThrow('must look like');
+  expect(await stored()).toBe(mara.token);
+  choose('https://boards.example.com/any/page');
+  expect(await stored()).toBe('of the team');
 });

@@ -1,5 +1,7 @@
 // Where the online service is: the one whose address is set, or the one of this computer.
 
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { usualFolder } from '../../service/settings.ts';
 import { ownService } from './own-service.ts';
@@ -13,7 +15,7 @@ export type ServiceAddress = {
 
 /** `app` is the folder of the built application. */
 export function serviceAddress(app: string, profile: string, env = process.env): ServiceAddress {
-  const set = env['QUILLFEN_SERVICE'];
+  const set = choose(profile, env['QUILLFEN_SERVICE']);
   // A test profile keeps everything to itself.
   const folder = env['PELLITON_TEST_PROFILE'] ? join(profile, 'Quillfen Service') : usualFolder();
   if (!set) return ownService(join(app, 'service/main.js'), folder);
@@ -21,10 +23,36 @@ export function serviceAddress(app: string, profile: string, env = process.env):
   return { expected, origin: async () => expected() };
 }
 
+/**
+ * The address is set once, and stays until another one is. Whoever was signed in at the last service is again as soon as
+ * that one is back: no service ever sees the token of another.
+ */
+function choose(profile: string, wish: string | undefined): string {
+  const file = join(profile, 'service-address');
+  const last = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  if (wish === undefined || wish === last) return last;
+  // The user hears of it when there is something to ask there.
+  if (wish && !isOrigin(wish)) return wish;
+  const mark = (address: string): string => createHash('sha256').update(address).digest('hex').slice(0, 12);
+  const move = (from: string, to: string): void => {
+    if (existsSync(join(profile, from))) renameSync(join(profile, from), join(profile, to));
+  };
+  for (const name of ['cloud-account', 'accounts']) {
+    move(`${name}.enc`, `${name}-${mark(last)}.enc`);
+    move(`${name}-${mark(wish)}.enc`, `${name}.enc`);
+  }
+  writeFileSync(file, wish);
+  return wish;
+}
+
 /** Tokens leave this computer encrypted or not at all. */
+function isOrigin(text: string): boolean {
+  const { protocol, hostname } = URL.canParse(text) ? new URL(text) : new URL('about:blank');
+  return protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1');
+}
+
 function readOrigin(text: string): string {
-  const { protocol, hostname, origin } = URL.canParse(text) ? new URL(text) : new URL('about:blank');
-  if (protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1')) return origin;
+  if (isOrigin(text)) return new URL(text).origin;
   throw new Error('The address set in QUILLFEN_SERVICE must look like https://boards.example.com.');
 }
 
