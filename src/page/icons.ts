@@ -31,12 +31,13 @@ export function iconButton<B extends HTMLElement>(
 export const iconNames = [
   'adjust alert aligncenter alignleft alignright arrow attach bell box bug builder calendar chat check checkbox',
   'checklist chevron choice clock clockedit close code columns copy count crop cut daterange datetime datetimerange',
-  'diamond download dropper duration edit ellipse eraser external eye eyeoff file film filter fit follow formula',
-  'frame gantt gif grid grip group heart highlighter home image kanban keyboard layers layout leaf leave link list',
-  'lock lookup magnet marker memory mic minus moon more move mute note number orientation palette panel pause pdf pen',
-  'people person photos pin play plus popout record redo refresh reply rollup rows save screen search select send',
-  'settings shape share smile snip sort sound spark sparkle sun swap table tag text timeline top trash triangle',
-  'undo unlock unpin upload usage user userPlus useredit video windowTop',
+  'diamond download dropbox dropper duration edit ellipse eraser external eye eyeoff file film filter fit follow',
+  'formula frame frameio gantt gif google grid grip group heart highlighter home image kanban keyboard layers',
+  'layout leaf leave left link list lock lookup magnet marker memory mic minus moon more move mute note number',
+  'orientation palette panel pause pdf pen people person photos pin play plus popout record redo refresh reply',
+  'right rollup rows save screen search select send settings shape share smile snip sort sortup sound spark sparkle',
+  'sun swap table tag text timeline top trash triangle undo unlock unpin up upload usage user userPlus useredit',
+  'video windowTop',
 ] as const;
 
 export type IconName = Words<(typeof iconNames)[number]>;

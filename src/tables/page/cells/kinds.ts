@@ -1,6 +1,11 @@
 // How each type of field looks in a cell, and what changes its value. A further type of cell is a row here.
 
 import type { Column, FieldType, Row } from '../../table.ts';
+import { asset, link, linkedRecords, photos, source } from '../record/cells.ts';
+import { dateTime } from '../record/date-time.ts';
+import { linkedObjectsCell } from '../record/links.ts';
+import { notes } from '../record/notes.ts';
+import { thumbnail } from '../record/preview.ts';
 import { checkbox } from './checkbox.ts';
 import { choice, group, multi, person } from './choices.ts';
 import { date, daterange } from './dates.ts';
@@ -40,4 +45,14 @@ export const cellKinds: Partial<Record<FieldType, CellKind>> = {
   multi,
   person,
   group,
+  datetime: dateTime,
+  datetimerange: dateTime,
+  record: linkedRecords,
+  link,
+  source,
+  asset,
+  photos,
+  linked: linkedObjectsCell,
+  notes,
+  thumbnail,
 };

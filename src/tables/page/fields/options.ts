@@ -68,7 +68,7 @@ export function optionSettings(field: Partial<Column>): Settings {
     });
     const up = iconButton(
       button('', () => move(at, at - 1)),
-      'arrow',
+      'up',
       'Move option up',
     )!;
     const remove = iconButton(

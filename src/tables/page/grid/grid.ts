@@ -5,6 +5,7 @@ import { run } from '../../../page/results.ts';
 import { type Row as Line, rowList } from '../../../page/row-list.ts';
 import { type GridLine, gridLines } from '../../views/grid-lines.ts';
 import { cellKinds } from '../cells/kinds.ts';
+import { editedName } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, range } from '../state/selection.ts';
 import { isCellLocked, table } from '../state/tables.ts';
@@ -130,9 +131,12 @@ export function gridView(): TableView {
     const row = shown().unfolded.find(({ id }) => id === at?.row);
     const column = shown().columns.find(({ id }) => id === at?.column);
     if (!cell || !row || !column) return;
-    const kind = cellKinds[column.type];
-    const isLocked = isCellLocked(row, column);
-    if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column, isLocked }, typed);
+    const isName = column.id === table().columns[0]?.id;
+    const field = isName ? editedName(row, column, cell) : column;
+    if (!field) return;
+    const kind = cellKinds[field.type];
+    const isLocked = isCellLocked(row, field);
+    if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column: field, isLocked }, typed);
   };
 
   const draw = (): void => {

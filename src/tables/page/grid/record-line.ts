@@ -10,6 +10,7 @@ import type { Rails } from '../../views/grid-lines.ts';
 import { display } from '../cells/display.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { recordEntries } from '../chrome/order.ts';
+import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
 import { type Bounds, selectedRows, selectRows } from '../state/selection.ts';
 import { isCellLocked, isLocked, state } from '../state/tables.ts';
 import { type ColumnPlace, gutter } from './columns.ts';
@@ -45,6 +46,8 @@ type DrawnLine = {
   rails?: string;
   row?: Row;
 };
+
+const nameModeLabel = 'Name cell: Text or Name builder';
 
 const lines = new WeakMap<HTMLElement, DrawnLine>();
 
@@ -111,6 +114,10 @@ function makeCell(row: Row, column: Column): DrawnCell {
   const content = make('span', { className: 'project-name', dir: 'auto' });
   element.classList.add('project-name-cell');
   element.append(content);
+  const mode = iconButton(make('button', { type: 'button', tabIndex: -1 }), 'text', nameModeLabel)!;
+  mode.classList.add('tiny', 'project-name-mode');
+  mode.addEventListener('click', () => openNameModes(row.id, mode, element));
+  element.append(mode);
   if (recordEntries.length) {
     const more = iconButton(make('button', { type: 'button', tabIndex: -1 }), 'more', 'Row actions')!;
     more.classList.add('tiny');
@@ -154,6 +161,11 @@ function drawCell(cell: DrawnCell, row: Row, column: Column): void {
   element.dataset['type'] = column.type;
   element.classList.toggle('project-cell-empty', !(text ?? plainValue(stored(row, column.id))));
   element.classList.toggle('project-cell-failed', !!text?.startsWith('#ERROR'));
+  if (isName) {
+    const mode = element.querySelector<HTMLButtonElement>(':scope > .project-name-mode')!;
+    iconButton(mode, modeIcons[nameMode(row)], nameModeLabel);
+    mode.disabled = isLocked();
+  }
   const kind = isName ? undefined : cellKinds[column.type];
   if (kind?.draw) kind.draw(content, { row, column, isLocked: isNowLocked });
   else content.textContent = text ?? display(row, column);

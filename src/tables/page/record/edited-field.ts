@@ -82,7 +82,7 @@ export function editedField(row: Row, column: Column, report: Report): Part {
     isDirty: () => isDirty,
     stop: () => clearTimeout(timer),
     draw(row) {
-      fields.disabled = isCellLocked(row, column) && !(isName && column.type === 'formula');
+      fields.disabled = isCellLocked(row, isName ? { ...column, type: 'text' } : column);
       const value = stored(row, column.id);
       const text = JSON.stringify(value ?? '');
       const isInUse = fields.matches(':has(input:not([type="checkbox"]):focus, textarea:focus, select:open)');

@@ -1,7 +1,7 @@
 // What stands in the details of a record for each field: what changes its value, in the form that suits its type.
 
 import { make } from '../../../page/elements.ts';
-import { type Column, cellTextLimit, type Link, type Range, type Row, type Table, type Value } from '../../table.ts';
+import { type Column, cellTextLimit, type Link, type Range, type Value } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { optionColor } from '../cells/choices.ts';
@@ -168,10 +168,4 @@ function momentInput(column: Column): FieldInput {
     },
     read: () => fields.read(),
   };
-}
-
-/** Whether the record's name is made of other fields, and can't be typed. */
-export function isNameMade({ columns }: Table, { primaryCell }: Row): boolean {
-  const mode = primaryCell?.mode ?? (columns[0]?.type === 'formula' ? 'formula' : 'text');
-  return mode !== 'text';
 }

@@ -33,6 +33,7 @@ export function linkTags(row: Row, isStill = isLocked()): HTMLElement[] {
 
 /** The cell of a field that lists them. */
 export const linkedObjectsCell: CellKind = {
+  isForReaders: true,
   draw(element, { row }) {
     const hasLinks = !!row.links?.length;
     const edit = button(hasLinks ? 'Edit links' : '+', () => chooseObjects(row.id), {

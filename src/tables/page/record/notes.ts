@@ -10,6 +10,7 @@ import type { CellKind } from '../cells/kinds.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 
 export const notes: CellKind = {
+  isForReaders: true,
   draw(element, { row }) {
     const all = notesOf(row);
     const open = button(all.length ? notesPreview(all) : '+', () => showNotes(row), {

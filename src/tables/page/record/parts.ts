@@ -11,9 +11,9 @@ import { openAsset } from '../board/show.ts';
 import { display } from '../cells/display.ts';
 import { button } from '../chrome/dialog.ts';
 import { fillSelect } from '../chrome/inputs.ts';
+import { nameMode } from '../fields/name-builder.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { editedField, type Part, type Report } from './edited-field.ts';
-import { isNameMade } from './field-inputs.ts';
 import { openLinkedRecords } from './linked-records.ts';
 import { chooseObjects, linkTags } from './links.ts';
 import { mutateRecord } from './mutate-record.ts';
@@ -81,7 +81,7 @@ type Made = { readonly part: Part; readonly action?: HTMLElement };
 
 function partOf(row: Row, column: Column, report: Report): Made {
   const isName = column.id === table().columns[0]?.id;
-  if (isName ? isNameMade(table(), row) : readonlyTypes.has(column.type)) return { part: calculatedPart(row, column) };
+  if (isName ? nameMode(row) !== 'text' : readonlyTypes.has(column.type)) return { part: calculatedPart(row, column) };
   if (column.type === 'photos') return { part: photosPart(row, column) };
   if (column.type === 'record') return linkedPart(row, column);
   if (column.type === 'source' || column.type === 'asset') return mediaPart(row, column);

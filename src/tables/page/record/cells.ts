@@ -1,0 +1,193 @@
+// Cells that are about media, links and other records: what they show, and the dialogs and menus behind them.
+
+import { make } from '../../../page/elements.ts';
+import { type IconName, icon, iconButton } from '../../../page/icons.ts';
+import { openMenu } from '../../../page/menu.ts';
+import { call } from '../../../page/results.ts';
+import { compactLink } from '../../records/shared-links.ts';
+import { type Column, type Link, type Row, type Source, stored } from '../../table.ts';
+import { boardItem, itemName } from '../board/objects.ts';
+import { locateObject, openAsset } from '../board/show.ts';
+import { display } from '../cells/display.ts';
+import type { CellKind } from '../cells/kinds.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { labelled } from '../chrome/inputs.ts';
+import { openRecord } from '../state/open-record.ts';
+import { applyCellValue } from '../state/selection.ts';
+import { openLinkedRecords } from './linked-records.ts';
+import { addVersion, attach, latestOf, pickMedia, versionHistory } from './versions.ts';
+
+const plus = (label: string, isStill: boolean, open: () => unknown): HTMLButtonElement =>
+  button('+', open, { className: 'project-empty-action', ariaLabel: label, disabled: isStill, tabIndex: -1 });
+
+const more = (
+  name: IconName,
+  label: string,
+  open: (from: HTMLButtonElement) => unknown,
+  isStill = false,
+): HTMLElement => {
+  const made = iconButton(button('', open, { disabled: isStill, tabIndex: -1 }), name, label)!;
+  made.classList.add('tiny');
+  return made;
+};
+
+/** The names of linked records, and the list that changes them. Whoever may not change them can still open them. */
+export const linkedRecords: CellKind = {
+  isForReaders: true,
+  draw(element, { row, column }) {
+    const names = stored(row, column.id) ? display(row, column) : '';
+    const open = (): void => openLinkedRecords(element, row, column);
+    const label = `${column.name}: ${names || 'empty'}`;
+    if (!names) {
+      element.replaceChildren(plus(label, false, open));
+      return;
+    }
+    const made = button('', open, { className: 'project-picks', ariaLabel: label, title: names, tabIndex: -1 });
+    made.append(make('span', { className: 'project-pick', dir: 'auto' }, names));
+    element.replaceChildren(made);
+  },
+  edit: (element, { row, column }) => openLinkedRecords(element, row, column),
+};
+
+export const link: CellKind = {
+  draw(element, { row, column, isLocked }) {
+    const edit = (): void => editLink(row, column);
+    const { url, label } = compactLink((stored(row, column.id) || '') as Link | string);
+    element.replaceChildren(
+      ...(url
+        ? [
+            button(label, () => call(board.openLink(url)), { ...textButton, title: url }),
+            more('edit', 'Edit link', edit, isLocked),
+          ]
+        : [plus('Edit link', isLocked, edit)]),
+    );
+  },
+  edit: (_, { row, column }) => editLink(row, column),
+};
+
+const textButton = { className: 'record-cell-text', tabIndex: -1, dir: 'auto' };
+
+function editLink(row: Row, column: Column): void {
+  const value = (stored(row, column.id) || '') as Link | string;
+  const before = typeof value === 'string' ? { url: value, label: '' } : value;
+  const url = make('input', {
+    type: 'url',
+    value: before.url,
+    pattern: '[hH][tT][tT][pP][sS]?://.+',
+    autocomplete: 'off',
+  });
+  url.title = 'Use an HTTP(S) link.';
+  const label = make('input', { value: before.label, maxLength: 300, autocomplete: 'off' });
+  const apply = async (): Promise<void> => {
+    if (!url.reportValidity()) return;
+    dialog.close();
+    const address = url.value.trim();
+    await applyCellValue(row, column, address && { url: address, label: label.value });
+  };
+  const submit = button('Apply', apply, { className: 'primary' });
+  const dialog = openDialog(
+    'Edit link',
+    ...[labelled('URL', url), labelled('Display text', label)],
+    make('footer', {}, cancelButton(), submit),
+  );
+  dialog.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing || !(event.target instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    submit.click();
+  });
+}
+
+export const asset: CellKind = {
+  draw(element, { row, column, isLocked }) {
+    const item = boardItem(String(stored(row, column.id) ?? ''));
+    const change = (): void => pickAsset(row, column);
+    element.replaceChildren(
+      ...(item
+        ? [
+            button(itemName(item), () => locateObject({ id: item.id, kind: 'item' }), textButton),
+            more('edit', 'Change', change, isLocked),
+          ]
+        : [plus('Link asset', isLocked, change)]),
+    );
+  },
+  edit: (_, { row, column }) => pickAsset(row, column),
+};
+
+export const pickAsset = (row: Row, column: Column): void =>
+  pickMedia('Link board asset', (itemId) => attach(row, itemId, { asset: column }));
+
+const providers = {
+  dropbox: ['dropbox', 'Dropbox'],
+  google: ['google', 'Google Drive'],
+  frameio: ['frameio', 'Frame.io'],
+} as const;
+
+/** The record's newest medium, and where its original lies. */
+export const source: CellKind = {
+  draw(element, { row, column, isLocked }) {
+    const version = latestOf(row);
+    const outside = outsideOf(row, column);
+    if (!version && !outside) {
+      element.replaceChildren(plus('Add source', isLocked, () => addVersion(row, column)));
+      return;
+    }
+    const parts: HTMLElement[] = [];
+    if (version) {
+      const item = boardItem(version.itemId);
+      const open = button('', () => openAsset(version.itemId), { ...textButton, disabled: !item });
+      open.title = open.ariaLabel = 'Open linked asset in Quillfen';
+      open.append(brandMark(), make('span', {}, `v${version.number} · ${item ? itemName(item) : version.name}`));
+      parts.push(open);
+    }
+    if (outside) {
+      const [picture] = providers[outside.provider];
+      const open = button('', () => call(board.openLink(outside.url)), textButton);
+      open.title = open.ariaLabel = 'Open original';
+      open.append(icon(picture));
+      if (!version) open.append(make('span', {}, 'Source file'));
+      parts.push(open);
+    }
+    parts.push(more('more', 'Source actions', (from) => sourceMenu(row, column, isLocked, from)));
+    element.replaceChildren(...parts);
+  },
+  edit: (_, { row, column }) => addVersion(row, column),
+};
+
+function outsideOf(row: Row, column: Column): Exclude<Source, { provider: 'quillfen' }> | undefined {
+  const value = stored(row, column.id) as Source | '' | undefined;
+  return value && value.provider !== 'quillfen' ? value : undefined;
+}
+
+function sourceMenu(row: Row, column: Column, isLocked: boolean, beside: HTMLElement): void {
+  const outside = outsideOf(row, column);
+  openMenu(
+    'Source',
+    [
+      outside ? [{ label: 'Open original', icon: 'external', run: () => call(board.openLink(outside.url)) }] : [],
+      [
+        { label: 'Add version…', icon: 'plus', run: () => addVersion(row, column), isDisabled: isLocked },
+        { label: 'Version history', icon: 'layers', run: () => versionHistory(row), isDisabled: !latestOf(row) },
+        { label: 'Board links', icon: 'link', run: () => openRecord(row.id) },
+      ],
+    ],
+    beside,
+  );
+}
+
+function brandMark(): SVGSVGElement {
+  const mark = icon('image');
+  mark.classList.replace('vq-icon', 'vq-brand-icon');
+  mark.firstElementChild!.setAttribute('href', '#brand');
+  return mark;
+}
+
+/** How many photos there are; the details of the record show them. */
+export const photos: CellKind = {
+  isForReaders: true,
+  draw(element, { row, column }) {
+    const open = (): Promise<void> => openRecord(row.id);
+    const text = stored(row, column.id) ? display(row, column) : '';
+    element.replaceChildren(text ? button(text, open, textButton) : plus(`${column.name}: empty`, false, open));
+  },
+  edit: (_, { row }) => void openRecord(row.id),
+};
