@@ -1,11 +1,13 @@
-// What stays open beside the work (a side panel, a range of cells) and closes with Escape: the newest first, one for
-// each press. Dialogs and popovers need none of this, the browser closes them before.
+// What stays open beside the work (a side panel, the details of something) and closes with Escape: the newest first, one
+// for each press. Dialogs and popovers need none of this, the browser closes them before.
 
-const open: (() => void)[] = [];
+type Entry = { readonly element: Element; readonly close: () => void };
 
-/** Escape calls `close` when nothing newer is open. Answers the way to take it out again. */
-export function onEscape(close: () => void): () => void {
-  const entry = (): void => close();
+const open: Entry[] = [];
+
+/** Escape calls `close` when nothing newer is in view. Answers the way to take it out, for when it has closed. */
+export function onEscape(element: Element, close: () => void): () => void {
+  const entry = { element, close };
   open.push(entry);
   return () => {
     const at = open.indexOf(entry);
@@ -13,9 +15,9 @@ export function onEscape(close: () => void): () => void {
   };
 }
 
-/** Closes the newest. Answers whether there was one. */
+/** Closes the newest of those in view. Answers whether there was one. */
 export function closeNewest(): boolean {
-  const close = open.pop();
-  close?.();
-  return !!close;
+  const newest = open.findLast(({ element }) => element.checkVisibility({ visibilityProperty: true }));
+  newest?.close();
+  return !!newest;
 }

@@ -22,6 +22,10 @@ const rest = later(
   ({ install }) => install(),
 );
 
+/** Opens the panel with a record that a notification, a task or a message names. */
+export const openTableRecord = async (tableId: string, recordId: string): Promise<void> =>
+  (await rest()).openTableRecord(tableId, recordId);
+
 /** Whether the open board may have tables. */
 let isAvailable = false;
 

@@ -2,10 +2,12 @@
 
 import { installBoardMedia } from './board/media.ts';
 import { installSaving } from './board/saving.ts';
+import { installSectionLinks } from './board/section-links.ts';
 import { installWayBack } from './board/show.ts';
 import { installShell } from './chrome/shell.ts';
 
 export { copyLinks, linkSelected, unlink } from './board/links.ts';
+export { openTableRecord } from './state/open-record.ts';
 export { close, load, prepare } from './state/tables.ts';
 
 export function install(): void {
@@ -13,4 +15,5 @@ export function install(): void {
   installWayBack();
   installBoardMedia();
   installSaving();
+  installSectionLinks();
 }

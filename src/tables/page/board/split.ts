@@ -3,6 +3,7 @@
 
 import { setSplit } from '../../../canvas/page/board/camera.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
+import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { keep, keptFields } from '../../../page/storage.ts';
@@ -13,6 +14,12 @@ import { boardKey } from './key.ts';
 type Choice = { open?: boolean; width?: number; sidebarHidden: boolean };
 
 const step = 20;
+
+/** With the chord in its tooltip, whatever the button is called at the moment. */
+function name(button: HTMLElement, action: string, label: string): void {
+  button.ariaLabel = button.dataset['shortcutTitle'] = label;
+  decorateShortcut(button, action);
+}
 
 export type BoardSplit = { readonly boardToggle: HTMLElement; readonly sidebarToggle: HTMLElement };
 
@@ -65,9 +72,10 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     const isHidden = isOpen && choice.sidebarHidden;
     document.body.classList.toggle('project-sidebar-hidden', isHidden);
     sidebar.inert = isHidden;
-    sidebarToggle.title = sidebarToggle.ariaLabel = isHidden ? 'Show table navigation' : 'Hide table navigation';
+    name(sidebarToggle, 'toggle-sidebar', isHidden ? 'Show table navigation' : 'Hide table navigation');
     sidebarToggle.ariaExpanded = String(!isHidden);
-    label.textContent = boardToggle.ariaLabel = choice.open ? 'Hide board' : 'Show board';
+    label.textContent = choice.open ? 'Hide board' : 'Show board';
+    name(boardToggle, 'toggle-board', label.textContent);
     boardToggle.ariaExpanded = String(!!choice.open);
 
     const wanted = choice.width ?? 0.42 * innerWidth;

@@ -111,7 +111,7 @@ export function recordDetails(): Block {
         closeSharedRecord();
         body.scrollTop = 0;
         drawn = key;
-        if (element.hidden) stopEscape = onEscape(() => void close());
+        if (element.hidden) stopEscape = onEscape(element, () => void close());
         element.hidden = false;
         panel.focus();
       }

@@ -60,7 +60,11 @@ export async function openSharedRecord({ targetBoard = '', targetTable = '' }: C
     close();
     toast(reason, true);
   };
-  const stops = [tablesChanged.hear(() => void look()), openChanged.hear(() => close()), onEscape(() => close())];
+  const stops = [
+    tablesChanged.hear(() => void look()),
+    openChanged.hear(() => close()),
+    onEscape(panel.element, () => close()),
+  ];
   const close = (): void => {
     for (const stop of stops) stop();
     panel.element.remove();

@@ -217,7 +217,7 @@ export async function settled(): Promise<void> {
 
 /** What is still being typed is on its way to storage afterwards. */
 export async function flush(): Promise<void> {
-  for (const write of flushes) await write();
+  if (state?.table) for (const write of flushes) await write();
 }
 
 /**

@@ -1,0 +1,92 @@
+// Records and the objects of the board that they are linked to.
+
+import { expect, test } from 'vitest';
+import { openTables } from '../../../../tests/tables.ts';
+import { tableOf } from '../../example.ts';
+import type { BoardLink, Table } from '../../table.ts';
+
+declare const boardSelection: typeof import('../../../canvas/page/board/selection.ts');
+declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
+declare const notation: typeof import('../../../model/notation.ts');
+declare const show: typeof import('./show.ts');
+declare const panel: typeof import('../panel.ts');
+declare const tableView: typeof import('../state/view.ts');
+
+const tables = await openTables({
+  boardSelection: '../src/canvas/page/board/selection.ts',
+  show: '../src/tables/page/board/show.ts',
+  panel: '../src/tables/page/panel.ts',
+  tableView: '../src/tables/page/state/view.ts',
+});
+const { page, board } = tables;
+const link = (id: string, kind: BoardLink['kind'] = 'item'): BoardLink => ({ id, kind });
+
+/** A table whose first record is linked to `a`, beside a board in notation. */
+async function open(objects: string, more: Partial<Table> = {}): Promise<void> {
+  const table = { ...tableOf('Shots', { Name: 'text' }, ['Stair'], ['Bowl']), ...more };
+  table.rows[0]!.links = [link('a')];
+  await tables.show(table);
+  await page.evaluate((objects) => {
+    Object.assign(boardScene.scene, { ...notation.scene(objects), localTables: boardScene.scene.localTables });
+    boardScene.replaceScene(boardScene.scene, 'Board');
+  }, objects);
+  await board.frame();
+}
+const links = async () => (await tables.stored())[0]!.rows.map((row) => row.links?.map(({ id }) => id) ?? []);
+const panelShows = () => page.isVisible('.project-table-panel');
+
+test('a linked object is deleted only when the user agrees, and its links go with it', async () => {
+  await open('a300,300 b600,300');
+  for (const answer of ['Cancel', 'Delete']) {
+    await board.click('a');
+    await page.keyboard.press('Delete');
+    await page.getByRole('dialog').getByRole('button', { name: answer }).click();
+  }
+  await expect.poll(() => board.text()).toBe('b600,300');
+  expect(await links()).toEqual([[], []]);
+  // Nobody is asked about anything else.
+  await board.click('b');
+  await page.keyboard.press('Delete');
+  await expect.poll(() => board.text()).toBe('');
+});
+
+test('a copy belongs to the same records', async () => {
+  await open('a300,300');
+  await board.click('a');
+  await page.keyboard.press('Control+d');
+  await expect.poll(async () => (await links())[0]?.length).toBe(2);
+});
+
+test('records are linked from the menu of an object', async () => {
+  await open('a300,300 b600,300');
+  await board.click('b');
+  const at = await board.at(650, 350);
+  await page.mouse.click(at.x, at.y, { button: 'right' });
+  await page.getByText('Link to table row…').click();
+  await page.getByLabel('Bowl').check();
+  await page.getByRole('button', { name: 'Apply links' }).click();
+  await expect.poll(links).toEqual([['a'], ['b']]);
+  await expect.poll(() => page.locator('.row-tags').allTextContents()).toEqual(['Stair', 'Bowl']);
+});
+
+test('whoever leaves a picture that was opened from the table is back there', async () => {
+  await open('a300,300');
+  await page.evaluate(() => panel.openTableRecord('Shots', 'r1'));
+  expect(await panelShows()).toBe(true);
+  await page.evaluate(() => show.openAsset('a'));
+  expect([await panelShows(), await page.isVisible('#review')]).toEqual([false, true]);
+  await page.keyboard.press('Escape');
+  await expect.poll(panelShows).toBe(true);
+});
+
+test('a group leads to the section that is linked to it', async () => {
+  await open('#g a300,300@g', { sections: [{ id: 'quay', name: 'Quay' }] });
+  await page.evaluate(async () => {
+    await panel.openTableRecord('Shots', 'r1');
+    tableView.updateView({ sectionLinks: { quay: 'g' }, collapsed: ['quay'] });
+    boardSelection.setSelection(['a'], ['g']);
+    document.getElementById('board-tab')!.click();
+  });
+  await page.evaluate(() => document.getElementById('open-in-table')!.click());
+  await expect.poll(() => page.getByRole('button', { name: 'Quay 0' }).getAttribute('aria-expanded')).toBe('true');
+});
