@@ -58,3 +58,12 @@ function bySection(sections: readonly Section[], rows: readonly Row[], collapsed
   for (const group of groups.values()) ordered.add(group);
   return [...ordered];
 }
+
+/** Changes the table given: the records get the value that a group of a field stands for. */
+export function moveToGroup({ columns, rows }: Table, ids: readonly string[], fieldId: string, key: string): void {
+  const type = columns.find(({ id }) => id === fieldId)?.type;
+  if (!type) throw new Error('This field no longer exists.');
+  const isNumber = (type === 'number' || type === 'duration') && key !== '';
+  const value = type === 'checkbox' ? key === 'true' : isNumber ? Number(key) : key;
+  for (const row of rows) if (ids.includes(row.id)) row.values[fieldId] = value;
+}

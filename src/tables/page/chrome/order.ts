@@ -13,6 +13,7 @@ import { filterChips } from '../views/filter-chips.ts';
 import { filterTool } from '../views/filter-editor.ts';
 import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
 import { viewState } from '../views/saved-views.ts';
+import { selectionTools } from '../views/selection-tools.ts';
 import { findField } from './find.ts';
 import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
@@ -30,7 +31,7 @@ export const tools: readonly (() => Block)[] = [
 ];
 
 /** Under the tools, only while there is something to show. */
-export const underTools: readonly (() => Block)[] = [filterChips];
+export const underTools: readonly (() => Block)[] = [filterChips, selectionTools];
 
 /** Over the view's right edge: the details of a record. Each hides itself while it has nothing to show. */
 export const besideView: readonly (() => Block)[] = [recordDetails];

@@ -1,12 +1,15 @@
 // The lines between records: the header of a section or a group, and the place to add a record to a section.
 
 import { make } from '../../../page/elements.ts';
-import { icon } from '../../../page/icons.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { renameField } from '../../../page/rename-field.ts';
 import { run } from '../../../page/results.ts';
 import { rowLimit } from '../../table.ts';
 import type { GridLine } from '../../views/grid-lines.ts';
+import { dragSection } from '../sections/drag-section.ts';
+import { openSection } from '../sections/section-dialogs.ts';
 import { addTableRow } from '../state/add-record.ts';
-import { isLocked, table } from '../state/tables.ts';
+import { isLocked, mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { drawRails } from './record-line.ts';
 
@@ -26,7 +29,11 @@ export function makeGroupLine(key: string): HTMLElement {
   const count = make('small');
   const toggle = make('button', { type: 'button', className: 'project-group-toggle' }, icon('chevron'), swatch);
   toggle.append(name, count);
-  toggle.addEventListener('click', () => {
+  toggle.addEventListener('click', ({ target }) => {
+    if (target === name && view.sections && !isLocked()) {
+      renameSection(toggle, key);
+      return;
+    }
     const { collapsed = [] } = view;
     updateView({
       collapsed: collapsed.includes(key) ? collapsed.filter((other) => other !== key) : [...collapsed, key],
@@ -35,29 +42,55 @@ export function makeGroupLine(key: string): HTMLElement {
   const add = addButton(key);
   add.classList.add('icon-button', 'tiny', 'project-section-add');
   add.replaceChildren(icon('plus'));
-  const line = makeLine('project-section-row', toggle, add);
+  const more = iconButton(make('button', { type: 'button' }), 'more', 'Section actions')!;
+  more.classList.add('tiny', 'project-section-add');
+  more.addEventListener('click', () => openSection(key));
+  const line = makeLine('project-section-row', toggle, add, more);
   line.dataset['groupKey'] = key;
+  line.addEventListener('contextmenu', (event) => {
+    event.preventDefault();
+    if (view.sections) openSection(key);
+  });
+  line.addEventListener('pointerdown', (event) => {
+    const isHeld = view.sections && key !== 'unsectioned' && !(event.target as Element).closest('.icon-button, input');
+    if (isHeld) dragSection(event, key, line.closest('.project-grid-wrap')!);
+  });
   return line;
+}
+
+function renameSection(place: HTMLElement, id: string): void {
+  const name = table().sections?.find((section) => section.id === id)?.name;
+  if (name === undefined) return;
+  const store = (typed: string): Promise<boolean> =>
+    mutate((copy) => {
+      const section = copy.sections?.find((section) => section.id === id);
+      if (!section) throw new Error('This section no longer exists.');
+      section.name = typed;
+    });
+  renameField(place, name, { label: 'Section name', limit: 80, confirm: (typed) => void run(store)(typed) });
 }
 
 export function drawGroupLine(element: HTMLElement, line: GridLine & { kind: 'group' }): void {
   const { group, isCollapsed, rails } = line;
   const cell = element.firstElementChild as HTMLElement;
-  const [toggle, add] = cell.children as unknown as [HTMLButtonElement, HTMLButtonElement];
+  const toggle = cell.querySelector<HTMLButtonElement>('.project-group-toggle')!;
+  const [add, more] = cell.querySelectorAll<HTMLButtonElement>('.project-section-add');
   const [, swatch, name, count] = toggle.children as unknown as HTMLElement[];
   const isSection = !!view.sections && group.key !== 'unsectioned';
   element.classList.toggle('project-unsectioned', !!view.sections && !isSection);
   if (isSection) element.dataset['section'] = group.key;
   toggle.ariaExpanded = String(!isCollapsed);
-  toggle.hidden = !!view.sections && !isSection;
+  // While its name is being typed, the field stands in its place.
+  if (!cell.querySelector('.rename-field')) toggle.hidden = !!view.sections && !isSection;
   swatch!.hidden = !isSection;
   swatch!.style.setProperty('--c', group.color ?? 'var(--vq-color-field)');
   element.title = table().sections?.find(({ id }) => id === group.key)?.description ?? '';
   name!.textContent = group.name;
   count!.textContent = String(group.rows.length);
-  add.hidden = !isSection;
-  add.ariaLabel = `Add row to ${group.name}`;
-  add.disabled = !mayAdd();
+  add!.hidden = more!.hidden = !isSection;
+  add!.ariaLabel = `Add row to ${group.name}`;
+  more!.ariaLabel = `Section actions: ${group.name}`;
+  add!.disabled = !mayAdd();
   drawRails(railsDrawn.get(element)!, cell, rails);
 }
 

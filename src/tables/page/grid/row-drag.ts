@@ -3,13 +3,15 @@
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { moveTableRows } from '../../records/row-order.ts';
+import { moveToGroup } from '../../views/record-groups.ts';
+import { slide } from '../sections/slide.ts';
 import { selectedRows } from '../state/selection.ts';
-import { isLocked, save, table, workspace } from '../state/tables.ts';
+import { isLocked, mutate, save, table, workspace } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { startMove, type Target } from './moving.ts';
 
 type Place = { readonly beforeId?: string; readonly afterId?: string; readonly sectionId?: string };
-type Landing = Target & { readonly place?: Place; readonly section?: string };
+type Landing = Target & { readonly place?: Place; readonly section?: string; readonly group?: string };
 
 /** Resting so long on a folded section opens it; in milliseconds. */
 const patience = 650;
@@ -81,11 +83,13 @@ function drag(event: PointerEvent, grid: HTMLElement, ids: readonly string[]): v
       wait(landing.section);
       return landing;
     },
-    drop: run(({ place }) => {
-      if (!place || table().id !== tableId) return undefined;
+    drop: run(({ place, section, group }) => {
+      if (table().id !== tableId) return undefined;
+      if (group !== undefined && !isStill()) return mutate((copy) => moveToGroup(copy, ids, view.groupBy!, group));
+      if (!place) return undefined;
       if (isStill() || view.sortColumn)
         throw new Error('The table changed while dragging. Check permissions and sorting, then try again.');
-      return save(moveTableRows(table(), ids, place));
+      return slide(() => save(moveTableRows(table(), ids, place)), section);
     }),
     ended() {
       clearTimeout(timer);
@@ -113,6 +117,9 @@ function landingAt(under: Element | null, y: number, grid: HTMLElement, ids: rea
       section,
     };
   }
+  const group = under.closest<HTMLElement>('.project-section-row')?.dataset['groupKey'];
+  if (!view.sections && view.groupBy && group !== undefined)
+    return { caption: `Move to ${group || 'Unassigned'}`, group };
   const { section, sectionFooter } = under.closest<HTMLElement>('[data-section], [data-section-footer]')?.dataset ?? {};
   const into = section ?? sectionFooter ?? (under.closest('.project-unsectioned, .project-add-row') ? '' : undefined);
   if (into === undefined) return nowhere;

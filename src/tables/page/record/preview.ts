@@ -18,9 +18,8 @@ const drawn = new WeakMap<HTMLElement, Preview>();
 
 export const thumbnail: CellKind = { draw: (element, { row }) => drawPreview(element, row) };
 
-export function drawPreview(element: HTMLElement, row: Row): void {
+export function drawPreview(element: HTMLElement, row: Row, id = mediumOf(row)): void {
   const known = drawn.get(element);
-  const id = mediumOf(row);
   const item = id === undefined ? undefined : boardItem(id);
   const still = item && `${item.assetId} ${item.thumbnail?.length}`;
   if (known && known.itemId === id && known.still === still) return;

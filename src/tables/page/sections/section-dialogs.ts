@@ -15,7 +15,7 @@ import { slide } from './slide.ts';
 
 const nameLimit = 80;
 
-const groupChoices = (id = ''): HTMLSelectElement =>
+export const groupChoices = (id = ''): HTMLSelectElement =>
   selectOf([['', 'None'], ...boardGroups().map(({ id, name }) => [id, name] as const)], id);
 
 const hint = (): HTMLElement =>

@@ -4,13 +4,13 @@ import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { Failure } from '../../formulas/calculation-scope.ts';
-import type { Column, Row } from '../../table.ts';
+import { type Column, type Row, stored } from '../../table.ts';
 import { cellResult } from '../../values/cell-values.ts';
-import { formatNumber } from '../../values/values.ts';
+import { formatNumber, plainValue } from '../../values/values.ts';
 import { type Lane, laneOf } from '../../views/lanes.ts';
-import { recordPicture } from '../board/pictures.ts';
 import { display } from '../cells/display.ts';
 import { button } from '../chrome/dialog.ts';
+import { drawPreview } from '../record/preview.ts';
 import { openRecord } from '../state/open-record.ts';
 import { isCellLocked, table } from '../state/tables.ts';
 
@@ -45,6 +45,7 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
   )!;
   mover.classList.add('small', 'project-card-move');
   const body = make('div', { className: 'project-card-body' });
+  const picture = make('div');
   const element = make('article', { className: 'project-task-card' }, make('header', {}, title, mover), body);
   element.dataset['row'] = id;
   return {
@@ -61,17 +62,16 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
     },
     fill() {
       const { fields } = drawing;
-      const picture = fields.some(({ type }) => type === 'thumbnail') && recordPicture(table(), row);
+      const hasPicture = fields.some(({ type }) => type === 'thumbnail');
+      if (hasPicture) drawPreview(picture, row, namedMedium(row));
       const values = fields.flatMap((field) => {
         const text = field.type === 'thumbnail' ? '' : cardText(row, field);
         return text ? [[field.name, text] as const] : [];
       });
-      const next = JSON.stringify([picture, values]);
+      const next = JSON.stringify([hasPicture, values]);
       if (next === filled && body.childElementCount) return;
       filled = next;
-      body.replaceChildren();
-      if (picture)
-        body.append(make('img', { src: picture, alt: '', loading: 'lazy', decoding: 'async', draggable: false }));
+      body.replaceChildren(...(hasPicture ? [picture] : []));
       if (values.length)
         body.append(
           make(
@@ -86,6 +86,12 @@ export function makeCard(id: string, move: (lane: string) => unknown): TaskCard 
     },
     estimate: () => drawing.fields.length * 23 + (drawing.fields.some(({ type }) => type === 'thumbnail') ? 160 : 0),
   };
+}
+
+/** Its latest version, or what a field names; otherwise the first medium that it is linked to. */
+function namedMedium({ versions, ...row }: Row): string | undefined {
+  const named = table().columns.flatMap(({ id, type }) => (type === 'asset' ? [plainValue(stored(row, id))] : []));
+  return versions?.at(-1)?.itemId || named.find(Boolean);
 }
 
 /** What a record is called in every view. */

@@ -1,0 +1,67 @@
+// Puts records into a section, or into a new one.
+
+import { make } from '../../../page/elements.ts';
+import { type Row, type Section, sectionLimit } from '../../table.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { labelled, selectOf } from '../chrome/inputs.ts';
+import { selectRows } from '../state/selection.ts';
+import { mutate, table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
+import { refusalOf } from '../views/ask-name.ts';
+import { groupChoices } from './section-dialogs.ts';
+import { slide } from './slide.ts';
+
+export function askForSection(rows: readonly Row[]): void {
+  const { sections = [] } = table();
+  const chosen = selectOf([
+    ['', 'Create a new section'],
+    ...sections.map(({ id, name }): [string, string] => [id, name]),
+  ]);
+  const name = make('input', { maxLength: 80, autocomplete: 'off' });
+  const description = make('textarea', { maxLength: 500 });
+  const color = make('input', { type: 'color', value: '#8dbce9' });
+  const group = groupChoices();
+  const made = make(
+    'div',
+    { className: 'project-new-section' },
+    labelled('New section name', name),
+    labelled('Description', description),
+    labelled('Section color', color),
+    labelled('Link to board Group (optional)', group),
+  );
+  chosen.addEventListener('change', () => (made.hidden = !!chosen.value));
+  const error = make('p', { className: 'field-error', role: 'status' });
+  const apply = button(
+    'Apply',
+    async () => {
+      const typed = name.value.trim().slice(0, 80);
+      if (!chosen.value && !typed) return name.focus();
+      const section: Section | undefined = chosen.value
+        ? undefined
+        : {
+            ...{ id: crypto.randomUUID(), name: typed, color: color.value },
+            description: description.value.slice(0, 500),
+          };
+      const sectionId = section?.id ?? chosen.value;
+      const ids = new Set(rows.map(({ id }) => id));
+      const change = (): Promise<boolean> =>
+        mutate((copy) => {
+          const { sections = [] } = copy;
+          if (section && sections.length >= sectionLimit) throw new Error('This table already has 100 sections.');
+          if (section) copy.sections = [...sections, section];
+          for (const row of copy.rows) if (ids.has(row.id)) row.sectionId = sectionId;
+        });
+      error.textContent = await refusalOf(() => slide(change, sectionId));
+      if (error.textContent) return;
+      dialog.close();
+      const links = section && group.value ? { sectionLinks: { ...view.sectionLinks, [sectionId]: group.value } } : {};
+      updateView({ sections: true, groupBy: '', ...links });
+      selectRows([]);
+    },
+    { className: 'primary' },
+  );
+  const dialog = openDialog(
+    'Move selected rows to section',
+    ...[labelled('Section', chosen), made, error, make('footer', {}, cancelButton(), apply)],
+  );
+}
