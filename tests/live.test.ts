@@ -48,12 +48,12 @@ async function open(who: number, id: string, profile?: string): Promise<App> {
 const openOn = async (app: App, id: string) =>
   expect(await app.page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
 
-/** What lies on the board, and where. */
+/** What lies on the board, and where, the lowest first. */
 const seen = ({ page }: App) =>
   page.evaluate(() =>
-    [...document.querySelectorAll<HTMLElement>('.reference')].map(
-      ({ textContent, style }) => `${textContent} ${style.translate}`,
-    ),
+    [...document.querySelectorAll<HTMLElement>('.reference')]
+      .sort((a, b) => Number(a.style.zIndex) - Number(b.style.zIndex))
+      .map(({ textContent, style }) => `${textContent} ${style.translate}`),
   );
 const contents = (app: App) => app.page.locator('.reference').allTextContents();
 
@@ -130,4 +130,30 @@ test('without the service work goes on, also after a crash, and arrives later', 
   expect(await contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
   const ilse = await open(1, id);
   await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+});
+
+test('a board of this computer becomes a team board, with its pictures and its undo', async () => {
+  const mara = await startApp({ member: people[0]! });
+  apps.push(mara);
+  const { page } = mara;
+  mara.answerDialog([picture]);
+  await page.keyboard.press('Control+i');
+  await expect.poll(() => page.locator('.reference').count()).toBe(1);
+  await writeNote(mara, 'Oak');
+  await page.keyboard.press('Control+s');
+  await page.fill('#save-board-name', 'Tables');
+  expect(await page.textContent('#save-board-place')).toMatch(/^Cloud · .*On this device$/);
+  await page.click('#save-board-dialog [value=save]');
+  await expect.poll(() => page.textContent('#toast')).toBe('Saved to My boards on Home.');
+
+  const { boards } = await ask(people[0]!, boardRoutes.boards, { query: { q: 'Tables' } });
+  expect(boards).toHaveLength(1);
+  await page.keyboard.press('Control+z');
+  expect(await contents(mara)).toHaveLength(1);
+  await page.keyboard.press('Control+y');
+  setRole(service.service, { id: boards[0]!.id, owner: people[0]!.id } as never, people[1]!.id, 'editor');
+  const ilse = await open(1, boards[0]!.id);
+  await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+  await writeNote(mara, 'Ash');
+  await expect.poll(() => contents(ilse)).toContain('Ash');
 });

@@ -42,7 +42,9 @@ beforeEach(async () => {
   const canvas = { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} };
   const showDialog = async () => ({ response: answer });
   const cacheDir = join(profile, 'media-cache');
-  saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog });
+  const saveToCloud = () =>
+    Promise.reject(new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.'));
+  saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud });
   opener = boardOpener({
     profile,
     cacheDir,

@@ -33,8 +33,8 @@ export type SavingOptions = {
   api: Api;
   canvas: Pick<Canvas, 'window'>;
   showDialog: ShowDialog;
-  /** The first save to the online service. Until there is one, nobody is offered it. */
-  saveToCloud?: (scene: BoardText, choice: SaveChoice) => Promise<Saved>;
+  /** The first save to the online service, which puts a team board in the place of the one that is open. */
+  saveToCloud: (scene: BoardText, choice: SaveChoice) => Promise<Saved>;
 };
 
 export type BoardSaver = ReturnType<typeof boardSaver>;
@@ -131,8 +131,10 @@ export function boardSaver(options: SavingOptions) {
   async function saveFirst(board: OpenBoard, scene: BoardText, choice: unknown): Promise<Saved> {
     const place = readChoice(choice);
     if (place.destination === 'cloud') {
-      if (saveToCloud) return saveToCloud(scene, place);
-      throw new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.');
+      return queueWrite(async () => {
+        requireStillOpen(board);
+        return saveToCloud(scene, place);
+      });
     }
     return queueWrite(async () => {
       const id = library.allocate();
@@ -173,7 +175,6 @@ export function boardSaver(options: SavingOptions) {
 
   async function saveBoardOptions(): Promise<SaveOptions> {
     if (openBoard().path || openBoard().place) return { needsName: false };
-    if (!saveToCloud) return { needsName: true, cloud: false, workspace: 'My workspace' };
     const { canCreateBoards, user, team }: Account = await api('/api/me', { signal: AbortSignal.timeout(3000) })
       .then((answer) => answer.json() as Account)
       .catch(() => ({}));

@@ -12,6 +12,7 @@ import { recentBoards } from '../../boards/core/recent-boards.ts';
 import { listRecoveries } from '../../boards/core/recovery-startup.ts';
 import { boardSaver } from '../../boards/core/saving.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { cloudBoardSaver } from '../../cloud/core/first-save.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
@@ -53,7 +54,10 @@ export function answerBoardRequests(
   const library = boardLibrary(join(profile, 'My boards'));
   answer(boardBridge.dirty, heardDirty);
 
-  const saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog });
+  const saver = boardSaver({
+    ...{ profile, cacheDir, dialogs, library, api, canvas, showDialog },
+    saveToCloud: (scene, choice) => saveToCloud(scene, choice),
+  });
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
   answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
   answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
@@ -65,6 +69,10 @@ export function answerBoardRequests(
   const opener = boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog, buildOn: saver.buildOn });
   const chooseRecovery = recoveryQuestions(canvas, showDialog);
   const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery });
+  const saveToCloud = cloudBoardSaver({
+    ...{ directory: join(profile, 'cloud-save-checkpoints'), api, saveLocal: saver.saveInBackground },
+    ...{ initialize: teams.initialize, take: teams.take },
+  });
   answerMediaRequests(host, cacheDir, async (asset) => (await saver.rescue(asset)) || teams.restore(asset));
   answer(boardBridge.open, opener.open);
   answer(boardBridge.newScene, opener.newScene);

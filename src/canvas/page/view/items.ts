@@ -100,7 +100,9 @@ function renderAll(): void {
 /** Makes an item's element anew, for instance when its file has arrived. */
 export function remake(item: Item): void {
   const drawings = nodes.get(item.id)?.querySelector(':scope > .item-annotations');
+  const level = levels.get(item.id);
   drop(item.id);
+  if (level) levels.set(item.id, level);
   const element = makeReference(item);
   // What is drawn on an item stays, whatever it shows.
   if (drawings) element.append(drawings);

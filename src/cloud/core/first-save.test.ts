@@ -1,0 +1,103 @@
+// A local board becomes a team board, with the connection failing at each step.
+
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { writeBoard } from '../../boards/core/board-text.ts';
+import { scene as written } from '../../model/notation.ts';
+import { localMember } from '../../tables/changes/local-tables.ts';
+import { boardRoutes, tableRoutes } from '../routes.ts';
+import { ask } from './ask.ts';
+import { cloudBoardSaver } from './first-save.ts';
+
+let service: TestService;
+let mara: TestMember;
+let directory: string;
+let reached: string[];
+let number = 0;
+
+beforeAll(async () => {
+  service = await startTestService();
+  mara = service.member('Mara');
+});
+beforeEach(() => {
+  directory = mkdtempSync(join(tmpdir(), 'quillfen-test-'));
+  reached = [];
+  number++;
+});
+afterAll(async () => {
+  await service.stop();
+  rmSync(directory, { recursive: true, force: true });
+});
+
+const board = (notation = 'a300,300') => ({ ...written(notation), colorLibraryId: `board-${number}` });
+const choice = () => ({ name: `Chairs ${number}`, destination: 'cloud' as const, accountId: mara.id });
+const boards = async () =>
+  (await ask(mara, boardRoutes.boards, { query: { q: `Chairs ${number}` } })).boards.map(({ id }) => id);
+
+function saver() {
+  return cloudBoardSaver({
+    directory,
+    api: mara,
+    saveLocal: async (file) => void reached.push(String(file).replace(/.*\./, 'backup as ')),
+    initialize: async (id) => void reached.push(id),
+    take: async (id) => ({ name: id }) as never,
+  });
+}
+
+test('a board is made once, however often its save is cut off', async () => {
+  await service.diagnose('rules', { method: 'GET', path: '/api/boards/*', count: 1, effect: { status: 503 } });
+  await expect(saver()(writeBoard(board()), choice())).rejects.toThrow();
+  const saved = await saver()(writeBoard(board()), choice());
+  const [id, ...others] = await boards();
+  expect(others).toEqual([]);
+  expect(saved).toEqual({ name: `Chairs ${number}`, cloud: true, opened: { name: id } });
+  expect(reached).toEqual(['backup as pelliton', id]);
+});
+
+test('without an answer nobody knows whether there is a board, so no second one is made', async () => {
+  await service.diagnose('rules', { method: 'POST', path: '/api/boards', count: 1, effect: { hangUp: 'after' } });
+  const text = () => writeBoard(board());
+  await expect(saver()(text(), choice())).rejects.toThrow(/Your local board is safe\./);
+  await expect(saver()(text(), choice())).rejects.toThrow('The previous cloud-create reply was interrupted.');
+  expect(await boards()).toHaveLength(1);
+  await expect(saver()(writeBoard(board('a1,1')), choice())).rejects.toThrow('This board changed after its cloud save');
+});
+
+test('after a refusal the next save begins anew', async () => {
+  await service.diagnose('rules', {
+    method: 'POST',
+    path: '/api/boards',
+    count: 1,
+    effect: { status: 403, error: 'No.' },
+  });
+  await expect(saver()(writeBoard(board()), choice())).rejects.toThrow(/check Home before saving another copy/);
+  await saver()(writeBoard(board('a1,1')), choice());
+  expect(await boards()).toHaveLength(1);
+});
+
+test('tables come along once, with their one member by his account', async () => {
+  const columns = [
+    { id: 'name', name: 'Name', type: 'text' },
+    { id: 'who', name: 'Who', type: 'person' },
+  ];
+  const table = {
+    id: 'shots',
+    name: 'Shots',
+    columns,
+    rows: [{ id: 'r1', values: { name: 'Stair', who: localMember.id } }],
+  };
+  const store = { version: 1, id: 's', revision: 1, tables: [{ table, revision: 1 }], trash: {}, receipts: [] };
+  const text = () => writeBoard({ ...board(), localTables: store });
+  const cut = { method: 'POST', path: '/api/boards/*', count: 2, effect: { hangUp: 'after' } } as const;
+  await service.diagnose('rules', cut);
+  for (const _ of ['opening the tables', 'sending them']) await expect(saver()(text(), choice())).rejects.toThrow();
+  await saver()(text(), choice());
+  const [id] = await boards();
+  const { tables } = await ask(mara, tableRoutes.catalog, { board: id! });
+  expect(tables).toHaveLength(1);
+  const kept = await ask(mara, tableRoutes.table, { board: id!, table: 'shots', query: {} });
+  expect(kept.table.rows[0]!.values).toEqual({ name: 'Stair', who: mara.id });
+});

@@ -1,0 +1,120 @@
+// The first save of a local board to the online service. Each step is noted on disk before it is taken, so that a save
+// that was interrupted anywhere goes on where it was: nothing is lost, and no board is made twice.
+
+import { createHash, randomUUID } from 'node:crypto';
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BoardLoad, SaveChoice, Saved } from '../../boards/board-files.ts';
+import { type BoardText, readBoard } from '../../boards/core/board-text.ts';
+import type { BoardSaver } from '../../boards/core/saving.ts';
+import type { Scene } from '../../model/scene.ts';
+import { replaceFile } from '../../shell/core/json-file.ts';
+import { cloudTableCopy } from '../../tables/changes/cloud-copy.ts';
+import { validateLocalTables } from '../../tables/changes/local-tables.ts';
+import type { StoredTable, Transaction } from '../../tables/changes/requests.ts';
+import { accountRoutes, boardRoutes, tableRoutes } from '../routes.ts';
+import type { Api } from './api.ts';
+import { ask } from './ask.ts';
+
+export type FirstSaveOptions = {
+  directory: string;
+  api: Api;
+  saveLocal: BoardSaver['saveInBackground'];
+  /** Makes a new team board live with a scene; again after a failure, as often as need be. */
+  initialize(board: string, scene: Scene): Promise<void>;
+  /** Puts it in the place of the board on the canvas. */
+  take(board: string): Promise<BoardLoad>;
+};
+
+/** How far a save has come. */
+type Job = {
+  accountId: string;
+  name: string;
+  sceneHash: string;
+  operationId: string;
+  /** The service was asked for a board, and hasn't answered yet. */
+  creating: boolean;
+  boardId?: string;
+  tables?: Transaction;
+};
+
+export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }: FirstSaveOptions) {
+  return async (text: BoardText, { name, accountId }: SaveChoice): Promise<Saved> => {
+    const { user, canCreateBoards } = await ask(api, accountRoutes.me, {});
+    if (!canCreateBoards || user.id !== accountId)
+      throw new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.');
+    const scene = readBoard(text) as Scene;
+    const tables = tablesOf(scene, accountId);
+    if (tables.length && !(await ask(api, tableRoutes.feature, {})).enabled)
+      throw new Error('Organize cloud storage is unavailable for this account. Save this board on this device.');
+
+    await mkdir(directory, { recursive: true });
+    const file = join(directory, hash(`${accountId}:${scene.colorLibraryId}`));
+    const keep = (job: Job): Promise<void> => replaceFile(`${file}.json`, JSON.stringify(job));
+    let job = await readJob(`${file}.json`);
+    const sceneHash = hash(text);
+    if (job && job.sceneHash !== sceneHash)
+      throw new Error(
+        'This board changed after its cloud save was interrupted. Save on this device to keep the latest edits, then check the cloud copy on Home.',
+      );
+    if (!job) {
+      await saveLocal(`${file}.pelliton`, text.slice());
+      job = { accountId, name, sceneHash, operationId: randomUUID(), creating: true };
+      await keep(job);
+      job = { ...job, creating: false, boardId: await create(name, `${file}.json`) };
+      await keep(job);
+    }
+    const { boardId: board } = job;
+    if (!board)
+      throw new Error(
+        'The previous cloud-create reply was interrupted. Your local copy is safe. Check Home before creating another cloud copy, or save on this device.',
+      );
+    const { owner_id, access } = (await ask(api, boardRoutes.board, { board })).board;
+    if (owner_id !== accountId || access !== 'owner')
+      throw new Error('The saved cloud destination is no longer owned by this account. Your local copy is safe.');
+
+    if (tables.length) {
+      if (!job.tables) {
+        job = { ...job, tables: await transaction(board, job.operationId, tables) };
+        await keep(job);
+      }
+      await ask(api, tableRoutes.transaction, { board, body: job.tables! });
+    }
+    await initialize(board, scene);
+    return { name: job.name, cloud: true, opened: await take(board) };
+  };
+
+  async function create(name: string, job: string): Promise<string> {
+    try {
+      return (await ask(api, boardRoutes.createBoard, { body: { name, visibility: 'private' } })).board.id;
+    } catch (error) {
+      const { status, message } = error as Error & { status?: number };
+      // Then there is no board for certain, and the next save may begin anew.
+      if (status && status < 500) await rm(job, { force: true });
+      throw new Error(
+        `${message} Your local board is safe. If the request reached the cloud, check Home before saving another copy.`,
+        { cause: error },
+      );
+    }
+  }
+
+  async function transaction(board: string, operationId: string, tables: StoredTable[]): Promise<Transaction> {
+    const found = await ask(api, tableRoutes.catalog, { board });
+    const { revision } = found.migrationRequired ? await ask(api, tableRoutes.open, { board }) : found;
+    const operations = tables.map((table) => ({ tableId: table.id, revision: -1, table }));
+    return { operationId, catalogRevision: revision, operations };
+  }
+}
+
+const tablesOf = ({ localTables }: Scene, accountId: string): StoredTable[] =>
+  localTables ? validateLocalTables(localTables).tables.map(({ table }) => cloudTableCopy(table, accountId)) : [];
+
+async function readJob(file: string): Promise<Job | undefined> {
+  const text = await readFile(file, 'utf8').catch((error) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw error;
+  });
+  return text === undefined ? undefined : JSON.parse(text);
+}
+
+const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
