@@ -17,7 +17,7 @@ type Tool = {
 
 export function toolButton({ label, icon: name, count, isDisabled, press }: Tool): Block {
   const text = make('span', {}, label);
-  const element = make('button', { type: 'button', className: 'project-tool' }, icon(name), text);
+  const element = make('button', { type: 'button', className: 'project-tool', title: label }, icon(name), text);
   element.addEventListener(
     'click',
     run(() => press(element)),
