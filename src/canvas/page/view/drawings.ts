@@ -1,9 +1,9 @@
 // Drawings on the board: one element for each that lies in or near the view, alive as long as it stays there. Those
 // attached to an item lie in a layer of its element and go wherever it goes; all others lie in one above all items.
-// A change redraws what changed. A look over all drawings finds which are in view now, and in which order.
+// A change redraws what changed, and a look around the view finds what has come near or gone.
 
 import { annotationOpacity } from '../../../media/resource-policy.ts';
-import { idsIn } from '../../../model/changes.ts';
+import { changesAround } from '../../../model/changes.ts';
 import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -13,6 +13,7 @@ import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { drawingHidden, parentOf, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
+import { changedDrawings, drawingsNear, forgetDrawings, isOnBoard, levelOf, placeDrawing } from './drawing-places.ts';
 import { arrow, type Face, shape, stroke, svgNode, write } from './drawing-shapes.ts';
 import { canvasText } from './drawing-text.ts';
 import { nodes } from './items.ts';
@@ -25,7 +26,7 @@ type View = {
   strength: number;
   /** Its record has changed since it was drawn. */
   stale: boolean;
-  /** The last look over all drawings that found it in view. */
+  /** The last look that found it in view. */
   seen: number;
 };
 
@@ -42,24 +43,34 @@ let looks = 0;
 const share = 3;
 /** As many elements as the browser moves with ease. Fewer needn't go when they leave the view. */
 const many = 3000;
+/** So many can change at once and be drawn in the same frame. */
+const few = 100;
 
 export function installDrawings(): void {
   const all = { draw: () => renderAnnotationsIndexed() };
   request = () => nextFrame(all);
   const waiting = new Set<Annotation>();
   const some = { draw: () => redraw(waiting) };
+  const changed = new Set<Annotation>();
+  const follow = { draw: () => renderChanged(changed) };
+  let rest = 0;
 
   touched.hear(({ drawings }) => {
     if (!drawings?.length) return;
     for (const drawing of drawings) waiting.add(drawing);
     nextFrame(some);
   });
-  boardChanged.hear(({ annotations }) => {
-    for (const id of idsIn(annotations)) {
-      const view = views.get(id);
+  boardChanged.hear((change) => {
+    for (const { id } of change.annotations.removed) drop(id);
+    for (const drawing of withSceneIndex(scene, () => changedDrawings(change))) {
+      const view = views.get(drawing.id);
       if (view) view.stale = true;
+      changed.add(drawing);
     }
-    request();
+    if (changesAround(change) || changed.size > few) {
+      changed.clear();
+      request();
+    } else nextFrame(follow);
   });
   shownChanged.hear(request);
   boardLoaded.hear(request);
@@ -67,9 +78,14 @@ export function installDrawings(): void {
     preview = undefined;
     for (const id of views.keys()) drop(id);
     layers.clear();
+    changed.clear();
+    forgetDrawings();
   });
   cameraMoved.hear(() => {
-    if (!isCovered()) nextFrame(more);
+    if (!covers(covered)) nextFrame(more);
+    clearTimeout(rest);
+    // To draw strokes more exactly on the way would take longer than the way itself.
+    if (camera().z >= 2 * exactAt) rest = window.setTimeout(request, 150);
   });
   followVideos(document.getElementById('items')!, request);
 }
@@ -82,54 +98,46 @@ export function renderAnnotations(drawn?: Annotation): void {
   request();
 }
 
-/** The part of the board whose drawings have elements, and how close it was seen. */
-let covered: Rect & { z: number } = { x: 0, y: 0, w: 0, h: 0, z: 1 };
-
-/** Does the board need no other elements yet? They are made before they come into view. */
-const isCovered = (): boolean => covers(covered) && camera().z < 2 * covered.z;
+/** The part of the board whose drawings have elements. They are made before they come into view. */
+let covered: Rect = { x: 0, y: 0, w: 0, h: 0 };
+/** The zoom for which each stroke in it is exact enough. */
+let exactAt = 1;
 
 const more = { draw: () => renderAnnotationsIndexed(true) };
+
+type Look = {
+  readonly area: Rect;
+  /** When the frame has no more time for drawings that can wait. */
+  readonly until: number;
+  readonly moving: boolean;
+  isDone: boolean;
+};
+
+const lookAround = (area: Rect, moving: boolean): Look => ({
+  area,
+  until: performance.now() + share,
+  moving,
+  isDone: true,
+});
 
 /**
  * Finds the drawings in view, and draws those that are new or have changed. What takes too long goes on in the next
  * frame: strokes that were scaled are drawn exactly again, and while the board is `moving`, more of it is filled.
  */
 function renderAnnotationsIndexed(moving = false): void {
-  const until = performance.now() + share;
-  const area = around(0.5);
-  covered = { ...area, z: camera().z };
+  const look = lookAround(around(0.5), moving);
+  covered = look.area;
+  exactAt = moving ? Math.min(exactAt, camera().z) : camera().z;
   looks++;
-  let isDone = true;
   /** From the top down. */
   const found: [face: Face, layer: Element][] = [];
-
-  const visit = (drawing: Annotation): void => {
-    const parent = parentOf(drawing);
-    const isNear = isIn(area, drawing, parent) || (views.size < many && views.has(drawing.id));
-    if (!isNear || !drawing.points.length || drawingHidden(drawing)) return;
-    const strength = strengthNow(drawing, parent);
-    const layer = strength && layerOf(parent);
-    if (!layer) return;
-    const known = viewOf(drawing);
-    const isLate = performance.now() > until;
-    if (isLate && moving && !known) {
-      isDone = false;
-      return;
-    }
-    const view = known ?? begin(drawing);
-    if (view.stale || view.strength !== strength || parent || view.face.isCoarse?.(camera().z)) {
-      view.strength = strength;
-      view.stale = isLate && !!known;
-      draw(view, parent, view.stale);
-      if (view.stale) isDone = false;
-    }
-    view.seen = looks;
-    found.push([view.face, layer]);
-  };
-
   withSceneIndex(scene, () => {
-    if (preview && !scene.annotations.includes(preview)) visit(preview);
-    for (let i = scene.annotations.length - 1; i >= 0; i--) visit(scene.annotations[i]!);
+    const kept = views.size < many ? [...views.values()].map(({ drawing }) => drawing) : [];
+    const near = drawingsNear(look.area, kept);
+    for (const drawing of preview && !isOnBoard(preview) ? [preview, ...near] : near) {
+      const layer = show(drawing, look);
+      if (layer) found.push([views.get(drawing.id)!.face, layer]);
+    }
   });
   for (const [id, { seen }] of views) if (seen !== looks) drop(id);
   const above = new Map<Element, Element>();
@@ -138,13 +146,65 @@ function renderAnnotationsIndexed(moving = false): void {
     if (element.parentNode !== layer || element.nextElementSibling !== next) layer.insertBefore(element, next);
     above.set(layer, element);
   }
-  if (!isDone) nextFrame(more);
+  if (!look.isDone) nextFrame(more);
+}
+
+/** The same for a few drawings that have changed: all others are as they were. */
+function renderChanged(drawings: Set<Annotation>): void {
+  const look = lookAround(covered, false);
+  withSceneIndex(scene, () => {
+    for (const drawing of drawings) {
+      const layer = isOnBoard(drawing) && show(drawing, look);
+      if (layer) insert(views.get(drawing.id)!.face.element, layer, levelOf(drawing.id));
+      else drop(drawing.id);
+    }
+  });
+  drawings.clear();
+  if (!look.isDone) nextFrame(more);
+}
+
+/** What changes mostly lies on top. */
+function insert(element: Element, layer: Element, level: number): void {
+  let next: Element | null = null;
+  let below = layer.lastElementChild;
+  while (below && (below === element || levelOf((below as SVGElement).dataset['annotation']!) > level)) {
+    if (below !== element) next = below;
+    below = below.previousElementSibling;
+  }
+  if (element.parentNode !== layer || element.nextElementSibling !== next) layer.insertBefore(element, next);
+}
+
+/** Draws a drawing if it is in view, and answers the layer for its element. */
+function show(drawing: Annotation, look: Look): Element | undefined {
+  const parent = parentOf(drawing);
+  const isNear = isIn(look.area, drawing, parent) || (views.size < many && views.has(drawing.id));
+  if (!isNear || !drawing.points.length || drawingHidden(drawing)) return undefined;
+  const strength = strengthNow(drawing, parent);
+  const layer = strength ? layerOf(parent) : undefined;
+  if (!layer) return undefined;
+  const known = viewOf(drawing);
+  const isLate = performance.now() > look.until;
+  if (isLate && look.moving && !known) {
+    look.isDone = false;
+    return undefined;
+  }
+  const view = known ?? begin(drawing);
+  const isCoarse = !look.moving && view.face.isCoarse?.(camera().z);
+  if (view.stale || view.strength !== strength || parent || isCoarse) {
+    view.strength = strength;
+    view.stale = isLate && !!known;
+    draw(view, parent, view.stale);
+    if (view.stale) look.isDone = false;
+  }
+  view.seen = looks;
+  return layer;
 }
 
 /** Of drawings that are being changed only these are drawn, and none comes or goes. */
 function redraw(drawings: Set<Annotation>): void {
   withSceneIndex(scene, () => {
     for (const drawing of drawings) {
+      if (isOnBoard(drawing)) placeDrawing(drawing);
       const view = views.get(drawing.id);
       if (view) draw(view, parentOf(drawing), true);
     }
