@@ -177,7 +177,13 @@ function insert(element: Element, layer: Element, level: number): void {
 /** Draws a drawing if it is in view, and answers the layer for its element. */
 function show(drawing: Annotation, look: Look): Element | undefined {
   const parent = parentOf(drawing);
-  const isNear = isIn(look.area, drawing, parent) || (views.size < many && views.has(drawing.id));
+  const last = views.get(drawing.id);
+  const isNear = (last && views.size < many) || isIn(look.area, drawing, parent);
+  if (isNear && look.moving && last && !last.stale) {
+    // On the way only the view has changed.
+    last.seen = looks;
+    return last.face.element.parentElement ?? undefined;
+  }
   if (!isNear || !drawing.points.length || drawingHidden(drawing)) return undefined;
   const strength = strengthNow(drawing, parent);
   const layer = strength ? layerOf(parent) : undefined;
