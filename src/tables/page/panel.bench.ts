@@ -72,5 +72,20 @@ await painted(
 await painted('Reading the table again, with nothing new', () => 'void tableState.refresh()', 34);
 await painted('A search through all records', (round) => `tableView.updateView({ query: 'shot ${round}' })`, 50);
 
+await page.evaluate(() => tableView.updateView({ query: '' }));
+await page.locator('td[data-type="filename"]').first().click();
+const press = (key: string): string =>
+  `document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', bubbles: true, cancelable: true }))`;
+await painted('A moved cell', () => press('ArrowDown'), 17);
+for (const [way, step] of [
+  ['down', 'scrollTop += 100'],
+  ['sideways', 'scrollLeft += 100'],
+] as const) {
+  const frames: number[] = [];
+  for (let round = 0; round < 60; round++)
+    frames.push(await untilPainted(`document.querySelector('.project-grid-wrap').${step}`));
+  report(`A frame of scrolling ${way}, beside one without`, middle(frames) - frame, 16, ' ms');
+}
+
 await page.context().browser()!.close();
 process.exit();

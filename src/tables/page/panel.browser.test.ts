@@ -72,7 +72,7 @@ test('what can not be saved is kept, and sent again when the user asks for it', 
   await expect.poll(() => alert.textContent()).toContain('The disk is full. Your unsaved changes are retained.');
   expect(await tables.cell('r1', 'Takes').textContent()).toBe('9');
   await page.evaluate(() => dispatchEvent(new Event('room')));
-  await page.getByText('Retry save').click();
+  await page.getByRole('button', { name: 'Retry save' }).click();
   await tables.saved();
   expect([await takes(), await alert.isVisible(), await status()]).toEqual([[9, 17], false, 'Saved']);
 });

@@ -1,7 +1,7 @@
 // The lines of the grid from top to bottom: records, headers of groups, places to add a record. How high each of them is,
 // and how the tree of sections passes it.
 
-import type { Row, Table } from '../table.ts';
+import type { Column, Row, Table } from '../table.ts';
 import { linkedIds } from '../table.ts';
 import type { RecordGroup } from './record-groups.ts';
 import type { ViewOptions } from './view-config.ts';
@@ -24,30 +24,24 @@ const coveredHeight = 48;
 const addHeight = 30;
 const picturesHeight = 80;
 
-/** `shownColumns` are the ids of the fields that the grid shows. */
-export function tableRowHeight(
-  table: Pick<Table, 'columns'>,
-  row: Row,
-  { rowHeight = 'medium' }: ViewOptions,
-  shownColumns: ReadonlySet<string>,
-): number {
-  const hasPictures = table.columns.some(
-    (column) =>
-      column.type === 'photos' &&
-      column.imageAttachments &&
-      shownColumns.has(column.id) &&
-      linkedIds(row, column).length > 0,
-  );
-  return Math.max(rowHeights[rowHeight], hasPictures ? picturesHeight : 0);
+const hasPictures = (row: Row, fields: readonly Column[]): boolean =>
+  fields.some((field) => linkedIds(row, field).length > 0);
+
+/** `columns` are the fields that the grid shows. */
+export function tableRowHeight(row: Row, { rowHeight = 'medium' }: ViewOptions, columns: readonly Column[]): number {
+  return Math.max(rowHeights[rowHeight], hasPictures(row, columns.filter(showsPictures)) ? picturesHeight : 0);
 }
+
+const showsPictures = ({ type, imageAttachments }: Column): boolean => type === 'photos' && !!imageAttachments;
 
 /** `groups` as `groupRows` answers them. */
 export function gridLines(
-  table: Pick<Table, 'columns' | 'sections'>,
+  table: Pick<Table, 'sections'>,
   groups: readonly RecordGroup[],
   options: ViewOptions,
-  shownColumns: ReadonlySet<string>,
+  columns: readonly Column[],
 ): GridLine[] {
+  const pictures = columns.filter(showsPictures);
   const lines: GridLine[] = [];
   const tree = options.sections ? railsOf(table, groups, options) : undefined;
   // biome-ignore lint/suspicious/noExplicitAny: each line has what its kind needs.
@@ -68,7 +62,7 @@ export function gridLines(
     }
     if (isCollapsed) continue;
     for (const row of rows)
-      add(`record ${row.id}`, tableRowHeight(table, row, options, shownColumns), tree?.record(row, group), {
+      add(`record ${row.id}`, tableRowHeight(row, options, pictures), tree?.record(row, group), {
         ...{ kind: 'record', row },
       });
     if (isSection) add(`add ${key}`, addHeight, tree?.footer(group), { kind: 'add', sectionId: key });

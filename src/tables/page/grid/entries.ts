@@ -5,7 +5,7 @@ import type { MenuEntry } from '../../../page/menu.ts';
 import { toast } from '../../../page/toast.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
-import { isEditable, selectCell, selectedCells, selectRows, setCells } from '../state/selection.ts';
+import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
 import { isLocked } from '../state/tables.ts';
 import { updateView } from '../state/view.ts';
 
@@ -25,7 +25,7 @@ export const setSelected = (): MenuEntry => ({
       async () => {
         const storing = setCells(cells, field.value);
         dialog.close();
-        if (await storing) selectCell(undefined);
+        if (await storing) endRange();
       },
       { className: 'primary' },
     );

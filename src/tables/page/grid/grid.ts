@@ -29,12 +29,12 @@ export function gridView(): TableView {
   const element = make('div', { className: 'project-grid-wrap', role: 'grid' }, head.element);
   const showLines = rowList(element, { beyond, hasKeys: false });
 
-  let drawing: Drawing = { places: [], bounds: undefined, active: undefined, rowAt: () => 0, columnAt: () => 0 };
+  let drawing: Drawing | undefined;
   let lines: readonly Line[] = [];
   let drawnFrom: readonly unknown[] = [];
   let lastActive: typeof range;
   /** The grid's own size and place, so that drawing needs no measuring. */
-  const seen = { left: 0, width: 0, height: 0 };
+  const seen = { left: 0, top: 0, width: 0, height: 0 };
   const sizes = new ResizeObserver(([entry]) => {
     seen.width = entry!.contentRect.width;
     seen.height = entry!.contentRect.height;
@@ -44,9 +44,10 @@ export function gridView(): TableView {
   element.addEventListener(
     'scroll',
     () => {
+      seen.top = element.scrollTop;
       if (element.scrollLeft === seen.left) return;
       seen.left = element.scrollLeft;
-      if (placesInView().some((place, at) => place !== drawing.places[at])) drawLines();
+      if (placesInView().some((place, at) => place !== drawing?.places[at])) drawLines();
     },
     { passive: true },
   );
@@ -68,7 +69,7 @@ export function gridView(): TableView {
             : makeAddLine(line.sectionId),
       draw(element) {
         element.style.height = `${height}px`;
-        if (line.kind === 'record') drawRecordLine(element, line.row, line.rails, drawing);
+        if (line.kind === 'record') drawRecordLine(element, line.row, line.rails, drawing!);
         else if (line.kind === 'group') drawGroupLine(element, line);
         else drawAddLine(element, line);
       },
@@ -76,11 +77,11 @@ export function gridView(): TableView {
   };
 
   function drawLines(): void {
-    const { groups, columns, places } = shown();
+    const { groups, columns } = shown();
     const from = [shown(), view.rowHeight];
     if (from.some((part, at) => part !== drawnFrom[at])) {
       drawnFrom = from;
-      const all = gridLines(table(), groups, view, new Set(columns.map(({ id }) => id)));
+      const all = gridLines(table(), groups, view, columns);
       const last = { key: 'add', height: 28, rails: [], kind: 'add', sectionId: '' } as const;
       lines = [...all, last].map(lineOf);
     }
@@ -89,7 +90,7 @@ export function gridView(): TableView {
       places: placesInView(),
       bounds: bounds(),
       active: activePlace(),
-      rowAt: (id) => places.get(id),
+      shown: shown(),
       columnAt: (column) => columnPlace.get(column)!,
     };
     showLines(lines);
@@ -100,7 +101,7 @@ export function gridView(): TableView {
 
   /** Scrolls by as little as it takes to see all of the active cell. */
   const reveal = (): void => {
-    const { active } = drawing;
+    const active = drawing?.active;
     const place = active && columnPlaces()[active.x];
     if (!place) return;
     const key = `record ${range!.end.row}`;
@@ -113,16 +114,14 @@ export function gridView(): TableView {
     }
     const frozen = columnPlaces().findLast(({ isFrozen }) => isFrozen);
     const start = frozen ? frozen.left + frozen.width : gutter;
-    const { scrollTop, scrollLeft } = element;
-    const down = nearest(scrollTop, top + height + headHeight - seen.height, top);
+    const down = nearest(seen.top, top + height + headHeight - seen.height, top);
     const across = place.isFrozen
-      ? scrollLeft
-      : nearest(scrollLeft, place.left + place.width - seen.width, place.left - start);
-    if (down === scrollTop && across === scrollLeft) return;
+      ? seen.left
+      : nearest(seen.left, place.left + place.width - seen.width, place.left - start);
+    if (down === seen.top && across === seen.left) return;
     element.scrollTo(across, down);
     // What is in view now, without the wait for the browser to say so.
     element.dispatchEvent(new Event('scroll'));
-    seen.left = element.scrollLeft;
     drawLines();
   };
 

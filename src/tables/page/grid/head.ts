@@ -90,8 +90,9 @@ function headCell(column: Column): HTMLElement {
   }
   cell.addEventListener('contextmenu', open);
   cell.append(grip(column, cell));
-  title.addEventListener('pointerdown', (event) => {
-    if (event.button === 0 && !isLocked()) moveColumn(event, column, cell);
+  cell.addEventListener('pointerdown', (event) => {
+    const isOnTitle = event.target === cell || event.target === title;
+    if (event.button === 0 && isOnTitle && !isLocked()) moveColumn(event, column, cell);
   });
   return cell;
 }

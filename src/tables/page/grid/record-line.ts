@@ -11,6 +11,7 @@ import { display } from '../cells/display.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
+import type { Shown } from '../state/records.ts';
 import { type Bounds, selectedRows, selectRows } from '../state/selection.ts';
 import { isCellLocked, isLocked, state } from '../state/tables.ts';
 import { type ColumnPlace, gutter } from './columns.ts';
@@ -21,8 +22,7 @@ export type Drawing = {
   readonly places: readonly ColumnPlace[];
   readonly bounds: Bounds | undefined;
   readonly active: { readonly y: number; readonly x: number } | undefined;
-  /** Where a record and a field stand. */
-  rowAt(id: string): number | undefined;
+  readonly shown: Shown;
   columnAt(column: Column): number;
 };
 
@@ -31,7 +31,8 @@ type DrawnCell = {
   /** Where the value is written: in names there are buttons beside it. */
   readonly content: HTMLElement;
   place?: ColumnPlace;
-  state?: unknown;
+  /** What the cell was drawn from. */
+  shown?: Shown;
   row?: Row;
   column?: Column;
   isLocked?: boolean;
@@ -73,7 +74,7 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
   element.classList.toggle('project-whole-row-selected', isSelected);
   const isStill = isLocked();
   if (line.grip.tabIndex !== (isStill ? -1 : 0)) line.grip.tabIndex = isStill ? -1 : 0;
-  const y = drawing.rowAt(row.id);
+  const y = drawing.shown.places.get(row.id);
   element.classList.toggle('project-active-line', !!drawing.active && drawing.active.y === y);
   if (line.row !== row) {
     line.row = row;
@@ -98,7 +99,7 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
       before.after(cell.element);
     before = cell.element;
     placeCell(cell, place);
-    drawCell(cell, row, column);
+    drawCell(cell, row, column, drawing.shown);
     mark(cell, y, drawing.columnAt(column), drawing);
   }
   const name = line.cells.get(state!.table!.columns[0]!.id);
@@ -146,13 +147,13 @@ function placeCell(cell: DrawnCell, place: ColumnPlace): void {
 const readsOthers = ({ type }: Column): boolean => readonlyTypes.has(type) || others.has(type);
 const others: ReadonlySet<Column['type']> = new Set<Column['type']>(['record', 'person', 'asset', 'source', 'photos']);
 
-function drawCell(cell: DrawnCell, row: Row, column: Column): void {
+function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void {
   const { element, content } = cell;
   const isNowLocked = isCellLocked(row, column);
-  if (cell.state === state && cell.isLocked === isNowLocked) return;
+  if (cell.shown === shown && cell.isLocked === isNowLocked) return;
   // What is being typed stays, with what lies below it.
   if (element.matches('.project-cell-editing')) return;
-  cell.state = state;
+  cell.shown = shown;
   const isName = content !== element;
   const text = isName || readsOthers(column) ? display(row, column) : undefined;
   if (cell.row === row && cell.column === column && cell.isLocked === isNowLocked && cell.text === text) return;

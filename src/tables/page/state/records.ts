@@ -23,15 +23,19 @@ export type Shown = {
   readonly columns: readonly Column[];
 };
 
-let last: { readonly state: unknown; readonly view: View; readonly shown: Shown } | undefined;
+let last: { readonly from: readonly unknown[]; readonly view: View; readonly shown: Shown } | undefined;
 
+/** Another object whenever a record or a field is another one, or what they are calculated from. */
 export function shown(): Shown {
-  if (last?.state !== state || (last?.view !== view && !differInSizes(last!.view, view)))
-    last = { state, view, shown: withCalculationCache(() => work(table(), view)) };
+  const { rows, columns, sections, timeZone } = table();
+  const { members, relatedTables } = state!;
+  const from = [rows, columns, sections, timeZone, members, relatedTables];
+  const isSame = last?.from.every((part, at) => part === from[at]) && differInSizes(last.view, view);
+  if (!isSame) last = { from, view, shown: withCalculationCache(() => work(table(), view)) };
   return last!.shown;
 }
 
-/** Whether two views show the same records and fields, in other sizes. */
+/** Whether two views show the same records and fields, if in other sizes. */
 export function differInSizes(a: View, b: View): boolean {
   const sizes = { widths: {}, frozen: 0, rowHeight: 'medium', sidebarWidth: 0 } as const;
   const [first, second] = [a, b].map((view): Record<string, unknown> => ({ ...view, ...sizes }));
@@ -54,7 +58,7 @@ function work(table: Table, view: View): Shown {
   const present = new Set(rows);
   const added = table.rows.filter((row) => newRows.has(row.id) && !present.has(row));
   const groups = groupRows(table, [...rows, ...added], view);
-  const columns = table.columns.filter(({ id }) => !hidden.includes(id));
+  const columns = kept(table.columns.filter(({ id }) => !hidden.includes(id)));
   const collapsed = new Set(view.collapsed);
   const open = groups.filter(({ key, hidden: isHidden }) => !isHidden && !collapsed.has(key));
   const unfolded = open.flatMap((group) => group.rows);
@@ -63,6 +67,12 @@ function work(table: Table, view: View): Shown {
     rows: groups.flatMap((group) => group.rows),
     places: new Map(unfolded.map(({ id }, at) => [id, at])),
   };
+}
+
+/** The last list of fields, if it is still the same: the header needs no drawing then. */
+function kept(columns: Column[]): readonly Column[] {
+  const before = last?.shown.columns;
+  return before?.length === columns.length && before.every((column, at) => column === columns[at]) ? before : columns;
 }
 
 /** Filters compare these as values, all others as what their cells show. */

@@ -31,6 +31,13 @@ export function selectCell(cell: CellId | undefined, { extend = false, editing =
   selectionChanged.tell();
 }
 
+/** Only the active cell stays, so that the keys go on from there. */
+export function endRange(): void {
+  if (!range || range.start === range.end) return;
+  range = { start: range.end, end: range.end };
+  selectionChanged.tell();
+}
+
 export function setEditing(isNow: boolean): void {
   if (isEditing === isNow) return;
   isEditing = isNow;
@@ -91,7 +98,7 @@ let seen = view;
 viewChanged.hear(() => {
   const before = seen;
   seen = view;
-  if (range && !differInSizes(before, view)) selectCell(undefined);
+  if (range && !differInSizes(before, view)) endRange();
 });
 
 /**
@@ -112,7 +119,7 @@ export function applyCellValue(row: Row, column: Column, value: Value): Promise<
   }
   const began = range;
   return setCells(cells, value).then((isStored) => {
-    if (isStored && range === began) selectCell(undefined);
+    if (isStored && range === began) endRange();
     return isStored;
   });
 }
@@ -128,7 +135,10 @@ export const isEditable = ({ column }: CellAt): boolean => !readonlyTypes.has(co
 export async function clearCells(): Promise<boolean> {
   const cells = selectedCells().filter(isEditable);
   if (!cells.length) return false;
-  return save(editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true }));
+  const began = range;
+  const isStored = await save(editCellBatch(table(), idsOf(cells), '', { ...rights(), clear: true }));
+  if (isStored && range === began) endRange();
+  return isStored;
 }
 
 /** Fills the range from its first row, or its first column. One value that doesn't fit stops all. */
