@@ -6,6 +6,7 @@ import { renameField } from '../../../page/rename-field.ts';
 import { run } from '../../../page/results.ts';
 import { rowLimit } from '../../table.ts';
 import type { GridLine } from '../../views/grid-lines.ts';
+import { drawSectionImages } from '../record/section-images.ts';
 import { dragSection } from '../sections/drag-section.ts';
 import { openSection } from '../sections/section-dialogs.ts';
 import { addTableRow } from '../state/add-record.ts';
@@ -75,7 +76,7 @@ export function drawGroupLine(element: HTMLElement, line: GridLine & { kind: 'gr
   const cell = element.firstElementChild as HTMLElement;
   const toggle = cell.querySelector<HTMLButtonElement>('.project-group-toggle')!;
   const [add, more] = cell.querySelectorAll<HTMLButtonElement>('.project-section-add');
-  const [, swatch, name, count] = toggle.children as unknown as HTMLElement[];
+  const [swatch, name, count] = toggle.querySelectorAll<HTMLElement>('.swatch, b, small');
   const isSection = !!view.sections && group.key !== 'unsectioned';
   element.classList.toggle('project-unsectioned', !!view.sections && !isSection);
   if (isSection) element.dataset['section'] = group.key;
@@ -91,6 +92,7 @@ export function drawGroupLine(element: HTMLElement, line: GridLine & { kind: 'gr
   add!.ariaLabel = `Add row to ${group.name}`;
   more!.ariaLabel = `Section actions: ${group.name}`;
   add!.disabled = !mayAdd();
+  if (isSection) drawSectionImages(element, name!, group.key);
   drawRails(railsDrawn.get(element)!, cell, rails);
 }
 

@@ -11,6 +11,7 @@ import { display } from '../cells/display.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
+import { openRecordId } from '../state/open-record.ts';
 import type { Shown } from '../state/records.ts';
 import { type Bounds, selectedRows, selectRows } from '../state/selection.ts';
 import { isCellLocked, isLocked, state } from '../state/tables.ts';
@@ -72,6 +73,7 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
   const isSelected = selectedRows.has(row.id);
   if (line.tick.checked !== isSelected) line.tick.checked = isSelected;
   element.classList.toggle('project-whole-row-selected', isSelected);
+  element.classList.toggle('project-record-open', row.id === openRecordId);
   const isStill = isLocked();
   if (line.grip.tabIndex !== (isStill ? -1 : 0)) line.grip.tabIndex = isStill ? -1 : 0;
   const y = drawing.shown.places.get(row.id);

@@ -14,6 +14,7 @@ import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { openRecord } from '../state/open-record.ts';
 import { applyCellValue } from '../state/selection.ts';
+import { images } from './image-cell.ts';
 import { openLinkedRecords } from './linked-records.ts';
 import { addVersion, attach, latestOf, pickMedia, versionHistory } from './versions.ts';
 
@@ -184,10 +185,18 @@ function brandMark(): SVGSVGElement {
 /** How many photos there are; the details of the record show them. */
 export const photos: CellKind = {
   isForReaders: true,
-  draw(element, { row, column }) {
+  draw(element, cell) {
+    const { row, column } = cell;
+    if (column.imageAttachments) {
+      images.draw!(element, cell);
+      return;
+    }
     const open = (): Promise<void> => openRecord(row.id);
     const text = stored(row, column.id) ? display(row, column) : '';
     element.replaceChildren(text ? button(text, open, textButton) : plus(`${column.name}: empty`, false, open));
   },
-  edit: (_, { row }) => void openRecord(row.id),
+  edit(element, cell) {
+    if (cell.column.imageAttachments) images.edit!(element, cell);
+    else void openRecord(cell.row.id);
+  },
 };

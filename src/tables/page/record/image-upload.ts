@@ -67,7 +67,7 @@ export async function chooseImage(holder: ImageHolder & { column: Column }): Pro
   if (began !== epoch)
     throw new Error('The board or table changed. Reopen this record and choose the photo again to attach it.');
   if (!(await attachImages(holder, [sent.id]))) return false;
-  toast('Completion photo saved.');
+  toast(holder.column.imageAttachments ? 'Image saved.' : 'Completion photo saved.');
   return true;
 }
 

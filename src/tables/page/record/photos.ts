@@ -16,7 +16,7 @@ export function photosPart(row: Row, column: Column): Part {
   const isStill = (): boolean => isCellLocked(latest, column);
   takesImages(element, () => holder, isStill);
   const add = button('', () => chooseImage(holder), { className: 'record-add-photo' });
-  add.append(icon('plus'), 'Add completion photo');
+  add.append(icon('plus'), column.imageAttachments ? 'Add image' : 'Add completion photo');
 
   const figure = (id: string): HTMLElement => {
     const open = button('', () => enlarge(holder, id), {

@@ -1,0 +1,64 @@
+// Cells that hold images: small pictures side by side. More are added by a button, the clipboard or a drop.
+
+import { make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { run } from '../../../page/results.ts';
+import type { Cell, CellKind } from '../cells/kinds.ts';
+import { button } from '../chrome/dialog.ts';
+import { addImages, type ImageHolder, imagesOf, imageTypes, removeImage, takesImages } from './image-upload.ts';
+import { enlarge, smallImage } from './image-views.ts';
+
+const cells = new WeakMap<HTMLElement, Cell>();
+const drawn = new WeakMap<HTMLElement, string>();
+
+export const images: CellKind = {
+  draw(element, cell) {
+    if (!cells.has(element))
+      takesImages(
+        element,
+        () => cells.get(element),
+        () => cells.get(element)!.isLocked,
+      );
+    cells.set(element, cell);
+    const ids = imagesOf(cell);
+    const now = JSON.stringify([ids, cell.isLocked, cell.column.id]);
+    if (drawn.get(element) === now && element.querySelector('.table-image-cell')) return;
+    drawn.set(element, now);
+    const pictures = ids.map((id) => imageFigure(cell, id, cell.isLocked));
+    const add = addButton(cell, 'Add images', cell.isLocked);
+    element.replaceChildren(make('div', { className: 'table-image-cell' }, ...pictures, add));
+  },
+  edit: (element) => element.querySelector<HTMLElement>('.table-image-add')?.click(),
+};
+
+function imageFigure(holder: ImageHolder, id: string, isStill: boolean): HTMLElement {
+  const open = button('', () => enlarge(holder, id), { className: 'table-image-thumb', tabIndex: -1 });
+  open.title = open.ariaLabel = 'Enlarge image';
+  open.append(smallImage(holder, id));
+  const figure = make('figure', { className: 'table-image-item' }, open);
+  if (isStill) return figure;
+  const remove = iconButton(
+    button('', () => removeImage(holder, id), { tabIndex: -1 }),
+    'close',
+    'Remove image',
+  )!;
+  remove.classList.add('on-picture');
+  figure.append(remove);
+  return figure;
+}
+
+/** Lets the user choose files. `added` runs once they are there. */
+export function addButton(holder: ImageHolder, label: string, isStill: boolean, added = (): void => {}): HTMLElement {
+  const choose = (): void => {
+    const files = make('input', { type: 'file', multiple: true, accept: imageTypes.join() });
+    const send = async (): Promise<void> => {
+      if (await addImages(holder, [...files.files!])) added();
+    };
+    files.addEventListener('change', run(send));
+    files.click();
+  };
+  const made = button('', choose, { className: 'table-image-add', disabled: isStill, tabIndex: -1 });
+  made.title = made.ariaLabel = label;
+  made.append(icon('plus'));
+  return made;
+}
