@@ -17,7 +17,7 @@ export type WorkPolicy = {
   states?: readonly string[];
 };
 
-const usualStates = ['Scheduled', 'In progress', 'Completed'];
+export const usualStates = ['Scheduled', 'In progress', 'Completed'];
 
 /** The ids of the fields that an assigned member may edit. */
 export function workFields(policy: WorkPolicy | undefined): string[] {

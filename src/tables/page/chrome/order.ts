@@ -2,6 +2,7 @@
 
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
+import { accessList } from '../access/access-list.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
 import { csvTool } from '../grid/csv.ts';
 import { resetView, setSelected } from '../grid/entries.ts';
@@ -9,6 +10,7 @@ import { fieldsTool } from '../grid/fields-tool.ts';
 import { recordDetails } from '../record/details.ts';
 import { rowEntries } from '../record/entries.ts';
 import { sectionList } from '../sections/section-list.ts';
+import { templateList } from '../templates/template-list.ts';
 import { filterChips } from '../views/filter-chips.ts';
 import { filterTool } from '../views/filter-editor.ts';
 import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
@@ -22,7 +24,7 @@ import { tableList } from './table-list.ts';
 export type Block = { readonly element: HTMLElement; draw(): void };
 
 /** The panel at the left. */
-export const sidebar: readonly (() => Block)[] = [tableList, sectionList, csvTool];
+export const sidebar: readonly (() => Block)[] = [tableList, sectionList, templateList, csvTool, accessList];
 
 /** The line above the view. */
 export const tools: readonly (() => Block)[] = [

@@ -96,7 +96,7 @@ export function localTables({ scene, persist }: LocalBoard): LocalStore {
   };
 }
 
-const needsCloud =
+export const needsCloud =
   'This operation needs a cloud board. Local tables support records, fields, links, views and Undo; cloud sharing, uploads and notifications are unavailable here.';
 
 /** A board has no store before its first table. */

@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
-import { workspace } from '../state/tables.ts';
+import { saveStatus } from '../state/tables.ts';
 
 type Question = {
   readonly title: string;
@@ -42,7 +42,7 @@ export function askName({ title, confirm, value = '', limit = 80, save }: Questi
 /** Why a change was not stored; '' if it was. For dialogs, which stay open then. */
 export async function refusalOf(save: () => Promise<boolean>): Promise<string> {
   try {
-    return (await save()) ? '' : workspace?.status.error || 'Not saved.';
+    return (await save()) ? '' : saveStatus;
   } catch (failure) {
     return sentence(failure);
   }

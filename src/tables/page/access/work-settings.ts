@@ -1,0 +1,109 @@
+// Which fields members with assigned-work access may update. Only the owner decides it.
+
+import { make } from '../../../page/elements.ts';
+import { toast } from '../../../page/toast.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
+import type { Column, Table } from '../../table.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
+import { mutate, refresh, state, table } from '../state/tables.ts';
+import { refusalOf } from '../views/ask-name.ts';
+import { askTeam } from './ask-team.ts';
+
+const roles: readonly [role: Exclude<keyof WorkPolicy, 'states'>, label: string, types: readonly Column['type'][]][] = [
+  ['assignee', 'Direct assignee', ['person']],
+  ['status', 'Work status', ['choice']],
+  ['start', 'Actual start', ['datetime']],
+  ['finish', 'Actual finish', ['datetime']],
+  ['notes', 'Work notes', ['longtext', 'text']],
+  ['photos', 'Completion photos', ['photos']],
+];
+
+const standard: readonly Omit<Column, 'id'>[] = [
+  { name: 'Assigned to', type: 'person' },
+  { name: 'Work status', type: 'choice', options: usualStates },
+  { name: 'Actual start', type: 'datetime' },
+  { name: 'Actual finish', type: 'datetime' },
+  { name: 'Work notes', type: 'longtext' },
+  { name: 'Completion photos', type: 'photos' },
+];
+
+function addStandardFields({ columns }: Table): void {
+  for (const field of standard)
+    if (!columns.some(({ name }) => name === field.name)) columns.push({ id: crypto.randomUUID(), ...field });
+}
+
+const withNone = (choices: readonly Choice[]): Choice[] => [['', 'Choose…'], ...choices];
+
+export function openWorkSettings(): void {
+  const { id: tableId, columns } = table();
+  const policy = state!.workPolicy;
+  const fields = roles.map(([role, label, types]) => {
+    const fitting = columns.filter(({ type }) => types.includes(type)).map(({ id, name }): Choice => [id, name]);
+    return { role, label, select: selectOf(withNone(fitting), policy?.[role]) };
+  });
+  const status = fields.find(({ role }) => role === 'status')!.select;
+  const states = ['Scheduled state', 'In-progress state', 'Completed state'].map((label, at) => ({
+    ...{ label, usual: policy?.states?.[at] ?? usualStates[at]!, select: selectOf([]) },
+  }));
+  const drawStates = (): void => {
+    const options = columns.find(({ id }) => id === status.value)?.options ?? [];
+    for (const { select, usual } of states)
+      fillSelect(select, withNone(options.map((option): Choice => [option, option])), usual);
+  };
+  status.addEventListener('change', drawStates);
+  drawStates();
+
+  const error = make('p', { className: 'field-error', role: 'alert' });
+  const ask = async (request: () => Promise<unknown>, done: string): Promise<void> => {
+    error.textContent = '';
+    try {
+      await request();
+      dialog.close();
+      toast(done);
+    } catch (failure) {
+      error.textContent = sentence(failure);
+      return;
+    }
+    await refresh();
+  };
+  const add = button('Add missing standard work fields', async () => {
+    error.textContent = await refusalOf(() => mutate(addStandardFields));
+    if (error.textContent) return;
+    dialog.close();
+    toast('Fields saved. Reopen Assigned-work settings to choose their roles.');
+  });
+  const save = button(
+    'Save work policy',
+    () => {
+      const chosen = Object.fromEntries(fields.map(({ role, select }) => [role, select.value]));
+      const config = { ...chosen, states: states.map(({ select }) => select.value) } as unknown as WorkPolicy;
+      return ask(() => askTeam('tables-work-policy', { tableId, config }), 'Assigned-work policy saved.');
+    },
+    { className: 'primary' },
+  );
+  const disable = button(
+    'Disable assigned-work policy',
+    () =>
+      ask(
+        () => askTeam('tables-work-policy', { tableId, remove: true }),
+        'Assigned-work updates disabled. Membership and records are unchanged.',
+      ),
+    { className: 'danger', hidden: !policy },
+  );
+  const text =
+    'Only explicitly invited members with Update assigned work access can edit records directly assigned to their workspace account. Crew membership alone grants no access. Viewers remain read-only.';
+  const dialog = openDialog(
+    'Assigned-work settings',
+    make('p', {}, text),
+    make(
+      'div',
+      { className: 'work-roles' },
+      ...[...fields, ...states].map(({ label, select }) => labelled(label, select)),
+    ),
+    make('div', { className: 'project-action-row' }, add, disable),
+    ...[error, make('footer', {}, cancelButton('Close'), save)],
+  );
+  dialog.classList.add('medium');
+}

@@ -1,0 +1,114 @@
+// Templates in the sidebar: to start an empty table with, and to keep how this one is built.
+
+import { make } from '../../../page/elements.ts';
+import { toast } from '../../../page/toast.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
+import type { Column } from '../../table.ts';
+import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { labelled, selectOf } from '../chrome/inputs.ts';
+import type { Block } from '../chrome/order.ts';
+import { getWorkspace, isLocked, mutate, saveStatus, state, table } from '../state/tables.ts';
+import { applyView } from '../state/view.ts';
+import { sideAction } from '../views/side-action.ts';
+import { readTemplates, saveTemplate } from './library.ts';
+import { resolveTemplate } from './resolve.ts';
+
+export function templateList(): Block {
+  const use = sideAction('file', 'Use template…', useTemplate);
+  const save = sideAction('save', 'Save as template…', askForName);
+  const element = make('section', { ariaLabel: 'Templates' }, make('h4', {}, 'Templates'), use, save);
+  return {
+    element,
+    draw() {
+      element.hidden = !state?.table;
+      use.disabled = save.disabled = isLocked();
+    },
+  };
+}
+
+function useTemplate(): void {
+  const library = readTemplates(state!.me);
+  const chosen = selectOf(library.map(({ id, name }) => [id, name]));
+  const preview = make('div', { className: 'template-preview' });
+  const current = (): TableTemplate | undefined => library.find(({ id }) => id === chosen.value);
+  const draw = (): void => {
+    const columns = current()?.columns;
+    preview.replaceChildren(
+      make('p', {}, columns ? `${columns.length} columns · Starts with an empty table` : 'No saved templates yet.'),
+      ...(columns ?? []).map(tileOf),
+    );
+  };
+  chosen.addEventListener('change', draw);
+  draw();
+  const use = button(
+    'Use template',
+    async () => {
+      const columns = await resolveTemplate(current()!);
+      if (!columns) return;
+      const isStored = await mutate((copy) => {
+        if (copy.rows.length) throw new Error('Use templates in an empty table.');
+        Object.assign(copy, { columns: withPrimary(columns, copy), savedViews: [] });
+      });
+      if (!isStored) throw new Error(saveStatus);
+      dialog.close();
+      applyView({});
+    },
+    { className: 'primary', disabled: !library.length || isLocked() || table().rows.length > 0 },
+  );
+  const dialog = openDialog(
+    'Use a table template',
+    ...(library.length ? [labelled('Table template', chosen)] : []),
+    preview,
+    ...(table().rows.length ? [make('p', {}, 'Use templates in an empty table.')] : []),
+    make('footer', {}, cancelButton('Close'), use),
+  );
+}
+
+function tileOf({ name, type, options = [] }: Column): HTMLElement {
+  const kind = type === 'choice' ? 'Choice' : type === 'text' ? 'Text' : type;
+  const names = (options as readonly unknown[]).map((option) => {
+    const { name, label } = Object(option) as { name?: string; label?: string };
+    return typeof option === 'string' ? option : (name ?? label ?? '');
+  });
+  const tile = make('div', {}, make('b', { dir: 'auto' }, name), make('span', {}, kind));
+  if (names.length) tile.append(make('small', { dir: 'auto' }, names.join(' · ')));
+  return tile;
+}
+
+function askForName(): void {
+  const name = make('input', { maxLength: 80, autocomplete: 'off' });
+  const status = make('p', { className: 'field-error', role: 'status' });
+  const save = button(
+    'Save',
+    async () => {
+      const typed = name.value.trim();
+      if (!typed) return name.focus();
+      save.disabled = true;
+      save.textContent = 'Saving…';
+      try {
+        await saveTemplate(getWorkspace(), table(), typed);
+        dialog.close();
+        toast('Table template saved.');
+      } catch (error) {
+        status.textContent = sentence(error);
+      } finally {
+        save.disabled = false;
+        save.textContent = 'Save';
+      }
+    },
+    { className: 'primary' },
+  );
+  name.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    save.click();
+  });
+  const dialog = openDialog(
+    'Save as template',
+    labelled('Template name', name),
+    make('p', {}, 'Column setup only. Saved on this computer for your account.'),
+    status,
+    make('footer', {}, cancelButton(), save),
+  );
+}
