@@ -3,6 +3,7 @@
 import { make } from '../../../page/elements.ts';
 import { addTableRow } from '../state/add-record.ts';
 import { isLocked, table } from '../state/tables.ts';
+import { view } from '../state/view.ts';
 import { button } from './dialog.ts';
 import type { Block } from './order.ts';
 
@@ -13,7 +14,8 @@ export function blankTable(): Block {
     element: make('div', { className: 'project-empty' }, title, add),
     draw() {
       const { name, rows } = table();
-      this.element.hidden = rows.length > 0;
+      // Every other view has its own places to add one.
+      this.element.hidden = rows.length > 0 || view.view !== 'table';
       title.textContent = `Start your ${name} table`;
       add.disabled = isLocked();
     },

@@ -11,7 +11,7 @@ type Question = {
   readonly confirm: string;
   readonly value?: string;
   readonly limit?: number;
-  /** Gets the trimmed name; false leaves the dialog open. */
+  /** Gets the trimmed name. A failure leaves the dialog open. */
   save(name: string): Promise<boolean>;
 };
 
@@ -24,7 +24,9 @@ export function askName({ title, confirm, value = '', limit = 80, save }: Questi
       const typed = name.value.trim();
       if (!typed) return name.focus();
       submit.disabled = true;
-      error.textContent = await refusalOf(() => save(typed));
+      // What can't be changed fails at once. The change is seen before it is stored, so nobody has to wait for that.
+      const shown = new Promise<string>((resolve) => setTimeout(resolve, 0, ''));
+      error.textContent = await Promise.race([refusalOf(() => save(typed)), shown]);
       submit.disabled = false;
       if (!error.textContent) dialog.close();
     },

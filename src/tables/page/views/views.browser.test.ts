@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { openTables } from '../../../../tests/tables.ts';
+import { tableOf } from '../../example.ts';
+
+const tables = await openTables();
+const { page } = tables;
+
+const plan = () =>
+  tableOf(
+    'Shots',
+    { Name: 'text', Status: { type: 'choice', options: ['Open', 'Done'] }, When: 'daterange' },
+    ['Stair', 'Open', { start: '2026-09-15', end: '2026-09-17' }],
+    ['Bowl', 'Done'],
+    ['Coast', 'Open'],
+  );
+
+const layout = (name: string) => page.getByRole('tab', { name }).click();
+
+async function drag(from: string, to: string, cancel = false): Promise<void> {
+  await page.locator(from).hover();
+  await page.mouse.down();
+  const { x, y, width, height } = (await page.locator(to).boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 });
+  if (cancel) await page.keyboard.press('Escape');
+  await page.mouse.up();
+}
+
+test('a card takes its record into another lane, before the card that it is dropped on; Escape leaves it', async () => {
+  await tables.show(plan());
+  await layout('Kanban');
+  const card = (id: string) => `.project-task-card[data-row="${id}"]`;
+  await drag(card('r1'), card('r2'), true);
+  await drag(card('r3'), card('r2'));
+  await tables.saved();
+  expect((await tables.rows()).map(({ Name, Status }) => `${Name} ${Status}`)).toEqual([
+    ...['Stair Open', 'Coast Done', 'Bowl Done'],
+  ]);
+  // No click opened it at the end of the drag.
+  expect(await page.getByRole('complementary', { name: 'Record details' }).isVisible()).toBe(false);
+});
+
+test('a record without dates is put on a day, and one with dates keeps its length', async () => {
+  await tables.show(plan());
+  await layout('Calendar');
+  await page.getByRole('button', { name: 'Open day' }).first().waitFor();
+  const heading = page.locator('.calendar-controls h2');
+  while (!(await heading.textContent())?.includes('2026')) await page.getByLabel('Previous calendar period').click();
+  while ((await heading.textContent()) !== 'September 2026') await page.getByLabel('Previous calendar period').click();
+  await drag('.calendar-unscheduled [data-record="r2"]', '[data-day="2026-09-22"]');
+  await drag('.project-span[data-record="r1"]', '[data-day="2026-09-08"]');
+  await tables.saved();
+  expect((await tables.rows()).map(({ When }) => When)).toEqual([
+    { start: '2026-09-08', end: '2026-09-10' },
+    { start: '2026-09-22', end: '2026-09-22' },
+    undefined,
+  ]);
+});
+
+test('conditions hide records once they are applied, and a chip takes one away', async () => {
+  await tables.show(plan());
+  const count = () => page.locator('.project-table-footer').textContent();
+  await page.getByRole('button', { name: 'Filter', exact: true }).click();
+  await page.getByText('Add condition').click();
+  await page.getByLabel('Field', { exact: true }).selectOption({ label: 'Status' });
+  await page.getByRole('checkbox', { name: 'Done' }).check();
+  expect(await count()).toBe('3 records');
+  await page.getByRole('button', { name: 'Apply' }).click();
+  await expect.poll(count).toBe('1 of 3 records');
+  await page.getByTitle('Remove filter Status').click();
+  await expect.poll(count).toBe('3 records');
+});
+
+test('a saved view brings its layout back, and says when it was changed', async () => {
+  await tables.show(plan());
+  await layout('Kanban');
+  await page.getByRole('button', { name: 'Save view', exact: true }).click();
+  await page.keyboard.type('Lanes');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  const state = page.locator('.project-view-state b');
+  await expect.poll(() => state.textContent()).toBe('Saved view settings');
+  await layout('Table');
+  await expect.poll(() => state.textContent()).toBe('View modified');
+  await page.getByLabel('Discard view changes').click();
+  await expect.poll(() => page.locator('.project-task-card').count()).toBe(3);
+  expect((await tables.stored())[0]!.savedViews).toMatchObject([{ name: 'Lanes', scope: 'personal' }]);
+});
+
+test('records and sections move together: a deleted section leaves its records and lifts its children', async () => {
+  const sections = [
+    { id: 'a', name: 'Coast' },
+    { id: 'b', name: 'Harbour', parentId: 'a' },
+  ];
+  const table = plan();
+  const [first, ...others] = table.rows;
+  await tables.show({ ...table, sections, rows: [{ ...first!, sectionId: 'a' }, ...others] });
+  if (!(await page.locator('.section-tree').isVisible())) await page.locator('.table-sidebar-toggle').click();
+  await page.locator('.section-tree [data-section="a"]').hover();
+  await page.getByLabel('Manage Coast').click();
+  await page.getByRole('button', { name: 'Delete section' }).click();
+  await tables.saved();
+  const [stored] = await tables.stored();
+  expect([stored!.sections, stored!.rows[0]!.sectionId]).toEqual([[{ id: 'b', name: 'Harbour' }], undefined]);
+});
