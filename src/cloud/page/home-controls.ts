@@ -9,6 +9,9 @@ import { quietLinks } from './quiet-links.ts';
 addEventListener('DOMContentLoaded', () => {
   if (location.pathname === '/account') addControls();
   quietLinks();
+  // Keys scroll what has the focus.
+  document.body.tabIndex = -1;
+  if (document.activeElement === document.body) document.body.focus();
 });
 
 function addControls(): void {
