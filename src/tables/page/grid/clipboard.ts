@@ -1,14 +1,18 @@
 // Copying cells to other programs and back: as text with a tab between fields and a line for each record.
 
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
+import { type Column, readonlyTypes, stored, type Value } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
 import { display } from '../cells/display.ts';
 import { shown } from '../state/records.ts';
-import { bounds, clearCells } from '../state/selection.ts';
+import { bounds, type CellAt, clearCells } from '../state/selection.ts';
 import { isBusy, save, state, table } from '../state/tables.ts';
 
 const longest = 1_048_576;
+
+/** What was copied last, with the values themselves: links, instants and the like are more than their texts. */
+let copied: { readonly text: string; readonly cells: readonly (readonly CellAt[])[] } | undefined;
 
 export function copyCells(event: ClipboardEvent): void {
   const at = bounds();
@@ -16,10 +20,12 @@ export function copyCells(event: ClipboardEvent): void {
   event.preventDefault();
   const { unfolded, columns } = shown();
   const across = columns.slice(at.left, at.right + 1);
-  const texts = withCalculationCache(() =>
-    unfolded.slice(at.top, at.bottom + 1).map((row) => across.map((column) => display(row, column))),
+  const cells = unfolded.slice(at.top, at.bottom + 1).map((row) => across.map((column) => ({ row, column })));
+  const text = withCalculationCache(() =>
+    encodeDelimited(cells.map((line) => line.map(({ row, column }) => display(row, column)))),
   );
-  event.clipboardData!.setData('text/plain', encodeDelimited(texts));
+  event.clipboardData!.setData('text/plain', text);
+  copied = { text, cells };
 }
 
 export async function cutCells(event: ClipboardEvent): Promise<void> {
@@ -39,5 +45,30 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
   if (text.length > longest) throw new Error('Paste less than 1 MB at a time.');
   const { unfolded, columns } = shown();
   const [rows, fields] = [unfolded, columns].map((list) => list.map(({ id }) => id)) as [string[], string[]];
-  await save(pasteBlock(table(), rows, fields, at.top, at.left, parseDelimited(text), state?.members));
+  const known = copied?.text === text.replaceAll('\r\n', '\n') ? copied.cells : [];
+  /** Where the value itself can be taken, since the field is of the same sort. */
+  const valueFor = (y: number, x: number): Value | undefined => {
+    const from = known[y]?.[x];
+    const to = columns[at.left + x];
+    const isAlike = from && to && from.column.type === to.type && from.column.targetTable === to.targetTable;
+    return isAlike && !plain.has(to.type) ? stored(from.row, from.column.id) : undefined;
+  };
+  const block = parseDelimited(text);
+  const texts = block.map((line, y) => line.map((cell, x) => (valueFor(y, x) === undefined ? cell : '')));
+  const pasted = pasteBlock(table(), rows, fields, at.top, at.left, texts, state?.members);
+  const there = new Map(pasted.rows.map((row) => [row.id, row]));
+  const added = pasted.rows.slice(table().rows.length);
+  for (const [y, line] of block.entries())
+    for (const x of line.keys()) {
+      const value = valueFor(y, x);
+      const row = there.get(rows[at.top + y] ?? '') ?? added[at.top + y - rows.length];
+      if (value !== undefined && row) row.values[fields[at.left + x]!] = value;
+    }
+  await save(pasted);
 }
+
+/** Their text says all; calculated ones are nobody's to write. */
+const plain: ReadonlySet<Column['type']> = new Set<Column['type']>([
+  ...(['text', 'longtext', 'number', 'duration', 'timecode', 'date', 'checkbox', 'choice'] as const),
+  ...readonlyTypes,
+]);

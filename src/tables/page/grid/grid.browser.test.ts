@@ -86,6 +86,31 @@ test('a range is filled, emptied, copied and pasted, calculated cells left alone
   ]);
 });
 
+test('copied cells keep more than their texts: links, instants and linked records', async () => {
+  const fields = {
+    Name: 'text',
+    Link: 'link',
+    At: 'datetime',
+    After: { type: 'record', targetTable: 'Shots' },
+  } as const;
+  const link = { url: 'https://example.com/a', label: 'Mood' };
+  await tables.show(tableOf('Shots', fields, ['Stair', link, '2026-01-05T09:00:00.000Z', ['r2']], ['Bowl']));
+  await tables.cell('r1', 'At').click();
+  await keys('Home', 'Shift+End');
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const act = (type: string) =>
+      document.activeElement!.dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true }));
+    act('copy');
+    const { row, column } = tableSelection.range!.start;
+    tableSelection.selectCell({ row: row === 'r1' ? 'r2' : row, column });
+    act('paste');
+  });
+  await tables.saved();
+  const [first, second] = await tables.rows();
+  expect(second).toEqual(first);
+});
+
 test('what a field can not take stays in the cell, with the reason', async () => {
   await tables.show(shots());
   await tables.cell('r1', 'Takes').click();

@@ -27,7 +27,9 @@ const beyond = 280;
 export function gridView(): TableView {
   const head = gridHead();
   const element = make('div', { className: 'project-grid-wrap', role: 'grid' }, head.element);
+  const nothing = make('p', { className: 'project-no-match', role: 'status' });
   const showLines = rowList(element, { beyond, hasKeys: false });
+  element.append(nothing);
 
   let drawing: Drawing | undefined;
   let lines: readonly Line[] = [];
@@ -145,6 +147,8 @@ export function gridView(): TableView {
     element.dataset['rowHeight'] = view.rowHeight ?? 'medium';
     element.ariaLabel = table().name;
     element.ariaRowCount = String(shown().rows.length);
+    const isMissed = !shown().rows.length && table().rows.length > 0;
+    nothing.textContent = isMissed ? 'No matching records. Clear search or filters to see more.' : '';
     head.draw(places);
     drawLines();
     refreshMove();

@@ -4,6 +4,12 @@
 import { cellKinds } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellId, range, selectCell, selectedCells } from '../state/selection.ts';
+import { gutter } from './columns.ts';
+import { headHeight } from './head.ts';
+
+/** So far within the grid's edges it looks for cells, in pixels; and so often while the pointer rests, in milliseconds. */
+const inside = 16;
+const pace = 60;
 
 /** Answers the way to stop. */
 export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void): () => void {
@@ -32,19 +38,33 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void)
     if (event.shiftKey || !(isInRange(cell) && takesText(cell.column))) selectCell(cell, { extend: event.shiftKey });
   };
 
-  const move = ({ clientX, clientY, buttons }: PointerEvent): void => {
-    if (!pressed || !(buttons & 1)) return;
-    const cell = cellAt(document.elementFromPoint(clientX, clientY));
+  let point = { x: 0, y: 0 };
+  let timer = 0;
+  /** The range ends where the pointer is. Beyond the grid's edge it grows on, and the grid follows it. */
+  const follow = (): void => {
+    if (!pressed) return;
+    const { left, right, top, bottom } = grid.getBoundingClientRect();
+    const x = Math.min(Math.max(point.x, left + gutter + inside), right - inside);
+    const y = Math.min(Math.max(point.y, top + headHeight + inside), bottom - inside);
+    const cell = cellAt(document.elementFromPoint(x, y));
     if (!cell || (cell.row === range?.end.row && cell.column === range.end.column)) return;
     if (!pressed.isMoved && cell.row === pressed.row && cell.column === pressed.column) return;
     if (!pressed.isMoved && !pressed.isAdding) selectCell(pressed);
     pressed.isMoved = true;
     selectCell(cell, { extend: true });
   };
+  const move = ({ clientX, clientY, buttons }: PointerEvent): void => {
+    if (!pressed || !(buttons & 1)) return;
+    point = { x: clientX, y: clientY };
+    timer ||= window.setInterval(follow, pace);
+    follow();
+  };
 
   const release = (): void => {
     const last = pressed;
     pressed = undefined;
+    clearInterval(timer);
+    timer = 0;
     if (!last || last.isMoved || last.isAdding || !takesText(last.column)) return;
     edit(last);
   };
@@ -53,6 +73,7 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void)
   document.addEventListener('pointermove', move);
   document.addEventListener('pointerup', release);
   return () => {
+    clearInterval(timer);
     document.removeEventListener('pointermove', move);
     document.removeEventListener('pointerup', release);
   };

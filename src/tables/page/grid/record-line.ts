@@ -15,6 +15,7 @@ import { openRecordId } from '../state/open-record.ts';
 import type { Shown } from '../state/records.ts';
 import { type Bounds, selectedRows, selectRows } from '../state/selection.ts';
 import { isCellLocked, isLocked, state } from '../state/tables.ts';
+import { view } from '../state/view.ts';
 import { type ColumnPlace, gutter } from './columns.ts';
 
 /** What all lines have in common while they are drawn. */
@@ -53,6 +54,9 @@ const nameModeLabel = 'Name cell: Text or Name builder';
 
 const lines = new WeakMap<HTMLElement, DrawnLine>();
 
+const sortedHint = 'Clear sorting to reorder rows';
+const movingHint = 'Drag to reorder or move sections · Alt+↑/↓ moves within this section';
+
 export function makeRecordLine(row: Row): HTMLElement {
   const tick = make('input', { type: 'checkbox', tabIndex: -1 });
   tick.addEventListener('change', () => {
@@ -76,6 +80,8 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
   element.classList.toggle('project-record-open', row.id === openRecordId);
   const isStill = isLocked();
   if (line.grip.tabIndex !== (isStill ? -1 : 0)) line.grip.tabIndex = isStill ? -1 : 0;
+  const hint = view.sortColumn ? sortedHint : movingHint;
+  if (line.grip.title !== hint) line.grip.title = hint;
   const y = drawing.shown.places.get(row.id);
   element.classList.toggle('project-active-line', !!drawing.active && drawing.active.y === y);
   if (line.row !== row) {

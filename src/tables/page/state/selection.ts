@@ -91,7 +91,7 @@ export function selectedCells(): CellAt[] {
   return unfolded.slice(at.top, at.bottom + 1).flatMap((row) => across.map((column) => ({ row, column })));
 }
 
-type CellAt = { readonly row: Row; readonly column: Column };
+export type CellAt = { readonly row: Row; readonly column: Column };
 
 // What is selected in one view means something else in another.
 let seen = view;
