@@ -27,6 +27,10 @@ test('what is typed into a cell is stored with the board, and can be taken back'
   await expect.poll(takes).toEqual([9, 17]);
   await tables.saved();
   expect(await tables.cell('r1', 'Takes').textContent()).toBe('9');
+  // The keys go on from where they were.
+  await page.keyboard.type('5');
+  await page.keyboard.press('Enter');
+  await expect.poll(takes).toEqual([9, 175]);
   expect(board.faults).toEqual([]);
 });
 

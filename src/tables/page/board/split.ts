@@ -8,12 +8,11 @@ import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { keep, keptFields } from '../../../page/storage.ts';
 import { narrowestBoard, splitWidth } from '../../split-width.ts';
+import { divider } from '../chrome/divider.ts';
 import { isOpen, openChanged } from '../state/tables.ts';
 import { boardKey } from './key.ts';
 
 type Choice = { open?: boolean; width?: number; sidebarHidden: boolean };
-
-const step = 20;
 
 /** With the chord in its tooltip, whatever the button is called at the moment. */
 function name(button: HTMLElement, action: string, label: string): void {
@@ -29,11 +28,16 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
   const sidebarToggle = iconButton(make('button', { type: 'button', className: 'table-sidebar-toggle' }), 'list', '')!;
   const hide = iconButton(make('button', { type: 'button' }), 'close', 'Hide board')!;
   const heading = make('header', { className: 'table-board-heading', hidden: true }, make('b', {}, 'Board'), hide);
-  const divider = make('div', {
-    ...{ className: 'table-board-divider', hidden: true, tabIndex: 0, role: 'separator' },
-    ...{ ariaLabel: 'Table and board width', ariaOrientation: 'vertical' },
+  const edge = divider({
+    ...{ label: 'Table and board width', className: 'table-board-divider', panel: 'right', step: 20 },
+    least: narrowestBoard,
+    most: () => innerWidth,
+    width: () => visible,
+    held: (wanted) => splitWidth(innerWidth, chat(), wanted),
+    change: (width, isKept) => change({ width }, { isKept }),
   });
-  document.body.append(heading, divider);
+  edge.hidden = true;
+  document.body.append(heading, edge);
 
   let key = '';
   let choice: Choice = { sidebarHidden: true };
@@ -57,9 +61,9 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     const { style } = document.documentElement;
     const isShown = isOpen && visible > 0.5;
     style.setProperty('--table-board-visible-width', `${visible}px`);
-    heading.hidden = divider.hidden = !isShown;
+    heading.hidden = edge.hidden = !isShown;
     heading.style.opacity = String(Math.min(1, visible / 180));
-    divider.ariaValueNow = String(Math.round(visible));
+    edge.ariaValueNow = String(Math.round(visible));
     document.body.classList.toggle('project-board-split', isShown);
     setSplit(isShown ? { w: innerWidth, h: innerHeight } : undefined);
     document.documentElement.dispatchEvent(
@@ -101,26 +105,6 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
   boardToggle.addEventListener('click', () => change({ open: !choice.open }, { isAnimated: true }));
   hide.addEventListener('click', () => change({ open: false }, { isAnimated: true }));
   sidebarToggle.addEventListener('click', () => change({ sidebarHidden: !choice.sidebarHidden }));
-  divider.addEventListener('pointerdown', ({ button, pointerId, clientX }) => {
-    if (button !== 0) return;
-    divider.setPointerCapture(pointerId);
-    const start = visible;
-    const move = (event: PointerEvent): void =>
-      change({ width: splitWidth(innerWidth, chat(), start + clientX - event.clientX) }, { isKept: false });
-    const dragging = new AbortController();
-    divider.addEventListener('pointermove', move, { signal: dragging.signal });
-    const end = (): void => {
-      dragging.abort();
-      change({});
-    };
-    divider.addEventListener('lostpointercapture', end, { once: true });
-  });
-  divider.addEventListener('keydown', (event) => {
-    const wanted = { ArrowLeft: visible + step, ArrowRight: visible - step, Home: narrowestBoard, End: innerWidth };
-    if (!(event.key in wanted)) return;
-    event.preventDefault();
-    change({ width: wanted[event.key as keyof typeof wanted] });
-  });
   openChanged.hear(() => {
     read();
     resize();

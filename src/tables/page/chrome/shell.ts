@@ -24,8 +24,9 @@ import {
   tableHistory,
   tablesChanged,
 } from '../state/tables.ts';
-import { viewChanged } from '../state/view.ts';
+import { updateView, view, viewChanged } from '../state/view.ts';
 import { blankTable } from './blank-table.ts';
+import { divider } from './divider.ts';
 import { emptyBoard } from './empty.ts';
 import { heading } from './heading.ts';
 import { confirmTableImpact } from './impact.ts';
@@ -56,25 +57,44 @@ export function installShell(): void {
     { className: 'project-content' },
     ...[views.tabs, toolLine, ...elements(under), views.element, blank.element, footer],
   );
+  const widen = (width: number): void => panel.style.setProperty('--sidebar-width', `${width}px`);
+  const edge = divider({
+    ...{ label: 'Sidebar width', className: 'project-sidebar-divider', panel: 'left', step: 10 },
+    least: 130,
+    most: () => 320,
+    width: () => view.sidebarWidth ?? 180,
+    change(wanted, isDone) {
+      const sidebarWidth = Math.max(130, Math.min(320, wanted));
+      widen(sidebarWidth);
+      if (isDone) updateView({ sidebarWidth });
+    },
+  });
   panel.append(
     aside,
+    edge,
     make('div', { className: 'project-main' }, ...elements(top), content, empty.element),
     ...elements(beside),
   );
   document.getElementById('viewport')!.after(panel);
 
+  let drawnWidth: number | undefined;
   const draw = (): void => {
     if (!isOpen || !state) return;
     const { table } = state;
     content.hidden = !table;
     empty.element.hidden = !!table;
+    // Not while it is being dragged.
+    if (drawnWidth !== view.sidebarWidth) widen((drawnWidth = view.sidebarWidth) ?? 180);
     withCaches(() => {
-      for (const block of [...side, ...top]) block.draw();
+      // Only the list of tables is there without one.
+      const [list, ...ofTable] = side;
+      for (const block of [list!, ...top]) block.draw();
+      for (const { element } of ofTable) element.inert = !table;
       if (!table) {
         empty.draw();
         return;
       }
-      for (const block of [...line, ...under, blank]) block.draw();
+      for (const block of [...ofTable, ...line, ...under, blank]) block.draw();
       views.draw();
       for (const block of beside) block.draw();
       footer.textContent = counted(shown().rows.length, table.rows.length);

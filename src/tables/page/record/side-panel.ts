@@ -4,6 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { button } from '../chrome/dialog.ts';
+import { divider } from '../chrome/divider.ts';
 
 const widthKey = 'table-record-panel-width';
 const usual = 420;
@@ -36,35 +37,22 @@ export function sidePanel(label: string, close: () => unknown): SidePanel {
 }
 
 function resizeHandle(panel: HTMLElement): HTMLElement {
-  const handle = make('div', {
-    ...{ className: 'record-resize', role: 'separator', tabIndex: 0, ariaLabel: 'Resize record details' },
-    ariaOrientation: 'vertical',
-  });
   let width = Number(kept(widthKey)) || usual;
-  const resize = (wanted: number): void => {
-    width = Math.round(Math.max(320, Math.min(innerWidth - 24, wanted)));
+  const least = 320;
+  const most = (): number => innerWidth - 24;
+  const show = (wanted: number): void => {
+    width = Math.round(Math.max(least, Math.min(most(), wanted)));
     panel.style.setProperty('--record-width', `${width}px`);
     handle.ariaValueNow = String(width);
   };
-  const change = (wanted: number): void => {
-    resize(wanted);
-    keep(widthKey, String(width));
-  };
-  resize(width);
-  handle.addEventListener('keydown', (event) => {
-    const step = { ArrowLeft: 20, ArrowRight: -20 }[event.key];
-    if (!step) return;
-    event.preventDefault();
-    event.stopPropagation();
-    change(width + step);
+  const handle = divider({
+    ...{ label: 'Resize record details', className: 'record-resize', panel: 'right', step: 20, least, most },
+    width: () => width,
+    change(wanted, isDone) {
+      show(wanted);
+      if (isDone) keep(widthKey, String(width));
+    },
   });
-  handle.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0) return;
-    event.preventDefault();
-    handle.setPointerCapture(event.pointerId);
-    const start = event.clientX + panel.offsetWidth;
-    handle.onpointermove = ({ clientX }) => change(start - clientX);
-    handle.onlostpointercapture = () => (handle.onpointermove = null);
-  });
+  show(width);
   return handle;
 }

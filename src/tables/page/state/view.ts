@@ -23,6 +23,8 @@ export const viewChanged = announcement();
 
 /** "<board key>:<table id>" */
 let key = '';
+/** As it was read or written last. */
+let text: string | null = null;
 
 /** Changes some of the settings, and keeps them. */
 export function updateView(patch: Partial<View>): void {
@@ -36,7 +38,7 @@ export const setWidth = (columnId: string, width: number): void =>
 
 function set(patch: Partial<View>): void {
   view = { ...view, ...patch };
-  keep(`table-view:${key}`, JSON.stringify(captureView()));
+  keep(`table-view:${key}`, (text = JSON.stringify(captureView())));
   viewChanged.tell();
 }
 
@@ -62,13 +64,19 @@ const read = ({ widths = {}, hidden = [], frozen = 1, query = '', workflow = {} 
 
 /** Another table is open, or its kept settings have changed. A board's earlier single table takes its settings along. */
 export function viewForTable(boardKey: string, tableId: string, isLegacy = false): void {
+  const before = key;
   key = `${boardKey}:${tableId || 'none'}`;
   if (isLegacy)
     for (const name of ['table-view:', 'table-active-view:']) {
       const old = kept(name + boardKey);
       if (old !== null && kept(name + key) === null) keep(name + key, old);
     }
-  activeViewId = kept(`table-active-view:${key}`) ?? '';
+  const now = kept(`table-view:${key}`);
+  const active = kept(`table-active-view:${key}`) ?? '';
+  // Else the selection would go with every undo.
+  if (key === before && now === text && active === activeViewId) return;
+  text = now;
+  activeViewId = active;
   view = read(keptFields(`table-view:${key}`) as ViewConfig);
   newRows = new Set();
   viewChanged.tell();
