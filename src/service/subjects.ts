@@ -1,5 +1,6 @@
 // Every subject of the online service. A new one is one more line here.
 
+import { people } from '../chat/service/people.ts';
 import { accounts } from '../cloud/service/accounts.ts';
 import { boardMedia } from '../cloud/service/board-media.ts';
 import { boards } from '../cloud/service/boards.ts';
@@ -19,6 +20,7 @@ export const subjects: readonly Subject[] = [
   liveBoards,
   pages,
   usage,
+  people,
   tables,
   tableSharing,
   tableImages,

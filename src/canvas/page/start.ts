@@ -136,5 +136,9 @@ export function start(): void {
     () => import('../../cloud/page/team-controls.ts'),
     ({ installTeamControls }) => installTeamControls(),
   );
+  later(
+    () => import('../../chat/page/presence.ts'),
+    ({ installPresence }) => installPresence(),
+  );
   installTables();
 }

@@ -1,0 +1,71 @@
+// The people of a board, for those who are on it: who may open it, and who is there at this moment.
+
+import { peopleRoutes } from '../../cloud/routes.ts';
+import { viewer } from '../../cloud/service/guards.ts';
+import { everybodyOn } from '../../cloud/service/members.ts';
+import { isList, isText } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { boardPlace } from '../../service/streams.ts';
+import { on, type Subject } from '../../service/subject.ts';
+import { absence, fitting, type Presence, type Report } from '../presence.ts';
+
+/** Of a presence line. */
+const longestLine = 60_000;
+const longestSelection = 2000;
+
+export const people: Subject = {
+  name: 'people',
+  tables: [],
+  handlers({ store, streams, now }) {
+    /** By board, then by page. */
+    const present = new Map<string, Map<string, Presence>>();
+    const pictures = (ids: readonly string[]): Map<string, string> =>
+      new Map(
+        store
+          .all<{ id: string; avatar: string }>("SELECT id, avatar FROM accounts WHERE avatar <> ''")
+          .flatMap(({ id, avatar }) => (ids.includes(id) ? [[id, avatar] as const] : [])),
+      );
+    return [
+      on(peopleRoutes.members, viewer, ({ account, board }) => {
+        const members = everybodyOn(store, board);
+        const avatars = pictures(members.map(({ id }) => id));
+        return {
+          me: account.id,
+          members: members.map(({ id, name }) => ({ id, name, avatar: avatars.get(id) ?? '' })),
+        };
+      }),
+      on(peopleRoutes.presence, viewer, async ({ account, board, body }) => {
+        const report = readReport(await body());
+        const pages = present.get(board.id) ?? new Map<string, Presence>();
+        present.set(board.id, pages);
+        const at = now();
+        for (const [id, page] of pages) if (at - page.at >= absence) pages.delete(id);
+        if (pages.get(report.sessionId)?.userId !== account.id) pages.delete(report.sessionId);
+        pages.set(report.sessionId, { userId: account.id, name: account.name, at, ...report });
+        const people = fitting([...pages.values()], longestLine);
+        streams.tell(boardPlace(board.id), { type: 'presence', people });
+        return { people };
+      }),
+    ];
+  },
+};
+
+function readReport({ sessionId, cursor, view, selection }: { [Field in keyof Report]?: unknown }): Report {
+  const point = (value: unknown): value is { x: number; y: number } =>
+    typeof value === 'object' && value !== null && ['x', 'y'].every((name) => Number.isFinite((value as never)[name]));
+  const isValid =
+    isText(sessionId, 100) &&
+    (cursor === null || cursor === undefined || point(cursor)) &&
+    point(view) &&
+    Number.isFinite((view as { z?: unknown }).z) &&
+    isList(selection) &&
+    selection.every((id) => isText(id, 100));
+  if (!isValid) throw new Refusal(400, 'Invalid presence.');
+  const { x, y, z } = view as Report['view'];
+  return {
+    sessionId,
+    cursor: cursor ? { x: (cursor as Report['view']).x, y: (cursor as Report['view']).y } : null,
+    view: { x, y, z },
+    selection: (selection as string[]).slice(0, longestSelection),
+  };
+}

@@ -1,0 +1,58 @@
+// People on a team board see each other, where they point and what they hold.
+
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
+import { type App, startApp } from './app.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
+
+let service: TestService;
+let people: TestMember[];
+const apps: App[] = [];
+beforeAll(async () => {
+  service = await startTestService();
+  people = ['Mara Lind', 'Ilse Verhoeven'].map((name) => service.member(name));
+});
+afterEach(async () => {
+  for (const app of apps.splice(0)) await app.stop();
+});
+afterAll(() => service.stop());
+
+test('a colleague shows by name, pointer and selection, and leads to her view', async () => {
+  const { board: made } = await ask(people[0]!, boardRoutes.createBoard, {
+    body: { name: 'Chairs', visibility: 'team' },
+  });
+  const open = async (member: TestMember): Promise<App> => {
+    const app = await startApp({ member });
+    apps.push(app);
+    await app.page.evaluate((id) => board.openLinkedBoard(id), made.id);
+    return app;
+  };
+  const mara = await open(people[0]!);
+  mara.setClipboard({ formats: { 'text/plain': 'Oak' } });
+  await mara.page.keyboard.press('Control+v');
+
+  const ilse = await open(people[1]!);
+  const face = ilse.page.getByRole('button', { name: 'Mara Lind - Show me their view' });
+  await expect.poll(() => face.textContent()).toBe('ML');
+  await mara.page.mouse.move(500, 400);
+  await expect.poll(() => ilse.page.locator('.pointer-of-others').textContent()).toBe('Mara Lind');
+  const held = ilse.page.locator('.held-by-others');
+  await expect.poll(() => held.count()).toBe(1);
+  const note = (await ilse.page.locator('.reference').boundingBox())!;
+  expect((await held.boundingBox())!.x).toBeCloseTo(note.x, 0);
+
+  // Far away, and back where Mara is.
+  await ilse.page.mouse.move(600, 500);
+  for (let turns = 0; turns < 8; turns++) await ilse.page.mouse.wheel(0, -300);
+  await face.click();
+  await expect.poll(async () => (await ilse.page.locator('.reference').boundingBox())!.x).toBeCloseTo(note.x, 0);
+  if (process.env['SHOT']) await ilse.page.screenshot({ path: process.env['SHOT'] });
+
+  await mara.stop();
+  apps.shift();
+  await expect.poll(() => ilse.page.locator('#people').isVisible(), { timeout: 40_000 }).toBe(false);
+  await expect.poll(() => ilse.page.locator('#presence > *').count()).toBe(0);
+});
