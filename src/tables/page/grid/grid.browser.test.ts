@@ -143,18 +143,21 @@ test('a record is dragged into another section', async () => {
   await tables.show(table);
   await page.evaluate(() => tableView.updateView({ sections: true }));
   await tables.board.frame();
+  await tables.cell('r1', 'Code').click();
+  await keys('ArrowLeft', 'Shift+ArrowDown');
   const grip = page.locator('.project-record[data-row="r1"] .project-row-grab');
   const from = (await grip.boundingBox())!;
-  const to = (await tables.cell('r2', 'Name').boundingBox())!;
+  const to = (await tables.cell('r3', 'Name').boundingBox())!;
   await page.mouse.move(from.x + 5, from.y + 5);
   await page.mouse.down();
   await page.mouse.move(to.x + 5, to.y + to.height - 4, { steps: 5 });
   expect(await page.textContent('.table-row-drag-caption')).toBe('Insert after this row · B');
   await page.mouse.up();
   await tables.saved();
+  expect(await selected()).toBe('r2 Takes : r2 Takes');
   expect((await tables.stored())[0]!.rows.map(({ id, sectionId }) => `${sectionId} ${id}`)).toEqual([
     'b r2',
-    'b r1',
     'b r3',
+    'b r1',
   ]);
 });

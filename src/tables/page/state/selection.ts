@@ -8,7 +8,7 @@ import { editCellBatch } from '../../values/cell-batch.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';
 import { differInSizes, shown } from './records.ts';
-import { mutate, save, state, table } from './tables.ts';
+import { mutate, save, state, table, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
 
 export type CellId = { readonly row: string; readonly column: string };
@@ -28,6 +28,7 @@ export const selectionChanged = announcement();
 export function selectCell(cell: CellId | undefined, { extend = false, editing = false } = {}): void {
   range = cell && { start: (extend && range?.start) || cell, end: cell };
   isEditing = editing && !!cell;
+  extent = extentNow();
   selectionChanged.tell();
 }
 
@@ -92,6 +93,18 @@ export function selectedCells(): CellAt[] {
 }
 
 export type CellAt = { readonly row: Row; readonly column: Column };
+
+/** How many records and fields the user has taken into the range. */
+let extent = '';
+const extentNow = (): string => {
+  const at = bounds();
+  return at ? `${at.bottom - at.top} ${at.right - at.left}` : '';
+};
+
+// A record that moves must not draw out the range that it ends.
+tablesChanged.hear(() => {
+  if (range && range.start !== range.end && state?.table && extentNow() !== extent) endRange();
+});
 
 // What is selected in one view means something else in another.
 let seen = view;
