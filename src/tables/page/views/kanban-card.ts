@@ -116,20 +116,23 @@ export function cardBodies() {
   const inView = new Set<TaskCard>();
   const observer = new IntersectionObserver(
     (entries) => {
-      for (const { target, isIntersecting } of entries) {
+      const changed = entries.flatMap(({ target, isIntersecting }) => {
         const card = watched.get(target);
-        if (!card) continue;
-        const { body, element } = card;
-        if (isIntersecting) {
+        const isLeaving =
+          !isIntersecting && !!card && inView.has(card) && !card.element.contains(document.activeElement);
+        // All are measured before any is changed.
+        return card && (isIntersecting || isLeaving) ? [{ card, height: isLeaving ? card.body.offsetHeight : 0 }] : [];
+      });
+      for (const { card, height } of changed) {
+        if (height) {
+          inView.delete(card);
+          card.body.replaceChildren();
+        } else {
           inView.add(card);
           card.fill();
-          body.style.minHeight = '';
-        } else if (inView.has(card) && !element.contains(document.activeElement)) {
-          inView.delete(card);
-          // Nothing moves when it goes.
-          body.style.minHeight = `${Math.ceil(body.offsetHeight)}px`;
-          body.replaceChildren();
         }
+        // Nothing moves when a body goes.
+        card.body.style.minHeight = height ? `${height}px` : '';
       }
     },
     { rootMargin: `${near}px` },
