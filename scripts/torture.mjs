@@ -1,9 +1,15 @@
-// Kills the running application again and again and checks what is left:  npm run torture -- 100
+// Has three people work on one live board while everything fails that can, then kills the running application again and
+// again, and checks what is left:  npm run torture -- 100
 
 import { runTypeScript } from './typescript.mjs';
 
+const times = Number(process.argv[2] ?? 100);
+const { tortureLive } = await runTypeScript('tests/live-torture.ts');
+await tortureLive(times);
+console.log(`Three people came to the same board ${times} times.`);
+
 const { torture, clearTorture } = await runTypeScript('tests/torture.ts');
-const faults = await torture(Number(process.argv[2] ?? 100), console.log);
+const faults = await torture(times, console.log);
 clearTorture();
 console.log(faults.length ? `${faults.length} rounds lost something.` : 'Nothing was lost.');
 process.exit(faults.length ? 1 : 0);

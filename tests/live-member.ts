@@ -96,10 +96,19 @@ export class LiveMember {
     });
   }
 
-  /** The application dies: only what is on the disk is left. */
-  kill(): void {
+  stop(): void {
     this.#core?.stop();
     this.#core = undefined;
+  }
+
+  /** Only what is on the disk is left, and whoever can't reach the service tries again. */
+  async restart(): Promise<void> {
+    this.stop();
+    for (let isOpen = false; !isOpen; )
+      isOpen = await this.open().then(
+        () => true,
+        () => false,
+      );
   }
 
   #send(next: Shared, isUndo = false): void {

@@ -79,7 +79,10 @@ function projectList(
   /** As far as both lists hold the same, none is made anew. */
   let start = 0;
   let first: Fields | undefined;
-  while (start < records.length && (first = take(records[start]!, start)) === last[start]) start++;
+  while (start < records.length) {
+    if (records[start] !== last[start] && (first = take(records[start]!, start)) !== last[start]) break;
+    start++;
+  }
   if (start === records.length && start === last.length) return last;
   const end = start;
   return Object.freeze(

@@ -9,8 +9,8 @@ import {
   dirty,
   markSaved,
   markUnsaved,
-  now,
   receive,
+  standing,
 } from '../../canvas/page/board/edits.ts';
 import { boardLeaves, thisBoard } from '../../canvas/page/board/scene.ts';
 import { liveLoaded } from '../../canvas/page/commands/load.ts';
@@ -45,7 +45,7 @@ export const liveBoard = (): string | undefined => boardId;
 export function installLiveBoard(): void {
   liveLoaded.hear(({ id, revision, scene }) => {
     boardId = id;
-    live = opened(withRecordsOf(now(), scene), revision);
+    live = opened(withRecordsOf(standing(), scene), revision);
     void askForNews();
     syncCloud();
   });
@@ -84,13 +84,13 @@ export function installLiveBoard(): void {
       : { mark: 'Live sync paused', text: 'Live sync paused · changes kept locally', reason: offline },
   );
   // Then the core has all that there is to lose.
-  Object.assign(globalThis, { isHandedOver: () => !!boardId && unsent(live, now(), '') === live });
+  Object.assign(globalThis, { isHandedOver: () => !!boardId && unsent(live, standing(), '') === live });
   board.onCanvasLive(hear);
 }
 
 /** Sends what the service doesn't know yet of this board. */
 export function syncCloud(): void {
-  if (boardId) send(now());
+  if (boardId) send(standing());
 }
 
 function send(next: Shared, isUndo = false): void {
@@ -153,7 +153,7 @@ function join(): void {
   clearTimeout(timer);
   timer = busy() ? window.setTimeout(join, patience) : 0;
   if (timer) return;
-  const mine = now();
+  const mine = standing();
   const joined = merged(live, mine);
   live = joined.live;
   if (joined.board !== mine) receive(joined.board);

@@ -46,6 +46,12 @@ export function now(): Shared {
   return last;
 }
 
+/**
+ * The same at once, as long as no edit is open: nothing changes the board but edits and `complete`, so it is known how it
+ * stands.
+ */
+export const standing = (): Shared => (open.size ? now() : last);
+
 /** An edit under way. What others did waits until it has ended, so whoever begins one has to end it. */
 export type Edit = {
   /** The board without it. */
@@ -64,8 +70,7 @@ busyWith.add(() => open.size > 0);
 export function beginEdit(): Edit {
   requireEdit();
   settle();
-  // Nothing changes the board but edits and `complete`: while none is open, it is known how it stands.
-  const mine: Open = { before: open.size ? now() : last, local: local(), revision };
+  const mine: Open = { before: standing(), local: local(), revision };
   open.add(mine);
   return {
     get before() {
@@ -109,7 +114,7 @@ export function edit(change: () => void): void {
 /** The one way in for what others did. Ask `busy` first: under somebody's hands nothing may change. */
 export function receive(next: Shared): void {
   if (open.size) throw new Error('Wait until the edit has ended.');
-  takeOver(next, 'others');
+  takeOver(next, 'others', last);
   revision++;
 }
 
