@@ -52,6 +52,8 @@ export const accountRoutes = {
   startPairing: post('/auth/desktop/start')<{ answer: { id: string; displayCode: string; verifier: string } }>(),
   /** Without `token` until the sign-in has been confirmed in the browser. */
   pollPairing: post('/auth/desktop/poll')<{ body: { id: string; verifier: string }; answer: { token?: string } }>(),
+  /** Ends the session of the token that it comes with. */
+  signOut: remove('/api/session')<{ answer: Done }>(),
   me: get('/api/me')<{ answer: Identity }>(),
   profile: get('/api/profile')<{ answer: { profile: Profile } }>(),
   changeProfile: put('/api/profile')<{ body: ProfileFields; answer: Done }>(),

@@ -7,6 +7,7 @@ import type { ShowDialog } from '../../shell/core/message-box.ts';
 import { type HomeAction, homeBridge, sitePageBridge } from '../../shell/home-bridge.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type Api, signedInAs } from './api.ts';
+import { ask } from './ask.ts';
 import { type CloudFetch, within } from './cloud-fetch.ts';
 import { homeWindow } from './home-window.ts';
 import { pair } from './pairing.ts';
@@ -115,6 +116,8 @@ export function setupCloudAccount(options: AccountOptions) {
       if (!isInteractive || isPairing) return;
       isPairing = true;
       try {
+        // What it takes to show the service can be read while the user is in the browser.
+        void host.prepareSite(partition).catch(() => {});
         const browser = { openLink: host.openLink, tell: home.tell };
         token = await pair(cloudFetch, await address.origin(), browser, home.isClosed());
       } finally {
@@ -216,7 +219,11 @@ export function setupCloudAccount(options: AccountOptions) {
     }
     await prepareSwitch();
     const user = session.user();
-    if (action === 'logout' && user) await accounts.remove(user.id);
+    if (action === 'logout') {
+      // Without a connection it ends by itself in time.
+      await ask(session.api, accountRoutes.signOut, {}, { signal: within(3000) }).catch(() => {});
+      if (user) await accounts.remove(user.id);
+    }
     goal = '/account';
     if (!token) {
       await leaveAccount();

@@ -7,6 +7,7 @@ import { on, type Service, type Subject } from '../../service/subject.ts';
 import { accountRoutes, type Profile, type ProfileFields } from '../routes.ts';
 import { anyone, member } from './guards.ts';
 import { pollPairing, startPairing } from './pairing.ts';
+import { closeSession } from './sessions.ts';
 
 const tables = [
   `CREATE TABLE workspace (id INTEGER PRIMARY KEY CHECK (id = 1), name TEXT NOT NULL);
@@ -111,6 +112,11 @@ export const accounts: Subject = {
     return [
       on(accountRoutes.startPairing, anyone, () => startPairing(service)),
       on(accountRoutes.pollPairing, anyone, async ({ body }) => pollPairing(service, await body())),
+
+      on(accountRoutes.signOut, member, ({ token }) => {
+        closeSession(service, token);
+        return {};
+      }),
 
       on(accountRoutes.me, member, ({ account }) => {
         const isWorkspaceOwner = account.role === 'owner';

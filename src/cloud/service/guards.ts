@@ -24,12 +24,12 @@ export const anyone: Guard<unknown> = (request, service) => {
 };
 
 /** Whoever is signed in, by the token that the application sends. Cookies don't count. */
-export const member: Guard<{ account: Account }> = (request, service) => {
+export const member: Guard<{ account: Account; token: string }> = (request, service) => {
   refuseOtherSites(request, service);
   const [, token] = /^Bearer (.+)$/.exec(request.message.headers.authorization ?? '') ?? [];
   const account = token && accountOf(service, token);
-  if (!account) throw new Refusal(401, 'Sign in through Your boards first.');
-  return { account };
+  if (!token || !account) throw new Refusal(401, 'Sign in through Your boards first.');
+  return { account, token };
 };
 
 /** The cookie by which the service's pages know a browser, and Home. */

@@ -79,6 +79,9 @@ test('ends a session where it began, and 90 days after its last use', async () =
   expect((await send('/auth/logout', {}, { Cookie: cookie, Origin: 'https://elsewhere.example' })).status).toBe(403);
   expect((await send('/auth/logout', {}, { Cookie: cookie })).to).toBe('/');
   expect([await place(cookie), await place(other)]).toEqual(['/?next=%2Faccount', null]);
+  const ilse = service.member('Ilse');
+  await ask(ilse, accountRoutes.signOut, {});
+  await expect(ask(ilse, accountRoutes.me, {})).rejects.toMatchObject({ status: 401 });
 
   const day = 24 * 60 * 60 * 1000;
   now += 80 * day;
