@@ -15,12 +15,12 @@ export type MenuEntry = {
   readonly isChecked?: boolean;
 };
 
-/** A line divides the groups; an empty one isn't there. */
+/** A line divides the groups; an empty one isn't there. With `isNamed`, the label stands above them. */
 export function openMenu(
   label: string,
   groups: readonly (readonly MenuEntry[])[],
   beside: Beside,
-  place: Placing = {},
+  { isNamed = false, ...place }: Placing & { readonly isNamed?: boolean } = {},
 ): void {
   const back = document.activeElement;
   const rowOf = ({ label, icon: name, run: action, isDisabled = false, isChecked }: MenuEntry): HTMLElement => {
@@ -38,6 +38,7 @@ export function openMenu(
   const menu = make(
     'div',
     { className: 'vq-menu-surface', role: 'menu', ariaLabel: label },
+    ...(isNamed ? [make('strong', { className: 'menu-name', dir: 'auto' }, label)] : []),
     ...groups
       .filter((entries) => entries.length)
       .map((entries) => make('div', { className: 'vq-menu-group' }, ...entries.map(rowOf))),

@@ -7,6 +7,7 @@ import { plainValue } from '../../values/values.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { applyCellValue } from '../state/selection.ts';
 import type { CellKind } from './kinds.ts';
+import { drawOpener } from './opener.ts';
 import { editText } from './text-editor.ts';
 
 const shownDate = new Intl.DateTimeFormat(undefined, {
@@ -26,9 +27,10 @@ export const date: CellKind = {
 };
 
 export const daterange: CellKind = {
-  draw(element, { row, column }) {
-    const { start, end } = Object(stored(row, column.id)) as Partial<Range>;
-    element.textContent = start && end ? `${dateText(start)} → ${dateText(end)}` : '';
+  draw(element, cell) {
+    const { start, end } = Object(stored(cell.row, cell.column.id)) as Partial<Range>;
+    const text = start && end ? `${dateText(start)} → ${dateText(end)}` : '';
+    drawOpener(element, cell, text, () => daterange.edit!(element, cell));
   },
   edit(_element, { row, column }) {
     const range = Object(stored(row, column.id)) as Partial<Range>;

@@ -80,7 +80,7 @@ function headCell(column: Column): HTMLElement {
   if (column.description) cell.append(descriptionMark(column));
   const open = (beside: Beside): void => {
     const groups = columnEntries.map((group) => group.map((entry) => entry(column)));
-    if (groups.some(({ length }) => length)) openMenu(column.name, groups, beside);
+    if (groups.some(({ length }) => length)) openMenu(column.name, groups, beside, { isNamed: true });
   };
   if (columnEntries.length) {
     const menu = iconButton(make('button', { type: 'button' }), 'chevron', `Column menu: ${column.name}`)!;

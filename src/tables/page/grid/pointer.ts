@@ -1,5 +1,5 @@
 // Selecting cells with the pointer: a press takes one, Shift and a press all up to there, a drag all that it passes. A
-// click into a cell that takes text begins to write.
+// click into a cell that takes text begins to write; a double-click opens what changes any other.
 
 import { cellKinds } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
@@ -70,6 +70,10 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void)
   };
 
   grid.addEventListener('pointerdown', press);
+  grid.addEventListener('dblclick', ({ target }) => {
+    const cell = cellAt(target as Element);
+    if (cell && !takesText(cell.column) && !(target as Element).closest('button, input')) edit(cell);
+  });
   document.addEventListener('pointermove', move);
   document.addEventListener('pointerup', release);
   return () => {

@@ -12,7 +12,7 @@ import { cellKinds } from '../cells/kinds.ts';
 import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
 import { openRecordId } from '../state/open-record.ts';
-import type { Shown } from '../state/records.ts';
+import { type Shown, shown } from '../state/records.ts';
 import { type Bounds, selectedRows, selectRows } from '../state/selection.ts';
 import { isCellLocked, isLocked, state } from '../state/tables.ts';
 import { view } from '../state/view.ts';
@@ -139,7 +139,8 @@ function makeCell(row: Row, column: Column): DrawnCell {
 export function openRecordMenu(id: string, beside: Parameters<typeof openMenu>[2]): void {
   const row = state!.table!.rows.find((row) => row.id === id);
   const groups = row ? recordEntries.map((group) => group.map((entry) => entry(row))) : [];
-  if (groups.some(({ length }) => length)) openMenu('Row', groups, beside);
+  const place = shown().rows.findIndex((row) => row.id === id) + 1;
+  if (groups.some(({ length }) => length)) openMenu(`Row ${place}`, groups, beside, { isNamed: true });
 }
 
 function placeCell(cell: DrawnCell, place: ColumnPlace): void {

@@ -10,6 +10,7 @@ import { boardItem, itemName } from '../board/objects.ts';
 import { locateObject, openAsset } from '../board/show.ts';
 import { display } from '../cells/display.ts';
 import type { CellKind } from '../cells/kinds.ts';
+import { plus, textButton } from '../cells/opener.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { openRecord } from '../state/open-record.ts';
@@ -17,9 +18,6 @@ import { applyCellValue } from '../state/selection.ts';
 import { images } from './image-cell.ts';
 import { openLinkedRecords } from './linked-records.ts';
 import { addVersion, attach, latestOf, pickMedia, versionHistory } from './versions.ts';
-
-const plus = (label: string, isStill: boolean, open: () => unknown): HTMLButtonElement =>
-  button('+', open, { className: 'project-empty-action', ariaLabel: label, disabled: isStill, tabIndex: -1 });
 
 const more = (
   name: IconName,
@@ -65,8 +63,6 @@ export const link: CellKind = {
   },
   edit: (_, { row, column }) => editLink(row, column),
 };
-
-const textButton = { className: 'record-cell-text', tabIndex: -1, dir: 'auto' };
 
 function editLink(row: Row, column: Column): void {
   const value = (stored(row, column.id) || '') as Link | string;

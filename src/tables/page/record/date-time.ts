@@ -6,6 +6,7 @@ import { type Column, type Range, stored, type Value } from '../../table.ts';
 import { dateRange, instant, localTimestamp, zonedInstant } from '../../values/dates.ts';
 import { display } from '../cells/display.ts';
 import type { CellKind } from '../cells/kinds.ts';
+import { drawOpener } from '../cells/opener.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
 import { applyCellValue } from '../state/selection.ts';
@@ -43,7 +44,7 @@ export function dateTimeFields({ name, type }: Column, value: Value | undefined,
 function momentField(label: string, value: Value | undefined, zone: string) {
   const before = typeof value === 'string' ? value : '';
   const shown = localTimestamp(before, zone);
-  const local = make('input', { type: 'datetime-local', value: shown });
+  const local = make('input', { type: 'datetime-local', value: shown, ariaLabel: label });
   const offset = make('input', { placeholder: 'Optional: 2026-11-01T01:30:00-04:00', spellcheck: false });
   const because = (error: unknown, field: HTMLElement): never => {
     throw new FieldFault((error as Error).message, field);
@@ -73,8 +74,8 @@ function momentField(label: string, value: Value | undefined, zone: string) {
 
 /** In a cell: its text, and a dialog that changes it. */
 export const dateTime: CellKind = {
-  draw(element, { row, column }) {
-    element.textContent = display(row, column);
+  draw(element, cell) {
+    drawOpener(element, cell, display(cell.row, cell.column), () => dateTime.edit!(element, cell));
   },
   edit(_, { row, column }) {
     const fields = dateTimeFields(column, stored(row, column.id), table().timeZone);
