@@ -81,3 +81,15 @@ test('it saves and applies views', async () => {
   const saved = (await apply({ kind: 'table-view-save', name: 'By takes', view: { config } })) as { id: string };
   expect(await apply({ kind: 'table-view-apply', id: saved.id })).toMatchObject({ verified: true, viewId: saved.id });
 });
+
+test('it keeps the fields of a table as a template, and gives them to an empty one', async () => {
+  await tables.show(tableOf('Next', { Title: 'text' }), shots());
+  const { template } = (await apply({ kind: 'table-template-save', tableId: 'Shots', name: 'Plan' })) as {
+    template: { id: string };
+  };
+  const { data } = await page.evaluate(() => context.assistantTableContext());
+  expect(data.templates).toMatchObject([{ name: 'Plan' }]);
+  const fill = (tableId: string) => apply({ kind: 'table-template-apply', tableId, id: template.id });
+  expect(await fill('Shots')).toBe('Shots: Use templates only in a zero-record table.');
+  expect(await fill('Next')).toMatchObject({ verified: true, columns: [{ id: 'Title', name: 'Name' }, {}, {}] });
+});

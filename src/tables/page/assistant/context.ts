@@ -1,10 +1,12 @@
 // What the assistant knows of the board's tables, and which of them it saw.
 
+import { sentence } from '../../../shell/bridge.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { readonlyTypes, type Table } from '../../table.ts';
 import { storedViews } from '../../views/saved-views.ts';
 import { display } from '../cells/display.ts';
 import { epoch, place, state, workspace } from '../state/tables.ts';
+import { readTemplates } from '../templates/library.ts';
 
 /** The open table as the assistant saw it. It may change nothing once that isn't so any more. */
 export type TableIdentity = {
@@ -27,9 +29,19 @@ export function assistantTableContext() {
     ...{ enabled: !!place, access, members, workPolicy: state?.workPolicy },
     ...{ referenceSources: catalog?.referenceSources ?? [], activeTableId: state?.tableId },
     ...{ tables: catalog?.tables ?? [], draft: refusedDraft() },
+    ...templatesOf(state?.me),
     table: table && withCalculationCache(() => seen(table)),
   };
   return { identity: tableIdentity(), data };
+}
+
+/** The account's library, or why it can't be read. */
+function templatesOf(userId: string | undefined) {
+  try {
+    return { templates: userId === undefined ? [] : readTemplates(userId) };
+  } catch (error) {
+    return { templates: [], templateLibraryError: sentence(error) };
+  }
 }
 
 /** What storage has refused, which the assistant may put right. */

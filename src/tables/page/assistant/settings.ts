@@ -1,13 +1,15 @@
 // Saved views and the steps that can be undone, as the assistant asks for them.
 
 import type { Action } from '../../../assistant/plan/plan.ts';
-import { demand, isText } from '../../../model/reading.ts';
+import { demand, fields, isText } from '../../../model/reading.ts';
 import { kept, keptFields } from '../../../page/storage.ts';
 import type { StoredTable } from '../../changes/requests.ts';
+import { templateSchema } from '../../changes/templates.ts';
 import { copyTable } from '../../table.ts';
 import { requestedView, stageViews, verifiedViews } from '../../views/view-actions.ts';
 import { getWorkspace, place, selectTable, state } from '../state/tables.ts';
 import { captureView, viewForTable } from '../state/view.ts';
+import { deleteTemplate, readTemplates, saveTemplate } from '../templates/library.ts';
 
 const settingsOf = (tableId: string): unknown => {
   if (tableId === state?.tableId) return captureView();
@@ -52,9 +54,39 @@ export async function applyTableSettings(action: Action): Promise<unknown> {
     case 'table-view-apply':
     case 'table-view-settings':
       return lookOtherwise(action);
+    case 'table-template-save':
+    case 'table-template-delete':
+    case 'table-template-apply':
+      return changeTemplates(action);
     default:
       throw new Error('Unsupported table settings operation.');
   }
+}
+
+async function changeTemplates({ kind, id, name, replacements, tableId }: Action): Promise<unknown> {
+  const from = getWorkspace();
+  const { table } = await from.load(idOf(tableId), true);
+  demand(!!table, 'Select a current table.');
+  const { access, me } = from.catalog;
+  demand(access === 'owner' || access === 'editor', 'View definitions and templates require Editor or owner access.');
+  if (kind === 'table-template-delete') return { verified: true, ...(await deleteTemplate(from, id)) };
+  if (kind === 'table-template-save') {
+    const template = await saveTemplate(from, table!, name);
+    return { verified: true, template, recordsCopied: 0, scope: 'Local account library; no cell values copied.' };
+  }
+  const template = readTemplates(me).find((template) => template.id === id);
+  if (!template) throw new Error('Choose a template from this account library.');
+  const next = templateSchema(template, table!, from.catalog, fields(replacements));
+  const { completion } = await from.replace(next);
+  demand(await completion, from.status.error || 'Template was not applied.');
+  const { table: stored } = await from.load(next.id, true);
+  const textOf = ({ columns }: StoredTable): string =>
+    JSON.stringify(columns.map(({ id, name, type }) => [id, name, type]));
+  demand(
+    stored?.rows.length === 0 && textOf(stored) === textOf(next),
+    'Template read-back differs. Inspect current table.',
+  );
+  return { verified: true, tableId: next.id, recordCount: 0, columns: stored!.columns };
 }
 
 /** Changes how this user looks at a table, as a step that can be undone. */

@@ -9,7 +9,7 @@ import { type CalendarSegment, calendarSegments } from '../../views/calendar-seg
 import { localDate, shiftDay } from '../../views/schedule.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
-import { startMove, type Target } from '../grid/moving.ts';
+import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, state, table } from '../state/tables.ts';
@@ -19,6 +19,7 @@ import { assigneeFilter } from './assignee-filter.ts';
 import { titleOf } from './kanban-card.ts';
 import { movedRecords } from './moved-records.ts';
 import { createRow } from './new-record.ts';
+import { offerRecordMenu } from './record-menu.ts';
 import { dayFormat, moveToDay, planned, rangeOf, scheduleRecord, scheduleSettings, startField } from './schedule.ts';
 import { listSetting } from './settings.ts';
 import type { TableView } from './views.ts';
@@ -98,8 +99,11 @@ export function calendarView(): TableView {
     if (id && event.button === 0 && !isLocked()) dragRecords(event, id, weeks);
   });
 
+  offerRecordMenu(element);
+
   return {
     element,
+    stop: cancelMove,
     draw() {
       settings.draw();
       scale.draw();

@@ -7,7 +7,7 @@ import type { Column, Row } from '../../table.ts';
 import { addLane, cardFields, type Lane, laneField, laneLimit, laneOf, lanesOf, moveCards } from '../../views/lanes.ts';
 import { laneTypes } from '../../views/view-config.ts';
 import { button } from '../chrome/dialog.ts';
-import { type Point, startMove, type Target } from '../grid/moving.ts';
+import { cancelMove, type Point, startMove, type Target } from '../grid/moving.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
@@ -16,6 +16,7 @@ import { askCardFields } from './card-fields.ts';
 import { cardBodies, makeCard, type TaskCard } from './kanban-card.ts';
 import { type KanbanLane, makeLane } from './kanban-lane.ts';
 import { movedRecords } from './moved-records.ts';
+import { offerRecordMenu } from './record-menu.ts';
 import { listSetting, settingsLine } from './settings.ts';
 import type { TableView } from './views.ts';
 
@@ -139,7 +140,14 @@ export function kanbanView(): TableView {
     });
   });
 
-  return { element, draw, stop: bodies.stop };
+  offerRecordMenu(board);
+  return {
+    ...{ element, draw },
+    stop() {
+      cancelMove();
+      bodies.stop();
+    },
+  };
 }
 
 /** Puts an element behind another, or first; what is in it keeps its focus. */

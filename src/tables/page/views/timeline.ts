@@ -5,11 +5,12 @@ import { run } from '../../../page/results.ts';
 import { type Row as ListRow, rowList } from '../../../page/row-list.ts';
 import type { Row } from '../../table.ts';
 import { shiftDay } from '../../views/schedule.ts';
-import { startMove, type Target } from '../grid/moving.ts';
+import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { isLocked } from '../state/tables.ts';
 import { titleOf } from './kanban-card.ts';
+import { offerRecordMenu } from './record-menu.ts';
 import { dayFormat, moveByDays, rangeOf, scheduleSettings, startField, timelineStart } from './schedule.ts';
 import type { TableView } from './views.ts';
 
@@ -36,7 +37,9 @@ export function timelineView(): TableView {
     make: () => {
       const title = make('button', { type: 'button', className: 'row-name', dir: 'auto' });
       title.addEventListener('click', () => openRecord(row.id));
-      return make('div', { className: 'timeline-line' }, title, make('div', { className: 'timeline-track' }));
+      const line = make('div', { className: 'timeline-line' }, title, make('div', { className: 'timeline-track' }));
+      line.dataset['record'] = row.id;
+      return line;
     },
     draw(element) {
       const [title, track] = element.children as unknown as [HTMLElement, HTMLElement];
@@ -46,7 +49,9 @@ export function timelineView(): TableView {
     },
   });
 
+  offerRecordMenu(list);
   return {
+    stop: cancelMove,
     element: make('div', { className: 'project-schedule' }, settings.element, list, missing),
     draw() {
       const hasDates = !!startField();
