@@ -100,8 +100,8 @@ export function start(): void {
   installToolbox();
   installShapePicker();
   installToolCursor();
-  installStatus();
   installButtons();
+  installStatus();
   installAssetFocus();
   installSelectionMenu();
   installNoteColor();

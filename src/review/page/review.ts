@@ -1,8 +1,8 @@
 // Review of a video or a picture, put to work on the board's page. Others open it with `openReview`, go to a moment of it
 // with `jumpReview`, and hear `reviewOpened` and `reviewClosed`.
 
+import { isCommand, press } from '../../canvas/page/board/command-table.ts';
 import { modes } from '../../canvas/page/gestures/order.ts';
-import { isCommand, press } from '../../canvas/page/panels/buttons.ts';
 import { closers } from '../../canvas/page/view/focus.ts';
 import { byId } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
@@ -52,7 +52,10 @@ export function installReview(): void {
     'click',
     run(() => review && call(board.exportAsset(review.item.assetId ?? ''))),
   );
-  byId('review-share').addEventListener('click', () => press('share-review'));
+  byId('review-share').addEventListener(
+    'click',
+    run(() => press('share-review')),
+  );
   // Links for guests come with accounts.
   reviewOpened.hear(() => (byId('review-share').hidden = !isCommand('share-review')));
 }

@@ -24,7 +24,8 @@ export function setOpening(isOpening: boolean): void {
   accessChanged.tell();
 }
 
-const refusal = (): string | undefined => {
+/** Why the board can't be edited now. */
+export const refusal = (): string | undefined => {
   for (const reason of refusals) {
     const sentence = reason();
     if (sentence) return sentence;

@@ -1,9 +1,10 @@
-// The page's command buttons. Menus, keys and other features press them by their ids, so each command has one place
-// that knows whether it can be used now.
+// What the board's own buttons do.
 
-import { call, run } from '../../../page/results.ts';
+import { call } from '../../../page/results.ts';
 import { camera, zoomAt } from '../board/camera.ts';
+import { command as addCommand, editing } from '../board/command-table.ts';
 import { redo, undo } from '../board/history.ts';
+import { future, past } from '../board/steps.ts';
 import { setTool } from '../board/tool.ts';
 import { newScene, openScene } from '../commands/boards.ts';
 import { pasteReferences, snipReference } from '../commands/clipboard.ts';
@@ -12,7 +13,7 @@ import { duplicateSelected } from '../commands/duplicate.ts';
 import { importReferences } from '../commands/import.ts';
 import { saveScene } from '../commands/save.ts';
 import { lockSelected } from '../commands/stacking.ts';
-import { finishTyping } from '../text/typing.ts';
+import { finishTyping, typing } from '../text/typing.ts';
 import { fitBoard, leaveAssetFocus } from '../view/focus.ts';
 import { toggleFocus } from './reveal.ts';
 
@@ -28,8 +29,6 @@ const commands: Readonly<Record<string, () => unknown>> = {
   paste: pasteReferences,
   snip: snipReference,
   'add-note': () => setTool('note'),
-  undo,
-  redo,
   lock: lockSelected,
   duplicate: duplicateSelected,
   delete: deleteSelected,
@@ -44,22 +43,23 @@ const commands: Readonly<Record<string, () => unknown>> = {
 
 export function installButtons(): void {
   for (const [id, action] of Object.entries(commands)) command(id, action);
+  command(
+    'undo',
+    undo,
+    editing(() => past.length > 0 || !!typing),
+  );
+  command(
+    'redo',
+    redo,
+    editing(() => future.length > 0),
+  );
 }
-
-const known = new Set<string>();
 
 /** Says what a button does. Whatever is being typed is finished first. */
-export function command(id: string, action: () => unknown): void {
-  known.add(id);
-  const act = run(() => {
+export function command(id: string, action: () => unknown, refusal?: () => string | undefined): void {
+  const act = (): unknown => {
     finishTyping();
     return action();
-  });
-  document.getElementById(id)?.addEventListener('click', () => void act());
+  };
+  addCommand(id, act, refusal);
 }
-
-/** Menus leave out a button whose feature isn't there. */
-export const isCommand = (id: string): boolean => known.has(id);
-
-/** Does what a click on the button would do, wherever it is. */
-export const press = (id: string): void => document.getElementById(id)?.click();

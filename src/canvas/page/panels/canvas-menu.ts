@@ -4,13 +4,14 @@
 import { createFlyouts, type Flyouts } from '../../../chrome/page/flyout-menu.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { make } from '../../../page/elements.ts';
+import { run } from '../../../page/results.ts';
 import { viewport } from '../board/camera.ts';
+import { press, whyNot } from '../board/command-table.ts';
 import { prefs, storePreferences } from '../board/preferences.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { selected } from '../board/selection.ts';
 import { attachableDrawings, chooseAsset } from '../commands/attach-drawings.ts';
 import { viewportElement } from '../view/world.ts';
-import { press } from './buttons.ts';
 import { placeMenu, showMenu } from './menu-place.ts';
 import { closeSelectionMenu } from './selection-menu.ts';
 
@@ -129,8 +130,12 @@ function row(label: string, action: () => unknown, isOn?: boolean): HTMLButtonEl
 function commandRow([id, label, isOn]: Entry): HTMLButtonElement[] {
   const button = document.getElementById(id);
   if (!button || button.hidden) return [];
-  const entry = row(label, () => press(id), isOn);
-  entry.disabled = button instanceof HTMLButtonElement && button.disabled;
+  const entry = row(
+    label,
+    run(() => press(id)),
+    isOn,
+  );
+  entry.disabled = whyNot(id) !== undefined || (button instanceof HTMLButtonElement && button.disabled);
   decorateShortcut(entry, id);
   return [entry];
 }

@@ -3,7 +3,8 @@
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
-import { accessChanged, canEdit } from '../board/access.ts';
+import { accessChanged } from '../board/access.ts';
+import { editing, showRefusals } from '../board/command-table.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selectionGroups } from '../board/selection.ts';
@@ -23,28 +24,22 @@ import { groupReviews } from '../view/groups.ts';
 import { command } from './buttons.ts';
 
 export function installGroupCommands(): void {
-  command('group', groupSelected);
+  command('group', groupSelected, editing());
   command('ungroup', ungroupSelected);
   command('fold-group', foldSelected);
   command('rename-group', () => selectionGroups().slice(0, 1).forEach(askGroupName));
   command('select-containing-group', selectContainingGroup);
   command('remove-from-group', removeFromGroup);
-  command('arrange', openArrange);
+  command('arrange', openArrange, () => (scene.items.length < 2 ? '' : undefined));
   installArrange();
   installGroupNames();
 
   document.getElementById('groups')!.addEventListener('click', run(pressFrame));
   doubleClicks.add(toggleAt);
 
-  const work = { draw: enable };
+  const work = { draw: () => showRefusals('group', 'arrange') };
   hearAll([accessChanged, boardLoaded, boardChanged], () => nextFrame(work));
-  enable();
-}
-
-function enable(): void {
-  const [group, arrange] = ['group', 'arrange'].map((id) => document.getElementById(id) as HTMLButtonElement);
-  group!.disabled = !canEdit();
-  arrange!.disabled = scene.items.length < 2;
+  work.draw();
 }
 
 function pressFrame({ target }: MouseEvent): void {

@@ -6,7 +6,7 @@ import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-ta
 import { findBesideBoard } from '../../../page/elements.ts';
 import { closeNewest } from '../../../page/escape.ts';
 import { run } from '../../../page/results.ts';
-import { requireEdit } from '../board/access.ts';
+import { press } from '../board/command-table.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { assetFocus } from '../board/shown.ts';
 import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
@@ -19,7 +19,6 @@ import { leaveAssetFocus } from '../view/focus.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isBlank } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
-import { press } from './buttons.ts';
 import { closeSelectionMenu } from './selection-menu.ts';
 
 const tools: Partial<Record<ActionId, Tool>> = {
@@ -32,7 +31,7 @@ const tools: Partial<Record<ActionId, Tool>> = {
 };
 
 const fixed: Readonly<Record<string, () => void>> = {
-  'Ctrl+Y': () => pressOrSayWhy('redo'),
+  'Ctrl+Y': () => press('redo'),
   'Ctrl+A': selectAll,
   'Ctrl+0': () => press('fit'),
   Backspace: () => press('delete'),
@@ -105,14 +104,8 @@ function withoutIdleShift(event: KeyboardEvent): KeyPress {
 
 const actionOf = (id: ActionId): (() => void) => {
   const chosen = tools[id];
-  return chosen ? () => setTool(chosen) : () => pressOrSayWhy(id);
+  return chosen ? () => setTool(chosen) : () => press(id);
 };
-
-/** These buttons are disabled on a board that can't be edited, but a key is pressed without looking at them. */
-function pressOrSayWhy(id: ActionId): void {
-  if (id === 'undo' || id === 'redo' || id === 'group') requireEdit();
-  press(id);
-}
 
 function isForField({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   if (target instanceof HTMLSelectElement) return !ctrlKey && !metaKey;

@@ -9,6 +9,7 @@ import { byId, findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
 import { viewport } from '../board/camera.ts';
+import { isCommand } from '../board/command-table.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { groupSelection, selected, selectedItems, selectionChanged, selectionGroups } from '../board/selection.ts';
@@ -19,7 +20,7 @@ import { fitFrames, organizeSelected } from '../commands/organize.ts';
 import { generatePalette } from '../commands/palette-card.ts';
 import { fitAsset } from '../view/focus.ts';
 import { viewportElement } from '../view/world.ts';
-import { command, isCommand } from './buttons.ts';
+import { command } from './buttons.ts';
 import { showMenu } from './menu-place.ts';
 
 type Chosen = {

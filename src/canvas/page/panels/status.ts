@@ -3,13 +3,13 @@
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { accessChanged, canEdit, opening, uploads } from '../board/access.ts';
+import { accessChanged, opening, uploads } from '../board/access.ts';
+import { showRefusals } from '../board/command-table.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
-import { future, past, stepsChanged } from '../board/steps.ts';
+import { stepsChanged } from '../board/steps.ts';
 import { toolChanged } from '../board/tool.ts';
 import { problem, problemChanged } from '../commands/autosave.ts';
-import { typing } from '../text/typing.ts';
 
 /** `mark` stands beside the board's name, `reason` is there for whoever points at it. */
 type Notice = { mark: string; text: string; reason: string };
@@ -51,6 +51,5 @@ function updateStatus(): void {
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
   if (notice) showStatus(notice.text, notice.reason);
   else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
-  byId<HTMLButtonElement>('undo').disabled = !canEdit() || !(past.length || typing);
-  byId<HTMLButtonElement>('redo').disabled = !canEdit() || !future.length;
+  showRefusals('undo', 'redo');
 }
