@@ -13,7 +13,10 @@ export function keepPlaced(picker: HTMLElement, anchor: HTMLElement, close: () =
 
   function place(): void {
     // The table panel covers the board: what the picker colours there can't be seen.
-    if (document.body.classList.contains('project-table-open') && !anchor.closest('dialog[open]')) {
+    if (
+      document.body.classList.contains('project-table-open') &&
+      !anchor.closest('dialog[open], .project-table-panel')
+    ) {
       close();
       return;
     }

@@ -95,7 +95,8 @@ test('copied cells keep more than their texts: links, instants and linked record
   } as const;
   const link = { url: 'https://example.com/a', label: 'Mood' };
   await tables.show(tableOf('Shots', fields, ['Stair', link, '2026-01-05T09:00:00.000Z', ['r2']], ['Bowl']));
-  await tables.cell('r1', 'At').click();
+  // Beside its text, which opens the time.
+  await tables.cell('r1', 'At').click({ position: { x: 215, y: 8 } });
   await keys('Home', 'Shift+End');
   await page.evaluate(() => {
     const clipboardData = new DataTransfer();
