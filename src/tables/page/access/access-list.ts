@@ -1,26 +1,22 @@
-// The end of the sidebar: following the schedule elsewhere, and what only the owner decides.
+// Following the schedule elsewhere, and what only the owner decides.
 
-import { make } from '../../../page/elements.ts';
-import type { Block } from '../chrome/order.ts';
+import type { TableEntry } from '../chrome/side-actions.ts';
 import { isLocked, state } from '../state/tables.ts';
 import { startField } from '../views/schedule.ts';
-import { sideAction } from '../views/side-action.ts';
 import { openCalendarSync } from './calendar-sync.ts';
 import { openSharing } from './sharing.ts';
 import { openWorkSettings } from './work-settings.ts';
 
-export function accessList(): Block {
-  const sync = sideAction('calendar', 'Calendar sync…', openCalendarSync);
-  const work = sideAction('user', 'Assigned-work settings…', openWorkSettings);
-  const share = sideAction('share', 'Share reference records…', openSharing);
-  const element = make('section', { ariaLabel: 'Schedule' }, make('h4', {}, 'Schedule'), sync, work, share);
-  return {
-    element,
-    draw() {
-      element.hidden = !state?.table;
-      if (!state?.table) return;
-      sync.disabled = isLocked() || !startField();
-      work.hidden = share.hidden = state.access !== 'owner';
-    },
-  };
-}
+const forOwner =
+  (entry: TableEntry): TableEntry =>
+  () =>
+    state?.access === 'owner' ? entry() : undefined;
+
+export const accessEntries: readonly TableEntry[] = [
+  () => ({
+    ...{ label: 'Calendar sync…', icon: 'calendar', run: openCalendarSync },
+    isDisabled: isLocked() || !startField(),
+  }),
+  forOwner(() => ({ label: 'Assigned-work settings…', icon: 'user', run: openWorkSettings })),
+  forOwner(() => ({ label: 'Share reference records…', icon: 'share', run: openSharing })),
+];

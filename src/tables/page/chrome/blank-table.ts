@@ -4,20 +4,22 @@ import { make } from '../../../page/elements.ts';
 import { addTableRow } from '../state/add-record.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
+import { useTemplate } from '../templates/template-list.ts';
 import { button } from './dialog.ts';
 import type { Block } from './order.ts';
 
 export function blankTable(): Block {
   const title = make('h2', { dir: 'auto' });
   const add = button('Add first record', () => addTableRow(), { className: 'primary' });
+  const use = button('Use template', useTemplate);
   return {
-    element: make('div', { className: 'project-empty' }, title, add),
+    element: make('div', { className: 'project-empty' }, title, add, use),
     draw() {
       const { name, rows } = table();
       // Every other view has its own places to add one.
       this.element.hidden = rows.length > 0 || view.view !== 'table';
       title.textContent = `Start your ${name} table`;
-      add.disabled = isLocked();
+      add.disabled = use.disabled = isLocked();
     },
   };
 }

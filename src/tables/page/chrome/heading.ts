@@ -40,7 +40,7 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
   const showMore = (from: HTMLElement): void =>
     openMenu(
       'Table actions',
-      tableEntries.map((group) => group.map((entry) => entry())),
+      tableEntries.map((group) => group.flatMap((entry) => entry() ?? [])),
       from,
       { alignEnd: true },
     );

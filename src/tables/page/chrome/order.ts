@@ -2,21 +2,22 @@
 
 import type { MenuEntry } from '../../../page/menu.ts';
 import type { Column, Row } from '../../table.ts';
-import { accessList } from '../access/access-list.ts';
+import { accessEntries } from '../access/access-list.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
-import { csvTool } from '../grid/csv.ts';
+import { csvEntries } from '../grid/csv.ts';
 import { resetView, setSelected } from '../grid/entries.ts';
 import { fieldsTool } from '../grid/fields-tool.ts';
 import { recordDetails } from '../record/details.ts';
 import { rowEntries } from '../record/entries.ts';
 import { sectionList } from '../sections/section-list.ts';
-import { templateList } from '../templates/template-list.ts';
+import { templateEntries } from '../templates/template-list.ts';
 import { filterChips } from '../views/filter-chips.ts';
 import { filterTool } from '../views/filter-editor.ts';
 import { groupTool, rowHeight, sortTool } from '../views/group-and-sort.ts';
 import { viewState } from '../views/saved-views.ts';
 import { selectionTools } from '../views/selection-tools.ts';
 import { findField } from './find.ts';
+import { sideActions, type TableEntry } from './side-actions.ts';
 import { reload, timeZone } from './table-entries.ts';
 import { tableList } from './table-list.ts';
 
@@ -24,7 +25,12 @@ import { tableList } from './table-list.ts';
 export type Block = { readonly element: HTMLElement; draw(): void };
 
 /** The panel at the left. */
-export const sidebar: readonly (() => Block)[] = [tableList, sectionList, templateList, csvTool, accessList];
+export const sidebar: readonly (() => Block)[] = [
+  ...[tableList, sectionList],
+  () => sideActions('Templates', templateEntries),
+  () => sideActions('Tools', csvEntries),
+  () => sideActions('Schedule', accessEntries),
+];
 
 /** The line above the view. */
 export const tools: readonly (() => Block)[] = [
@@ -39,7 +45,10 @@ export const underTools: readonly (() => Block)[] = [filterChips, selectionTools
 export const besideView: readonly (() => Block)[] = [recordDetails];
 
 /** At the end of the heading, behind "⋯": a line divides the groups. */
-export const tableEntries: readonly (readonly (() => MenuEntry)[])[] = [[setSelected, resetView], [timeZone], [reload]];
+export const tableEntries: readonly (readonly TableEntry[])[] = [
+  ...[[setSelected, resetView], templateEntries, csvEntries],
+  ...[accessEntries, [timeZone, reload]],
+];
 
 /** The menu of a field's header. */
 export const columnEntries: readonly (readonly ((column: Column) => MenuEntry)[])[] = fieldEntries;

@@ -4,12 +4,13 @@
 import { showOrganize } from '../../../chrome/page/board-tabs.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { findBesideBoard, make } from '../../../page/elements.ts';
+import { byId, findBesideBoard, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { boardLeaves, editable, modes } from '../board/host.ts';
 import { withCaches } from '../board/objects.ts';
 import { tableBoardSplit } from '../board/split.ts';
+import { exportRows } from '../grid/csv.ts';
 import { recordOpened } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { selectionChanged } from '../state/selection.ts';
@@ -110,6 +111,7 @@ export function installShell(): void {
     else views.stop();
     nextFrame(work);
   });
+  byId('file-export-csv').addEventListener('click', run(exportRows));
   boardLeaves.hear(forget);
   impactQuestions.add(confirmTableImpact);
   occupations.add(() => panel.contains(document.activeElement) && document.activeElement !== panel);

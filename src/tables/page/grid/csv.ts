@@ -2,42 +2,24 @@
 
 import { fileNameWith } from '../../../boards/archive.ts';
 import { make } from '../../../page/elements.ts';
-import { icon } from '../../../page/icons.ts';
-import { openMenu } from '../../../page/menu.ts';
 import { call, run } from '../../../page/results.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
 import { display } from '../cells/display.ts';
-import { button } from '../chrome/dialog.ts';
-import type { Block } from '../chrome/order.ts';
+import type { TableEntry } from '../chrome/side-actions.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, save, state, table } from '../state/tables.ts';
 
 const largest = 1_048_576;
 
-export function csvTool(): Block {
-  const open = button(
-    '',
-    (from) =>
-      openMenu(
-        'CSV',
-        [
-          [
-            { label: 'Export visible rows', icon: 'download', run: exportRows },
-            { label: 'Import rows', icon: 'upload', run: chooseFile, isDisabled: isLocked() },
-          ],
-        ],
-        from,
-      ),
-    { className: 'side-row quiet' },
-  );
-  open.append(icon('download'), make('span', {}, 'CSV'));
-  return { element: make('section', { ariaLabel: 'Tools' }, make('h4', {}, 'Tools'), open), draw() {} };
-}
+export const csvEntries: readonly TableEntry[] = [
+  () => ({ label: 'Export visible rows…', icon: 'download', run: exportRows }),
+  () => ({ label: 'Import rows…', icon: 'upload', run: chooseFile, isDisabled: isLocked() }),
+];
 
-async function exportRows(): Promise<void> {
+export async function exportRows(): Promise<void> {
   const { rows, columns } = shown();
   const texts = withCalculationCache(() => rows.map((row) => columns.map((column) => display(row, column))));
   const text = encodeDelimited([columns.map(({ name }) => name), ...texts], ',');

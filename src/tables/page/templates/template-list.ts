@@ -7,27 +7,18 @@ import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
-import type { Block } from '../chrome/order.ts';
+import type { TableEntry } from '../chrome/side-actions.ts';
 import { getWorkspace, isLocked, mutate, saveStatus, state, table } from '../state/tables.ts';
 import { applyView } from '../state/view.ts';
-import { sideAction } from '../views/side-action.ts';
 import { readTemplates, saveTemplate } from './library.ts';
 import { resolveTemplate } from './resolve.ts';
 
-export function templateList(): Block {
-  const use = sideAction('file', 'Use template…', useTemplate);
-  const save = sideAction('save', 'Save as template…', askForName);
-  const element = make('section', { ariaLabel: 'Templates' }, make('h4', {}, 'Templates'), use, save);
-  return {
-    element,
-    draw() {
-      element.hidden = !state?.table;
-      use.disabled = save.disabled = isLocked();
-    },
-  };
-}
+export const templateEntries: readonly TableEntry[] = [
+  () => ({ label: 'Use template…', icon: 'file', run: useTemplate, isDisabled: isLocked() }),
+  () => ({ label: 'Save as template…', icon: 'save', run: askForName, isDisabled: isLocked() }),
+];
 
-function useTemplate(): void {
+export function useTemplate(): void {
   const library = readTemplates(state!.me);
   const chosen = selectOf(library.map(({ id, name }) => [id, name]));
   const preview = make('div', { className: 'template-preview' });
