@@ -41,30 +41,18 @@ async function open(app: App, selector: string): Promise<number> {
   }
 }
 
-const apps = {
-  welcome: await start('welcome', { env: { QUILLFEN_SERVICE: service.origin } }),
-  boards: await start('boards', { member: service.member('Mara') }),
-  /** Without an address that makes sense, the window shows nothing but our own pages. */
-  plain: await start('plain', { env: { QUILLFEN_SERVICE: 'nowhere' } }),
-};
+const apps = { welcome: await start('welcome', {}), boards: await start('boards', { member: service.member('Mara') }) };
 // Each has what it prepares for this.
 await wait(8000);
 const times: Record<keyof typeof apps, number>[] = [];
 for (let round = 0; round < 10; round++)
-  times.push({
-    welcome: await open(apps.welcome, '#signin'),
-    boards: await open(apps.boards, '.home-page'),
-    plain: await open(apps.plain, '#signin'),
-  });
+  times.push({ welcome: await open(apps.welcome, '#signin'), boards: await open(apps.boards, '.home-page') });
 console.table(times);
 // The first windows of each kind are slower.
 const usual = (name: keyof typeof apps): number => middle(times.slice(2).map((round) => round[name]));
-report(
-  'From the click to the list of boards, more than to the welcome page',
-  usual('boards') - usual('plain'),
-  200,
-  ' ms',
-);
+const [boards, welcome] = [usual('boards'), usual('welcome')];
+report('From the click to the list of boards / to the welcome page', boards / welcome, 1.5);
+report('The same as a difference', boards - welcome, 200, ' ms');
 
 await Promise.all(Object.values(apps).map((app) => app.stop()));
 await service.stop();
