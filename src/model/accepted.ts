@@ -16,8 +16,8 @@ import {
 import { idsOf } from './ids.ts';
 import { isInOrder, normalizeLayers } from './layers.ts';
 import { fields, isList, isObject } from './reading.ts';
+import { isSound } from './record-validation.ts';
 import { type Collection, limits } from './scene.ts';
-import { isSound } from './scene-validation.ts';
 import { seenByOthers, sharedAfter } from './shared.ts';
 import { parentOf, Tree } from './tree.ts';
 
