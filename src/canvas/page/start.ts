@@ -12,6 +12,7 @@ import { later } from '../../page/later.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installTables } from '../../tables/page/panel.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
+import { commandsOf } from './board/command-table.ts';
 import { installRehearsal } from './board/rehearsal.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
 import { installBoards } from './commands/boards.ts';
@@ -39,9 +40,7 @@ import { installCanvasMenu } from './panels/canvas-menu.ts';
 import { installFileDrop } from './panels/file-drop.ts';
 import { installGroupCommands } from './panels/group-commands.ts';
 import { installKeys } from './panels/keys.ts';
-import { installLayers } from './panels/layers.ts';
 import { installWindowMoves } from './panels/move-window.ts';
-import { installNewLayers } from './panels/new-layer.ts';
 import { installNoteColor } from './panels/note-color.ts';
 import { installQuality } from './panels/quality.ts';
 import { installReveal } from './panels/reveal.ts';
@@ -115,8 +114,11 @@ export function start(): void {
   installFileDrop();
   installGroupBorders();
   installGroupCommands();
-  installLayers();
-  installNewLayers();
+  const palette = later(
+    () => import('./panels/palette.ts'),
+    ({ installPalette }) => installPalette(),
+  );
+  commandsOf(palette, 'layers-toggle', 'context-new-layer');
   installGestures(viewportElement(), begin);
   installWheel(viewportElement());
   installDoubleClick(viewportElement());

@@ -39,3 +39,16 @@ export function press(id: string): void {
 export function showRefusals(...ids: string[]): void {
   for (const id of ids) (document.getElementById(id) as HTMLButtonElement).disabled = whyNot(id) !== undefined;
 }
+
+/** For commands whose part of the page loads later: a press that comes before it counts as soon as it is there. */
+export function commandsOf(part: () => Promise<unknown>, ...ids: string[]): void {
+  for (const id of ids) {
+    const button = document.getElementById(id)!;
+    const wait = async (): Promise<void> => {
+      if (isCommand(id)) return;
+      await part();
+      button.click();
+    };
+    button.addEventListener('click', () => void run(wait)(), { once: true });
+  }
+}
