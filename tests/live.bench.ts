@@ -70,7 +70,7 @@ async function drag(page: Page): Promise<void> {
 /** When the note next shows elsewhere, or is gone; by the computer's clock, which all pages share. */
 const changed = (page: Page): Promise<number> =>
   page.evaluate((held) => {
-    const place = () => document.querySelector<HTMLElement>(held)?.style.translate;
+    const place = () => document.querySelector(held)?.getBoundingClientRect().x;
     const was = place();
     return new Promise<number>((done) => {
       const look = (): unknown => (place() === was ? requestAnimationFrame(look) : done(Date.now()));

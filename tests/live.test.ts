@@ -125,8 +125,17 @@ test('without the service work goes on, also after a crash, and arrives later', 
   await mara.stop();
   apps.splice(0);
 
+  // There is a copy of the board, with all that was done here.
+  mara = await startApp({ member: people[0]!, profile });
+  apps.push(mara);
+  const opened = mara.page.evaluate((id) => board.openLinkedBoard(id), id);
+  await mara.answerBox('Open recovery copy');
+  expect(await opened).toEqual({ ok: true, value: true });
+  expect(await contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
+  expect(await mara.page.title()).toBe('Chairs (local recovery) - Quillfen');
+
   service = await startTestService({ folder: data, port });
-  mara = await open(0, id, profile);
+  await openOn(mara, id);
   expect(await contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
   const ilse = await open(1, id);
   await expect.poll(() => seen(ilse)).toEqual(await seen(mara));

@@ -180,6 +180,12 @@ export class LiveBoard {
     );
   }
 
+  /** Sends what is left, for a board that nobody sees. */
+  async finish(): Promise<void> {
+    await this.#sendMedia();
+    this.stop();
+  }
+
   stop(): void {
     this.#end.abort();
     this.media.stop();

@@ -19,7 +19,7 @@ import { ask } from './ask.ts';
 import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
 import { LiveBoard } from './live-board.ts';
 import { readLiveCopy } from './live-copy.ts';
-import { LiveJournal, type LocalMedium } from './live-journal.ts';
+import { LiveJournal, type LocalMedium, pendingBoards } from './live-journal.ts';
 import { requireBoardId } from './team-files.ts';
 import { uploadFile } from './upload-file.ts';
 
@@ -111,6 +111,21 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     return { load, live };
   }
 
+  /** Sends what was done on a board that is no longer on the canvas. */
+  async function finish(id: string): Promise<void> {
+    const account = await accountId();
+    const state = account && (await ask(api, liveRoutes.live, { board: id, query: {} }));
+    if (!account || !state || state.access === 'viewer' || !('revision' in state)) return;
+    const { live } = await openLive(id, account, state);
+    await live?.finish();
+  }
+
+  /** The same for all that earlier runs have left, even if nobody opens those boards again. */
+  async function finishAll(): Promise<void> {
+    // What can't go now is tried again after the next start.
+    for (const id of await pendingBoards(cache, await accountId())) await finish(id).catch(() => {});
+  }
+
   /** Makes a live board of an archive. Whoever else does so at the same moment may be faster; then theirs counts. */
   async function goLive(id: string, scene: Scene, archiveRevision: number): Promise<LiveAnswer> {
     const archive = scenes.target(id);
@@ -178,5 +193,5 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     return { load: { ...load, cloud: false, recovery: 'local' } };
   }
 
-  return { open, initialize };
+  return { open, initialize, finish, finishAll };
 }

@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
-import { copyFile, mkdir, open, readFile, rename } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, readFile, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
@@ -16,6 +16,19 @@ export type LocalMedium = { id: string; path: string; name: string };
 export type LiveEdit = { id: string; changes: readonly Change[]; assets: readonly LocalMedium[] };
 
 type Content = { boardId: string; accountId?: string; operations: LiveEdit[]; media: LocalMedium[] };
+
+const ending = '.live-pending.json';
+
+/** The boards for which the account still has something to send. */
+export async function pendingBoards(cache: string, account: string | undefined): Promise<string[]> {
+  const folder = accountFolder(cache, account);
+  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(ending));
+  const journals = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8').catch(() => '')));
+  return names.flatMap((name, at) => {
+    const { operations, media } = fields(readJson(journals[at])) as Partial<Content>;
+    return operations?.length || media?.length ? name.slice(0, -ending.length) : [];
+  });
+}
 
 /** Journals in use, by file: a board that is opened again while it is open has the same one. */
 const inUse = new Map<string, { journal: Promise<LiveJournal>; users: number }>();
@@ -42,7 +55,7 @@ export class LiveJournal {
    * it is no longer needed.
    */
   static async open(cache: string, boardId: string, accountId: string | undefined): Promise<LiveJournal> {
-    const file = join(accountFolder(cache, accountId), `${boardId}.live-pending.json`);
+    const file = join(accountFolder(cache, accountId), boardId + ending);
     const entry = inUse.get(file) ?? { journal: LiveJournal.#read(cache, file, boardId, accountId), users: 0 };
     inUse.set(file, entry);
     entry.users++;

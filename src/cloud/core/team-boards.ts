@@ -110,6 +110,8 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
       leave() {
         board.stop();
         if (active === board) active = undefined;
+        // A film may take a while.
+        if (board.hasPending) void live.finish(id).catch(() => {});
       },
     };
   }
@@ -162,6 +164,8 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     take,
     /** Makes a new team board live with what is on this one. */
     initialize: live.initialize,
+    /** Sends what earlier runs have left for any board. */
+    finishAll: live.finishAll,
     /** Does the service still lack something of the board on the canvas? */
     hasPending: (): boolean => !!active?.hasPending,
     /** Brings back a file that has gone from this computer. */

@@ -73,6 +73,7 @@ export async function startServices(
   void window.loaded
     .then(() => wait(3000))
     .then(account.prepare)
+    .then(boards.teamBoards.finishAll)
     .catch(() => {});
   return { host, canvas };
 }
