@@ -7,7 +7,7 @@ import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
-import { mutate, refresh, state, table } from '../state/tables.ts';
+import { getWorkspace, mutate, refresh, state, table } from '../state/tables.ts';
 import { refusalOf } from '../views/ask-name.ts';
 import { askTeam } from './ask-team.ts';
 
@@ -66,6 +66,7 @@ export function openWorkSettings(): void {
       error.textContent = sentence(failure);
       return;
     }
+    await getWorkspace().refresh();
     await refresh();
   };
   const add = button('Add missing standard work fields', async () => {

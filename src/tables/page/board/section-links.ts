@@ -3,12 +3,12 @@
 import { selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
 import { closeSelectionMenu, menuEntries } from '../../../canvas/page/panels/selection-menu.ts';
-import { nextFrame } from '../../../page/frames.ts';
 import { toast } from '../../../page/toast.ts';
 import { shown } from '../state/records.ts';
 import { selectCell } from '../state/selection.ts';
 import { load, table } from '../state/tables.ts';
-import { updateView, view } from '../state/view.ts';
+import { view } from '../state/view.ts';
+import { showSection } from '../state/wanted-section.ts';
 
 const sectionOf = (groupId: string): string | undefined =>
   Object.entries(view.sectionLinks ?? {}).find(([, group]) => group === groupId)?.[0];
@@ -29,11 +29,7 @@ async function openLinkedSection(groupId: string): Promise<void> {
     toast('This group has no linked table section.');
     return;
   }
-  const collapsed = view.collapsed?.filter((id) => id !== section.id) ?? [];
-  updateView({ view: 'table', sections: true, groupBy: '', collapsed });
+  showSection(section.id);
   const first = shown().groups.find(({ key }) => key === section.id)?.rows[0];
   if (first) selectCell({ row: first.id, column: shown().columns[0]!.id });
-  const header = (): void =>
-    document.querySelector(`[data-group-key="${section.id}"]`)?.scrollIntoView({ block: 'nearest' });
-  nextFrame({ draw: () => nextFrame({ draw: header }) });
 }

@@ -10,6 +10,7 @@ import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, range } from '../state/selection.ts';
 import { isCellLocked, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
+import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
 import { copyCells, cutCells, pasteCells } from './clipboard.ts';
 import { type ColumnPlace, columnPlaces, fitFirstColumn, gridWidth, gutter } from './columns.ts';
@@ -101,12 +102,7 @@ export function gridView(): TableView {
   const cellOf = (at: CellId | undefined): HTMLElement | null =>
     at ? element.querySelector(`td[data-row="${at.row}"][data-col="${at.column}"]`) : null;
 
-  /** Scrolls by as little as it takes to see all of the active cell. */
-  const reveal = (): void => {
-    const active = drawing?.active;
-    const place = active && columnPlaces()[active.x];
-    if (!place) return;
-    const key = `record ${range!.end.row}`;
+  const lineAt = (key: string): { top: number; height: number } => {
     let top = 0;
     let height = 0;
     for (const line of lines) {
@@ -114,6 +110,16 @@ export function gridView(): TableView {
       if (line.key === key) break;
       top += height;
     }
+    return { top, height };
+  };
+  const stopSections = sectionWanted.hear((id) => element.scrollTo({ top: lineAt(`group ${id}`).top }));
+
+  /** Scrolls by as little as it takes to see all of the active cell. */
+  const reveal = (): void => {
+    const active = drawing?.active;
+    const place = active && columnPlaces()[active.x];
+    if (!place) return;
+    const { top, height } = lineAt(`record ${range!.end.row}`);
     const frozen = columnPlaces().findLast(({ isFrozen }) => isFrozen);
     const start = frozen ? frozen.left + frozen.width : gutter;
     const down = nearest(seen.top, top + height + headHeight - seen.height, top);
@@ -177,6 +183,7 @@ export function gridView(): TableView {
       sizes.disconnect();
       cancelMove();
       stopPointer();
+      stopSections();
     },
     key(event) {
       // What was typed before this frame counts already.

@@ -8,6 +8,7 @@ import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, state, table, tablesChanged } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
+import { showSection } from '../state/wanted-section.ts';
 import { dragSection } from './drag-section.ts';
 import { askNewSection, openSection } from './section-dialogs.ts';
 
@@ -93,18 +94,6 @@ function rowOf({ section, rows, depth = 0 }: Entry, tree: HTMLElement, isManaged
   row.style.setProperty('--depth', String(depth));
   row.addEventListener('pointerdown', (event) => dragSection(event, id, tree));
   return row;
-}
-
-function showSection(id: string): void {
-  updateView({ sections: true, groupBy: '' });
-  // The grid only makes the lines in view: it is asked for the place of the section.
-  requestAnimationFrame(() =>
-    requestAnimationFrame(() => {
-      document.querySelector(`.project-grid-wrap .project-section-row[data-section="${id}"]`)?.scrollIntoView({
-        ...{ block: 'start', behavior: 'smooth' },
-      });
-    }),
-  );
 }
 
 function manageSections(): void {

@@ -5,7 +5,8 @@ import { readonlyTypes } from '../../table.ts';
 import { shown } from './records.ts';
 import { selectCell } from './selection.ts';
 import { isLocked, mutate, table } from './tables.ts';
-import { keepInView, updateView, view } from './view.ts';
+import { keepInView } from './view.ts';
+import { unfold } from './wanted-section.ts';
 
 /** Answers its id; nothing if it wasn't stored. */
 export async function addTableRow(sectionId = ''): Promise<string | undefined> {
@@ -17,13 +18,4 @@ export async function addTableRow(sectionId = ''): Promise<string | undefined> {
   const first = shown().columns.find(({ type }) => !readonlyTypes.has(type));
   if (first) selectCell({ row: row.id, column: first.id }, { editing: true });
   return (await saving) ? row.id : undefined;
-}
-
-/** Opens a section and those that it lies in. */
-function unfold(sectionId: string): void {
-  const sections = new Map(table().sections?.map((section) => [section.id, section]));
-  const path = new Set<string>();
-  for (let id: string | undefined = sectionId; id && !path.has(id); id = sections.get(id)?.parentId) path.add(id);
-  const { collapsed = [] } = view;
-  if (collapsed.some((key) => path.has(key))) updateView({ collapsed: collapsed.filter((key) => !path.has(key)) });
 }

@@ -1,15 +1,18 @@
 // How records are grouped and in which order they stand: two tools with their popovers, and the height of rows.
 
 import { make } from '../../../page/elements.ts';
-import type { Column } from '../../table.ts';
+import { type Column, sectionLimit } from '../../table.ts';
 import type { ViewOptions } from '../../views/view-config.ts';
 import { button } from '../chrome/dialog.ts';
 import { type Choice, labelled, selectOf } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { toolButton } from '../chrome/tool-button.ts';
-import { table } from '../state/tables.ts';
+import { askForSection } from '../sections/move-records.ts';
+import { askNewSection } from '../sections/section-dialogs.ts';
+import { isLocked, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { openPopover } from './popover.ts';
+import { removeFromSection, selectedRecords } from './selection-tools.ts';
 import { listSetting } from './settings.ts';
 
 const groupable: ReadonlySet<Column['type']> = new Set<Column['type']>([
@@ -34,8 +37,25 @@ export const groupTool = (): Block =>
           close();
           updateView({ groupBy, sections, collapsed: [] });
         };
+      const section = (label: string, work: () => unknown, disabled: boolean): HTMLElement =>
+        button(
+          label,
+          () => {
+            close();
+            return work();
+          },
+          { disabled, className: 'small' },
+        );
+      const isStill = isLocked() || !selectedRecords().length;
       const close = openPopover('Group rows', beside, [
         labelled('Group by', field),
+        make(
+          'div',
+          { className: 'project-action-row' },
+          section('New section', askNewSection, isLocked() || (table().sections?.length ?? 0) >= sectionLimit),
+          section('Move selected to section', () => askForSection(selectedRecords()), isStill),
+          section('Remove from section', removeFromSection, isStill),
+        ),
         make(
           'footer',
           {},

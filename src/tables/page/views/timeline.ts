@@ -122,7 +122,9 @@ function dragBar(event: PointerEvent, bar: HTMLElement, id: string, range: { sta
     drop: run(async ({ days }) => {
       isDropped = true;
       try {
+        // So small a movement was meant as a click.
         if (days) await moveByDays(id, days);
+        else openRecord(id);
       } finally {
         back();
       }
