@@ -28,8 +28,10 @@ const rounds = 9;
 const untilPainted = (lines: string): Promise<number> =>
   page.evaluate(`(async () => {
     const start = performance.now();
+    // Asked for first, so that it isn't told only after the checks that wait for the same frame.
+    const painted = new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
     ${lines};
-    await new Promise((painted) => requestAnimationFrame(() => setTimeout(painted)));
+    await painted;
     return performance.now() - start;
   })()`);
 

@@ -52,13 +52,15 @@ function tagBoard(): void {
   shown = text;
 }
 
-const tagsOf = (table: Table) =>
-  table.rows.flatMap((row) => {
-    const links = linkedObjects(table, row).filter(objectName);
+function tagsOf(table: Table) {
+  const columns = table.columns.filter(({ type }) => type === 'asset');
+  return table.rows.flatMap((row) => {
+    const links = linkedObjects({ columns }, row).filter(objectName);
     return links.length
       ? [{ links, label: display(row, table.columns[0]!), ...(row.color && { color: row.color }) }]
       : [];
   });
+}
 
 async function follow({ before, after }: { readonly before?: Table; readonly after: Table }): Promise<void> {
   const board = liveBoard();

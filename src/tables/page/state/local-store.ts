@@ -131,7 +131,10 @@ function stateOf({ tables }: LocalTables, tableId: string): TableState {
 }
 
 async function sha256(text: string): Promise<string> {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  // `encode` takes several times as long for the text of a large table.
+  const bytes = new Uint8Array(3 * text.length);
+  const { written } = new TextEncoder().encodeInto(text, bytes);
+  const digest = await crypto.subtle.digest('SHA-256', bytes.subarray(0, written));
   return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
