@@ -149,11 +149,15 @@ test('a board of this computer becomes a team board, with its pictures and its u
   await page.keyboard.press('Control+i');
   await expect.poll(() => page.locator('.reference').count()).toBe(1);
   await writeNote(mara, 'Oak');
+  await page.keyboard.press('f');
+  const placeOf = ({ page }: App) => page.locator('.reference:has(img)').boundingBox();
+  const place = await placeOf(mara);
   await page.keyboard.press('Control+s');
   await page.fill('#save-board-name', 'Tables');
   expect(await page.textContent('#save-board-place')).toMatch(/^Cloud · .*On this device$/);
   await page.click('#save-board-dialog [value=save]');
   await expect.poll(() => page.textContent('#toast')).toBe('Saved to My boards on Home.');
+  expect(await placeOf(mara)).toEqual(place);
 
   const { boards } = await ask(people[0]!, boardRoutes.boards, { query: { q: 'Tables' } });
   expect(boards).toHaveLength(1);
@@ -163,6 +167,8 @@ test('a board of this computer becomes a team board, with its pictures and its u
   setRole(service.service, { id: boards[0]!.id, owner: people[0]!.id } as never, people[1]!.id, 'editor');
   const ilse = await open(1, boards[0]!.id);
   await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+  // Who opens it sees all of it.
+  expect(await placeOf(ilse)).toEqual(place);
   await writeNote(mara, 'Ash');
   await expect.poll(() => contents(ilse)).toContain('Ash');
 });

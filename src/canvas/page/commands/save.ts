@@ -9,6 +9,7 @@ import { later } from '../../../page/later.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess } from '../board/access.ts';
+import { cameraToKeep } from '../board/camera.ts';
 import { markSaved, markUnsaved, revision } from '../board/edits.ts';
 import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
 import { future, past, setSteps } from '../board/steps.ts';
@@ -55,7 +56,7 @@ async function save(as: boolean): Promise<void> {
     if ('opened' in saved && saved.opened) {
       const steps = [past, future] as const;
       const putBack = [...belongings].map((takeDown) => takeDown());
-      loadScene(saved.opened);
+      loadScene({ ...saved.opened, scene: { ...saved.opened.scene, camera: cameraToKeep() } });
       setSteps(...steps);
       for (const belonging of putBack) await belonging();
     } else if (!(as && sceneAccess)) {

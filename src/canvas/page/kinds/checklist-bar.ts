@@ -10,6 +10,7 @@ import { cameraMoved, viewport } from '../board/camera.ts';
 import { boardChanged, edit } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
+import { besideTools } from '../text/format-bar.ts';
 import { returnKeys } from '../text/return-keys.ts';
 import { isCompanion } from '../text/typing.ts';
 
@@ -83,7 +84,7 @@ const placing = {
     const box = open.element.getBoundingClientRect();
     const { width, height } = open.bar.getBoundingClientRect();
     at = {
-      x: Math.max(8, Math.min(box.left, innerWidth - width - 8)),
+      x: besideTools(box.left, width),
       y: Math.max(viewport.y + viewport.top + 8, box.top - height - 12),
     };
   },

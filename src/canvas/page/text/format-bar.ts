@@ -173,12 +173,17 @@ export function positionTextFormat(): void {
 function measure(): void {
   const box = shownText();
   const { width, height } = barElement().getBoundingClientRect();
-  const rail = document.getElementById('toolbox')?.getBoundingClientRect();
   const top = viewport.y + viewport.top;
   place = box && {
-    x: Math.max(8, (rail?.width ? rail.right : 58) + 8, Math.min(box.x, innerWidth - width - 10)),
+    x: besideTools(box.x, width),
     y: clamp(box.y >= top + height + 12 ? box.y - height - 8 : box.y + box.h + 8, innerHeight - height, top),
   };
+}
+
+/** Where a bar of this width begins that would like to begin at `x`: in the window, and clear of the tools. */
+export function besideTools(x: number, width: number): number {
+  const rail = document.getElementById('toolbox')?.getBoundingClientRect();
+  return Math.max((rail?.width ? rail.right : 58) + 8, Math.min(x, innerWidth - width - 10));
 }
 
 function draw(): void {
