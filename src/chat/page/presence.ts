@@ -53,6 +53,7 @@ export function installPresence(): void {
   const begin = (id: string | undefined): void => {
     boardId = id;
     people = members = [];
+    me = undefined;
     pointer = null;
     last = { text: '', at: 0 };
     clearInterval(timer);
@@ -63,7 +64,7 @@ export function installPresence(): void {
     askChat('members', id, {}).then(
       (answer) => {
         if (!isHere()) return;
-        members = answer.members;
+        ({ members, me } = answer);
         paint();
       },
       () => {},
@@ -105,7 +106,7 @@ export function installPresence(): void {
       const answer = await askChat('presence', id, now);
       if (boardId !== id) return;
       people = answer.people;
-      me = people.find((each) => each.sessionId === sessionId)?.userId ?? me;
+      me ??= people.find((each) => each.sessionId === sessionId)?.userId;
       last = { text, at: Date.now() };
       paint();
     } catch {

@@ -11,6 +11,8 @@ import { absence, fitting, type Presence, type Report } from '../presence.ts';
 
 /** Of a presence line. */
 const longestLine = 60_000;
+/** Of one member on a board. */
+const mostPages = 10;
 const longestSelection = 2000;
 
 export const people: Subject = {
@@ -40,8 +42,11 @@ export const people: Subject = {
         present.set(board.id, pages);
         const at = now();
         for (const [id, page] of pages) if (at - page.at >= absence) pages.delete(id);
-        if (pages.get(report.sessionId)?.userId !== account.id) pages.delete(report.sessionId);
-        pages.set(report.sessionId, { userId: account.id, name: account.name, at, ...report });
+        // Everybody on the board learns the ids of its pages; none can speak for the page of somebody else.
+        const page = `${account.id} ${report.sessionId}`;
+        const own = [...pages].flatMap(([id, { userId }]) => (userId === account.id && id !== page ? id : []));
+        for (const id of own.slice(0, -(mostPages - 1))) pages.delete(id);
+        pages.set(page, { userId: account.id, name: account.name, at, ...report });
         const people = fitting([...pages.values()], longestLine);
         streams.tell(boardPlace(board.id), { type: 'presence', people });
         return { people };

@@ -58,7 +58,8 @@ const tellMembers = ({ streams }: Service, board: string): void => streams.tell(
 export function setVisibility(service: Service, board: BoardRow, visibility: Visibility): void {
   if (board.visibility === visibility) return;
   service.store.run('UPDATE boards SET visibility = ? WHERE id = ?', visibility, board.id);
-  tellMembers(service, board.id);
+  // Whoever may still hear what happens here comes back at once, and asks what is new.
+  service.streams.end(boardPlace(board.id));
 }
 
 /** Null takes the member off the board. */

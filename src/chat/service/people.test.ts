@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { hearBoard } from '../../cloud/core/board-events.ts';
+import { boardRoutes, peopleRoutes } from '../../cloud/routes.ts';
+import { setVisibility } from '../../cloud/service/members.ts';
+
+let service: TestService;
+let mara: TestMember;
+let ilse: TestMember;
+let board: string;
+beforeAll(async () => {
+  service = await startTestService();
+  [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
+  const body = { name: 'Chairs', visibility: 'team' } as const;
+  board = (await ask(mara, boardRoutes.createBoard, { body })).board.id;
+});
+afterAll(() => service.stop());
+
+const report = (member: TestMember, sessionId: string) =>
+  ask(member, peopleRoutes.presence, {
+    board,
+    body: { sessionId, cursor: null, view: { x: 0, y: 0, z: 1 }, selection: [] },
+  });
+
+test('nobody speaks for the page of somebody else, or fills the board with pages', async () => {
+  await report(mara, 'page');
+  for (let at = 0; at < 30; at++) await report(ilse, `other ${at}`);
+  const { people } = await report(ilse, 'page');
+  expect(people.filter(({ sessionId }) => sessionId === 'page').map(({ name }) => name)).toEqual(['Mara', 'Ilse']);
+  expect(people).toHaveLength(11);
+});
+
+test('whoever may no longer open a board hears nothing more of it', async () => {
+  const heard = vi.fn();
+  const stream = hearBoard(ilse, board, heard, new AbortController().signal);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
+  setVisibility(service.service, { id: board, visibility: 'team' } as never, 'private');
+  await stream;
+  await expect(hearBoard(ilse, board, heard, new AbortController().signal)).rejects.toMatchObject({ status: 404 });
+});
