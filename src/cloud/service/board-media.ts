@@ -60,6 +60,22 @@ export const boardMedia: Subject = {
 
   handlers: (service) => {
     const { store, files } = service;
+
+    /**
+     * The file of a medium that the caller has from another board. Anybody can send other bytes under a known id, so it
+     * counts only while all boards have the same.
+     */
+    function heldElsewhere(board: string, { id, size }: BoardMedium, account: string): string | undefined {
+      const others = store.all<{ board: string; file: string | null }>(
+        'SELECT board, file FROM board_media WHERE id = ? AND size = ? AND board <> ?',
+        ...[id, size, board],
+      );
+      const file = others[0]?.file;
+      if (!file || others.some((other) => other.file !== file)) return undefined;
+      // Whoever may open a board has its media already, so nothing becomes known by this.
+      return others.some((other) => roleOn(store, other.board, account)) ? file : undefined;
+    }
+
     return [
       on(boardMediaRoutes.declare, editor, async ({ account, board, body }) => {
         const medium = readMedium(await body());
@@ -67,13 +83,7 @@ export const boardMedia: Subject = {
           const { id, name, extension, size } = medium;
           const known = store.get<Row>('SELECT * FROM board_media WHERE board = ? AND id = ?', board.id, id);
           if (known?.file) return { ready: true };
-          // Whoever may open a board has its media already, so nothing becomes known by this.
-          const held = store
-            .all<{ board: string; file: string }>(
-              'SELECT board, file FROM board_media WHERE id = ? AND size = ? AND file IS NOT NULL',
-              ...[id, size],
-            )
-            .find((other) => roleOn(store, other.board, account.id))?.file;
+          const held = heldElsewhere(board.id, medium, account.id);
           store.run(
             'INSERT OR REPLACE INTO board_media VALUES (?, ?, ?, ?, ?, ?)',
             ...[board.id, id, name, extension, size, held ?? null],
