@@ -60,6 +60,12 @@ test('takes new members by their invitation alone', async () => {
   expect((await send('/auth/signin', { ...odile, invited })).text).toContain('This invitation link isn’t valid.');
 });
 
+test('leads nobody to another site', async () => {
+  const form = { email: 'mara@northlight.example', password: 'correct horse' };
+  for (const next of ['https://evil.example/', '//evil.example/', '/.//evil.example/', '/\\evil.example/'])
+    expect((await send('/auth/signin', { ...form, next })).to).toMatch(/^\/(?!\/)/);
+});
+
 test('slows down whoever guesses passwords', async () => {
   const guess = (password: string) => send('/auth/signin', { email: 'mara@northlight.example', password });
   for (let i = 0; i < 5; i++) expect((await guess(`guess ${i}`)).text).toContain('don’t belong together');

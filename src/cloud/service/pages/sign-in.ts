@@ -33,7 +33,8 @@ export function signInPages(service: Service): Handler[] {
       URL.canParse(next, service.origin) ? next : '/account',
       service.origin,
     );
-    return origin === service.origin ? pathname + search : '/account';
+    // Two slashes at the beginning would name another host.
+    return origin === service.origin ? pathname.replace(/^\/+/, '/') + search : '/account';
   }
 
   async function signIn({ email = '', password = '' }: Fields): Promise<string> {
