@@ -54,6 +54,11 @@ test('a board stays valid whatever it is sent, and the changes that took effect 
   );
 });
 
+test('nobody sends others a record whose texts are none', () => {
+  const create = { ...drawing('a'), type: 'text', text: 5 } as never;
+  assert.deepEqual(accepted(inOrder(board()), [{ collection: 'annotations', id: 'a', create }]).changes, []);
+});
+
 test('what one member did alone comes out exactly as it was done', () => {
   fc.assert(
     fc.property(randomScene, randomEdits, (scene, edits) => {

@@ -204,8 +204,18 @@ function validateText(record: unknown): void {
   validateTextRuns(fields(record));
 }
 
+/** Whoever shows a record reads these as texts, where it has them. */
+const texts = ['name', 'text', 'assetId', 'color', 'description', 'groupId', 'layerId', 'parent', 'parentId'] as const;
+
 /** Refuses what no board may hold. The other records that this one names aren't asked for. */
-export const validateRecord = (collection: Collection, record: unknown): void => records[collection](record);
+export function validateRecord(collection: Collection, record: unknown): void {
+  records[collection](record);
+  const known = fields(record);
+  demand(
+    texts.every((name) => known[name] == null || isText(known[name])),
+    'Invalid text.',
+  );
+}
 
 /** Could there be a board with this record in it? */
 export function isSound(collection: Collection, record: unknown): boolean {

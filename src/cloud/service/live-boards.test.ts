@@ -136,17 +136,37 @@ test('says only what is new, and everything to whoever is too far behind', async
   expect(JSON.stringify(await get({ revision: String(revision) }))).not.toContain(poster);
 });
 
+async function sendMedium(member: TestMember, board: string, id: string, content: string) {
+  const medium = { id, name: `${id}.png`, extension: '.png', size: content.length };
+  await ask(member, boardMediaRoutes.declare, { board, body: medium });
+  const body = { kind: 'canvas', target: id, size: content.length };
+  const { id: upload } = await ask(member, uploadRoutes.startUpload, { body });
+  await ask(member, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.from(content) });
+  await ask(member, uploadRoutes.completeUpload, { upload });
+  return medium;
+}
+
 test('tells of a medium that arrives after its item', async () => {
   const board = await liveBoard(emptyBoard({ items: [item('a', { assetId: 'lamp' })] }));
   const { revision } = state(await ask(mara, liveRoutes.live, { board, query: {} }));
-  const medium = { id: 'lamp', name: 'lamp.png', extension: '.png', size: 4 };
-  await ask(mara, boardMediaRoutes.declare, { board, body: medium });
-  const body = { kind: 'canvas', target: 'lamp', size: 4 };
-  const { id: upload } = await ask(mara, uploadRoutes.startUpload, { body });
-  await ask(mara, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.from('lamp') });
-  await ask(mara, uploadRoutes.completeUpload, { upload });
+  const medium = await sendMedium(mara, board, 'lamp', 'lamp');
   const news = await ask(mara, liveRoutes.live, { board, query: { since: String(revision) } });
   expect(news).toMatchObject({ changes: [], assets: [medium] });
+});
+
+test('takes a medium from another board only while nobody has sent other bytes under its id', async () => {
+  const [first, second, third] = [
+    await liveBoard(emptyBoard()),
+    await liveBoard(emptyBoard()),
+    await liveBoard(emptyBoard()),
+  ];
+  const body = await sendMedium(mara, first, 'chair', 'real');
+  expect(await ask(mara, boardMediaRoutes.declare, { board: second, body })).toEqual({ ready: true });
+  const stranger = service.member('Stranger');
+  const trap = await liveBoard(emptyBoard(), stranger);
+  setRole(service.service, { id: trap, owner: stranger.id } as never, mara.id, 'viewer');
+  await sendMedium(stranger, trap, 'chair', 'fake');
+  expect(await ask(mara, boardMediaRoutes.declare, { board: third, body })).toEqual({ ready: false });
 });
 
 test('lets nobody edit who only looks, and takes no archive of a live board', async () => {

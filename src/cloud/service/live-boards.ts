@@ -3,6 +3,8 @@
 
 import type { Change } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
+import { validateRecord } from '../../model/record-validation.ts';
+import { collections, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
@@ -65,7 +67,7 @@ export const liveBoards: Subject = {
 
       on(liveRoutes.goLive, editor, async ({ account, board, role, body }) => {
         const { scene, archiveRevision } = await body();
-        const valid = live.find(board.id) ? undefined : await sound(() => validateScene(scene));
+        const valid = live.find(board.id) ? undefined : await sound(() => validateRecords(validateScene(scene)));
         // Of two who open an archive at once, the first makes it live.
         if (valid && !live.find(board.id)) {
           if (archiveRevision !== board.archive_revision)
@@ -89,6 +91,13 @@ export const liveBoards: Subject = {
     ];
   },
 };
+
+/** Each member's application shows them, as if they had come one by one. */
+function validateRecords(scene: Scene): Scene {
+  for (const collection of collections)
+    for (const record of scene[collection] ?? []) validateRecord(collection, record);
+  return scene;
+}
 
 function readRevision(value: unknown): number {
   if (!Number.isSafeInteger(value)) throw new Refusal(400, 'The online service could not read this request.');

@@ -141,6 +141,7 @@ test('a transaction counts once, only over what its sender has seen, and whole o
       }),
     );
   const wrong = { ...plan(), columns: [] };
+  const strange = { ...plan(), columns: plan().columns.map((column) => ({ ...column, targetTable: {} as never })) };
   const circle = tableOf('circle', { Name: 'text', A: '={B}', B: '={A}' }) as StoredTable;
   const large = { ...plan(), rows: plan().rows.map((each) => ({ ...each, note: 'x'.repeat(1_000_000) })) };
   const operation = (table: StoredTable, revision = 0) => ({ tableId: table.id, revision, table });
@@ -150,6 +151,7 @@ test('a transaction counts once, only over what its sender has seen, and whole o
     [409, { operations: [operation(plan(), -1)] }],
     [400, { operations: [operation(plan()), operation(plan())] }],
     [400, { operations: [operation(wrong)] }],
+    [400, { operations: [operation(strange)] }],
     [400, { operations: [operation(plan()), operation(circle, -1)] }],
     [400, { operations: [null as never] }],
     [400, { operations: [operation(plan())], order: ['plan', 'other'] }],

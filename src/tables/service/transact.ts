@@ -2,6 +2,7 @@
 // changed which record when, and the views that this member can't see.
 
 import { noteEdit } from '../../cloud/service/boards.ts';
+import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
@@ -58,6 +59,7 @@ function assertTaken(
   for (const { tableId, table, stored } of operations) {
     const old = stored && !stored.isDeleted ? stored.table : null;
     if (table) assertValid(table, old, catalog.members);
+    if (table) assertReadable(table);
     // Dates that the service has added are nobody's fault.
     if (table && size > TABLE_BYTES && jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
       throw new Refusal(413, 'This table is too large.');
@@ -65,6 +67,18 @@ function assertTaken(
     before.set(tableId, old && shownTo(catalog.me, old));
   }
   assertAllowed({ changes, before, order }, catalog);
+}
+
+const texts = ['targetTable', 'targetBoard', 'sourceTable', 'sourceLinkColumn', 'linkColumn', 'lookupColumn'] as const;
+
+/** A field keeps what it had as another type. No rule of its present type asks for that, and yet everybody reads it. */
+function assertReadable({ columns }: StoredTable): void {
+  const isReadable = columns.every(
+    (column) =>
+      texts.every((name) => column[name] == null || isText(column[name])) &&
+      (column.options == null || isList(column.options)),
+  );
+  if (!isReadable) throw new Refusal(400, 'The online service could not read this request.');
 }
 
 const withoutAudit = ({ audit: _, ...row }: Row): Row => row;
