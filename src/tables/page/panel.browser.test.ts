@@ -140,3 +140,21 @@ test('another board takes its own tables along', async () => {
   await page.click('#organize-tab');
   await page.getByText('This board has no tables yet.').waitFor();
 });
+
+test('over the board, nothing is pasted onto it, and Ctrl+S saves it', async () => {
+  await tables.show(shots());
+  const before = await board.text();
+  await page.evaluate(() => {
+    document.getElementById('viewport')!.focus();
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'Stair\t8');
+    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.getElementById('titlebar')!.dispatchEvent(paste);
+    document.getElementById('save')!.addEventListener('click', () => (document.title = 'saved'), { once: true });
+  });
+  await page.keyboard.press('n');
+  expect(await board.text()).toBe(before);
+  await tables.cell('r1', 'Takes').click();
+  await page.keyboard.press('Control+s');
+  expect(await page.title()).toBe('saved');
+});

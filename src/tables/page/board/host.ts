@@ -1,5 +1,6 @@
 // What the panel needs of the board's page. Only this folder reaches into it.
 
+export { press } from '../../../canvas/page/board/command-table.ts';
 export { boardLeaves, boardLoaded, sceneName } from '../../../canvas/page/board/scene.ts';
 export { type Mode, modes } from '../../../canvas/page/gestures/order.ts';
 /** Shows a dialog. Once closed it leaves the page, and another board closes it. */

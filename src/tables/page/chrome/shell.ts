@@ -7,7 +7,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
-import { boardLeaves, editable, modes } from '../board/host.ts';
+import { boardLeaves, editable, modes, press } from '../board/host.ts';
 import { withCaches } from '../board/objects.ts';
 import { tableBoardSplit } from '../board/split.ts';
 import { exportRows } from '../grid/csv.ts';
@@ -119,7 +119,7 @@ export function installShell(): void {
   modes.add({ key });
   for (const type of ['copy', 'cut', 'paste'] as const)
     document.addEventListener(type, (event) => {
-      if (!isMine(event.target)) return;
+      if (!isMine(event) || (type !== 'paste' && isTextBeside(event))) return;
       event.stopPropagation();
       if (!editable(event.target)) views.shown()?.[type]?.(event);
     });
@@ -128,22 +128,37 @@ export function installShell(): void {
 const counted = (seen: number, all: number): string =>
   seen === all ? `${all} ${all === 1 ? 'record' : 'records'}` : `${seen} of ${all} records`;
 
-/** Whether an event is the panel's: from within it, or from nowhere while it covers the board. */
-function isMine(target: EventTarget | null): boolean {
+/** Whether an event is the panel's: from within it, or from the board or nowhere while it covers the board. */
+function isMine({ target }: Event): boolean {
   if (!isOpen) return false;
+  // Copying and pasting name the text that was pressed last, wherever the focus is.
+  const place = editable(target) ? (target as Node) : document.activeElement;
   const covers = !document.body.classList.contains('project-board-split');
-  return panel.contains(target as Node) || (covers && target === document.body);
+  return panel.contains(place) || (covers && (place === document.body || byId('viewport').contains(place)));
 }
 
+/** Text that is marked outside the panel, in a message for instance, is what its reader means to copy. */
+const isTextBeside = ({ target }: Event): boolean =>
+  !getSelection()?.isCollapsed && !panel.contains(target as Node | null);
+
+/** The board's file is that of its tables, too. */
+const ofFile: ReadonlySet<string | undefined> = new Set(['new', 'open', 'save', 'save-as']);
+
 function key(event: KeyboardEvent): boolean {
-  if (!isMine(event.target)) return false;
-  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'f') {
+  if (!isMine(event)) return false;
+  const action = shortcutAction(event);
+  const isCommand = event.ctrlKey || event.metaKey;
+  if (action && isCommand && ofFile.has(action) && !findBesideBoard('dialog[open]')) {
+    event.preventDefault();
+    if (!event.repeat) void run(press)(action);
+    return true;
+  }
+  if (isCommand && event.key.toLowerCase() === 'f') {
     event.preventDefault();
     panel.querySelector<HTMLInputElement>('.project-find > input')?.select();
     return true;
   }
   if (editable(event.target) || findBesideBoard('dialog[open], [popover="auto"]:popover-open')) return true;
-  const action = shortcutAction(event);
   if (action === 'undo' || action === 'redo') {
     event.preventDefault();
     void run(tableHistory)(action);

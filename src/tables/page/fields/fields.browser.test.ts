@@ -47,13 +47,14 @@ beforeEach(() =>
 test('a new field of options gives its default to every record', async () => {
   await add('tags');
   await page.keyboard.type('Used in');
-  for (const option of ['Film', 'Site']) {
-    await dialog.getByText('Add option').click();
-    await page.keyboard.type(option);
-  }
+  await dialog.getByText('Add option').click();
+  await page.keyboard.type('Film');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Site');
   await dialog.getByText('Default: None').click();
   await page.getByRole('menuitemradio', { name: 'Site' }).click();
   await dialog.getByLabel('Option 2').press('Enter');
+  await page.keyboard.press('Enter');
   expect(await field('Used in')).toMatchObject({ type: 'multi', options: ['Film', 'Site'], default: 'Site' });
   expect((await tables.rows()).map((row) => row['Used in'])).toEqual([['Site'], ['Site']]);
 });

@@ -16,6 +16,8 @@ export function optionSettings(field: Partial<Column>): Settings {
   const colors = new Map(Object.entries(field.colors ?? {}));
   const colorAt = (at: number): string => colors.get(options[at]!) ?? palette[at % palette.length]!;
   let dragged = -1;
+  /** Came with Enter, and has no name of its own yet. */
+  let next: string | undefined;
 
   const coded = make('input', { type: 'checkbox', checked: field.colorize !== false });
   const list = make('div', { className: 'field-options' });
@@ -66,6 +68,23 @@ export function optionSettings(field: Partial<Column>): Settings {
       color.ariaLabel = `Colour for ${now}`;
       drawDefault();
     });
+    // New ones are typed one after the other. On one that nobody named, Enter ends the list and is the dialog's.
+    name.addEventListener('keydown', (event) => {
+      if (event.key !== 'Enter' || event.isComposing || field.options?.includes(options[at]!)) return;
+      const typed = name.value.trim();
+      if (typed === next) {
+        options.splice(at, 1);
+        draw();
+      } else {
+        event.preventDefault();
+        event.stopPropagation();
+        name.blur();
+        if (name.value === typed) {
+          add.click();
+          next = options.at(-1);
+        } else name.select();
+      }
+    });
     const up = iconButton(
       button('', () => move(at, at - 1)),
       'up',
@@ -101,6 +120,7 @@ export function optionSettings(field: Partial<Column>): Settings {
   const drawDefault = (): void => void (defaults.textContent = `Default: ${usual || 'None'}`);
   const draw = (): void => {
     drawDefault();
+    next = undefined;
     list.replaceChildren(...options.map(rowOf));
   };
   const add = button('', () => {
