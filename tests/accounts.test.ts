@@ -104,12 +104,21 @@ test('accounts are switched in the menu, and signing out leads back to the welco
   };
   await (await homeOf(app)).click('text=Back to boards');
   await expect.poll(() => heading(app)).toBe('My boards');
+  const { page: canvas } = app;
+  await canvas.evaluate(() => document.getElementById('new')!.click());
+  await expect.poll(() => canvas.title()).toBe('Untitled board - Quillfen');
+  app.setClipboard({ formats: { 'text/plain': 'Of Mara alone' } });
+  await canvas.keyboard.press('Control+v');
+  await canvas.waitForSelector('.reference');
   await menu('Switch account…', 'Use another account');
   const { page, code } = await followLink(app, await browser.newContext());
   await fill(page, { email: 'jon@northlight.example', password: 'another long one' });
   await confirm(page, code);
   const person = async () => (await homeOf(app)).textContent('.menu-head strong', { timeout: 1000 }).catch(() => null);
   await expect.poll(person).toBe('Jon');
+  expect(await canvas.locator('.reference').count()).toBe(0);
+  const kept = await canvas.evaluate(() => board.recoveries());
+  expect(JSON.stringify(kept)).toContain('Before account switch');
 
   await menu('Switch account…', 'Mara Aune');
   await expect.poll(person).toBe('Mara Aune');
