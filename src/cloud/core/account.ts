@@ -71,7 +71,12 @@ export function setupCloudAccount(options: AccountOptions) {
     arrived(path) {
       if (/^\/(\?|$)/.test(path)) void leaveAccount();
     },
-    lost: () => void fail(new Error('Could not reach Quillfen. Check your connection and try again.')),
+    // The service of this computer may only have ended, because nobody has used it for a while.
+    lost: () =>
+      void home
+        .turnTo('loading')
+        .then(() => connect())
+        .catch(fail),
     // Browsers keep cookies on the disk, and not all of them encrypt them well.
     leave: (window) => setCookie(window, '', -1),
   });
