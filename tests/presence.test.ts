@@ -1,5 +1,6 @@
 // People on a team board see each other, where they point and what they hold.
 
+import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
@@ -48,8 +49,17 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
   await ilse.page.mouse.move(600, 500);
   for (let turns = 0; turns < 8; turns++) await ilse.page.mouse.wheel(0, -300);
   await face.click();
-  await expect.poll(async () => (await ilse.page.locator('.reference').boundingBox())!.x).toBeCloseTo(note.x, 0);
+  const { x } = (await mara.page.locator('.reference').boundingBox())!;
+  await expect.poll(async () => (await ilse.page.locator('.reference').boundingBox())!.x).toBeCloseTo(x, 0);
   if (process.env['SHOT']) await ilse.page.screenshot({ path: process.env['SHOT'] });
+
+  // What she writes in a review is signed, for those who read it.
+  mara.answerDialog([fileURLToPath(new URL('media/three-colors.gif', import.meta.url))]);
+  await mara.page.keyboard.press('Control+i');
+  await mara.page.getByRole('button', { name: /^Review/ }).click();
+  await mara.page.fill('#review-text', 'Warmer');
+  await mara.page.click('#review-add');
+  await expect.poll(() => mara.page.textContent('#review-feed')).toContain('Mara Lind');
 
   await mara.stop();
   apps.shift();

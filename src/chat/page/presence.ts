@@ -26,6 +26,7 @@ import { nextFrame } from '../../page/frames.ts';
 import { iconButton } from '../../page/icons.ts';
 import { uid } from '../../page/ids.ts';
 import { keep, kept } from '../../page/storage.ts';
+import { ownNames } from '../../review/page/settings.ts';
 import { colorOf, initials, type Member, others, type Presence, type Report } from '../presence.ts';
 import { askChat } from './ask-chat.ts';
 
@@ -50,6 +51,7 @@ export function installPresence(): void {
   const layer = byId('presence');
   let timer = 0;
 
+  ownNames.add(() => members.find(({ id }) => id === me)?.name);
   const begin = (id: string | undefined): void => {
     boardId = id;
     people = members = [];

@@ -2,7 +2,7 @@
 // of it is kept in this page's storage for the next start.
 
 import { drawingSeconds, frameRate, type TimeDisplay, timeLabel } from '../../media/time.ts';
-import { announcement } from '../../page/announcement.ts';
+import { announcement, openList } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { keep, kept } from '../../page/storage.ts';
 import type { NoteFilter } from '../comments.ts';
@@ -19,7 +19,9 @@ export const fps = (): number => frameRate(value('review-fps'));
 const timeDisplay = (): TimeDisplay => value('review-format') as TimeDisplay;
 export const reviewLabel = (time: number): string => timeLabel(time, timeDisplay(), fps());
 export const noteFilter = (): NoteFilter => value('review-note-filter') as NoteFilter;
-export const author = (): string => value('review-author');
+/** Whoever knows the user's name adds it. On a team board, "You" would be whoever reads it. */
+export const ownNames = openList<() => string | undefined>();
+export const author = (): string => value('review-author').trim() || [...ownNames].map((name) => name()).join('');
 export const showsResolved = (): boolean => isOn('review-resolved');
 
 const drawingUnit = (): 'frames' | 'seconds' => value('review-duration-unit') as 'frames' | 'seconds';
