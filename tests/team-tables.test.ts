@@ -48,7 +48,6 @@ const cell = ({ page }: App, column: string) => page.locator(`td[data-row="r1"][
 
 async function write(app: App, column: string, text: string): Promise<void> {
   await cell(app, column).click();
-  await app.page.keyboard.press('Enter');
   await app.page.keyboard.press('Control+a');
   await app.page.keyboard.type(text);
   await app.page.keyboard.press('Enter');
@@ -74,4 +73,24 @@ test('what one writes the other reads, also what the service got only after a cr
   await second.page.getByRole('button', { name: 'Retry save' }).click();
   await expect.poll(() => cell(hers, 'Light').textContent()).toBe('dusk');
   await Promise.all([hers.stop(), second.stop()]);
+});
+
+test('two who write at the same time are only asked about what both have changed', async () => {
+  const [hers, his] = [await openTable(ilse), await openTable(mara)];
+  await Promise.all([write(hers, 'Name', 'Ferry'), write(his, 'Light', 'dawn')]);
+  for (const app of [hers, his])
+    await expect
+      .poll(async () => [await cell(app, 'Name').textContent(), await cell(app, 'Light').textContent()])
+      .toEqual(['Ferry', 'dawn']);
+
+  await Promise.all([write(hers, 'Light', 'rain'), write(his, 'Light', 'fog')]);
+  const asked = () => Promise.all([hers, his].map(({ page }) => page.getByText('Review conflicts').isVisible()));
+  await expect.poll(asked).toContain(true);
+  const [isHers] = await asked();
+  const [slower, mine] = isHers ? [hers, 'rain'] : [his, 'fog'];
+  await slower.page.getByText('Review conflicts').click();
+  expect(await slower.page.getByRole('dialog').textContent()).toMatch(/Light.*Server: .*Your draft: /);
+  await slower.page.getByText('Apply my conflicting values').click();
+  for (const app of [hers, his]) await expect.poll(() => cell(app, 'Light').textContent()).toBe(mine);
+  await Promise.all([hers.stop(), his.stop()]);
 });

@@ -114,7 +114,8 @@ export function installShell(): void {
   byId('file-export-csv').addEventListener('click', run(exportRows));
   boardLeaves.hear(forget);
   impactQuestions.add(confirmTableImpact);
-  occupations.add(() => panel.contains(document.activeElement) && document.activeElement !== panel);
+  // Whoever only stands in a cell wants to see what the others do.
+  occupations.add(() => panel.contains(document.activeElement) && editable(document.activeElement));
   occupations.add(() => !!findBesideBoard('dialog[open]'));
   modes.add({ key });
   for (const type of ['copy', 'cut', 'paste'] as const)

@@ -29,6 +29,8 @@ export class SaveQueue {
   readonly #host: QueueHost;
   readonly #held = new WeakSet<StoredTable>();
   /** Whoever waits to hear whether a job was stored, by its id. */
+  /** How often others were faster, since something was stored last. */
+  #collisions = 0;
   readonly #waiting = new Map<string, ((isStored: boolean) => void)[]>();
 
   constructor(host: QueueHost) {
@@ -113,18 +115,35 @@ export class SaveQueue {
     if (this.isRunning || this.error || !job) return;
     this.isRunning = true;
     this.#host.emit();
+    let isMerged = false;
     try {
       await this.#send(job);
       this.conflicts = [];
+      this.#collisions = 0;
     } catch (error) {
       this.error = error as Error;
       job.failureStatus = (error as { status?: number }).status;
       await this.#host.persist().catch(() => {});
+      isMerged = await this.#mergeUnasked();
     }
     this.isRunning = false;
-    this.#settle(job, !this.error);
+    if (!isMerged) this.#settle(job, !this.error);
     this.#host.emit();
     void this.#pump();
+  }
+
+  /** Others were here first. Unless both changed the same value, that is nobody's business but ours. */
+  async #mergeUnasked(): Promise<boolean> {
+    if (this.#drafts.pending[0]?.failureStatus !== 409 || ++this.#collisions > mostCollisions) return false;
+    try {
+      if (!(await this.#merge(false))) return false;
+      await this.#host.persist();
+    } catch {
+      // The first reason stands, and the user can try again.
+      return false;
+    }
+    this.error = undefined;
+    return true;
   }
 
   async #send(job: Job): Promise<void> {
@@ -240,6 +259,9 @@ export class SaveQueue {
     for (const job of jobs) this.#settle(job, false);
   }
 }
+
+/** In a row: who is slower than all others has to be told. */
+const mostCollisions = 5;
 
 /** No table has this revision: storage refuses the change, and it is merged. */
 const neverStored = -2;
