@@ -5,6 +5,7 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import fc from 'fast-check';
 import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
@@ -63,6 +64,8 @@ export async function tortureLive(sessions: number): Promise<void> {
     await fc.assert(session, { numRuns: sessions });
   } finally {
     await service.stop();
+    // What was being written when the last ones left.
+    await wait(200);
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }

@@ -137,6 +137,8 @@ for (const [at, times] of deletions.entries()) {
   }
   for (let round = 0; round < 9; round++) {
     await page.locator(held).click({ position: { x: 20, y: 100 } });
+    // A click on a note begins to write in it.
+    await page.keyboard.press('Escape');
     const [pressed, seen] = [next(page, 'keydown'), changed(other.page)];
     await page.keyboard.press('Delete');
     times.push((await seen) - (await pressed));

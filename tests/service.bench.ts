@@ -86,8 +86,9 @@ async function work(member: Member, nth: number): Promise<void> {
   void hearBoard(
     api,
     board,
-    async ({ type, revision }) => {
+    async ({ type, revision, since }) => {
       if (type !== 'canvas' || Number(revision) <= member.revision) return;
+      if (since === member.revision) return void (member.revision = Number(revision));
       take(member, await ask(api, liveRoutes.live, { board, query: { since: String(member.revision) } }));
     },
     end.signal,

@@ -9,6 +9,7 @@ import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import { apply, type Change, compare, type Shared, shared } from '../../model/changes.ts';
+import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
 import { sentence } from '../../shell/bridge.ts';
@@ -170,6 +171,16 @@ export class LiveBoard {
   async #ask(): Promise<void> {
     const query = { since: String(this.revision) };
     await this.#take(await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal));
+  }
+
+  /** Small changes come by themselves. Whoever has missed something asks for the rest. */
+  #hearChanges(revision: number, since: number, changes: readonly Change[]): void {
+    const taken = this.#inTurn(async () => {
+      if (this.revision !== since) return this.refresh(revision);
+      const news = { revision, since, changes, access: this.team.access, assets: [], arriving: [] };
+      await this.#take({ initialized: true, ...news });
+    });
+    taken.catch((error) => this.#fail(error));
   }
 
   /** Is everything that the service doesn't have yet on the disk? */
@@ -371,10 +382,12 @@ export class LiveBoard {
         await hearBoard(
           this.#options.api,
           this.id,
-          ({ type, revision }) => {
+          ({ type, revision, since, changes }) => {
             if (type === 'connected') this.refresh();
+            if (type !== 'canvas') return;
+            if (isList(changes)) this.#hearChanges(Number(revision), Number(since), changes as readonly Change[]);
             // Without a revision something else is new, such as what the member may do here.
-            if (type === 'canvas') this.refresh(Number(revision) || undefined);
+            else this.refresh(Number(revision) || undefined);
           },
           signal,
         );

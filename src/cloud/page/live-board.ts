@@ -3,6 +3,7 @@
 
 import { sceneAccess, setAccess, uploads } from '../../canvas/page/board/access.ts';
 import { busy } from '../../canvas/page/board/busy.ts';
+import { cameraMoved, cameraToKeep, moveCamera } from '../../canvas/page/board/camera.ts';
 import {
   boardChanged,
   boardMarked,
@@ -18,9 +19,11 @@ import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { downloads, updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { notices, noticesChanged } from '../../canvas/page/panels/status.ts';
 import type { Shared } from '../../model/changes.ts';
+import type { Camera } from '../../model/scene.ts';
 import { withRecordsOf } from '../../model/shared.ts';
 import { uid } from '../../page/ids.ts';
 import { call } from '../../page/results.ts';
+import { keep, keptFields } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
 import { heard, type Live, type LiveEvent, merged, opened, type Sent, unsent } from '../live.ts';
 
@@ -33,6 +36,8 @@ let live: Live;
 let offline: string | undefined;
 /** Lists that the core hasn't answered yet. */
 const flights = new Set<Promise<void>>();
+/** The key of the views of team boards, by their ids. */
+const views = 'team-board-views';
 /** With these the service says no for good. */
 const final = [401, 403, 404];
 /** In milliseconds. */
@@ -46,10 +51,23 @@ export function installLiveBoard(): void {
   liveLoaded.hear(({ id, revision, scene }) => {
     boardId = id;
     live = opened(withRecordsOf(standing(), scene), revision);
+    const view = keptFields(views)[id] as Camera | undefined;
+    if (view?.z) moveCamera(view);
     void askForNews();
     syncCloud();
   });
+  // Everybody looks where they like, and goes on there the next time.
+  const keepView = (): void => {
+    if (boardId) keep(views, JSON.stringify({ ...keptFields(views), [boardId]: cameraToKeep() }));
+  };
+  let viewTimer = 0;
+  cameraMoved.hear(() => {
+    clearTimeout(viewTimer);
+    if (boardId) viewTimer = window.setTimeout(keepView, 500);
+  });
   boardLeaves.hear(() => {
+    clearTimeout(viewTimer);
+    keepView();
     boardId = undefined;
     clearTimeout(timer);
     timer = 0;

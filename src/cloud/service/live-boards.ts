@@ -84,8 +84,8 @@ export const liveBoards: Subject = {
         if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Refusal(400, 'Invalid live edits.');
         if (!live.find(board.id)) throw new Refusal(409, 'This board is not edited live yet. Open it again.');
         const note = () => noteEdit(store, board.id, account.id, now());
-        const isNew = await sound(() => live.take(board.id, id, changes as readonly Change[], note));
-        if (isNew) tellOfLive(service, board.id);
+        const taken = await sound(() => live.take(board.id, id, changes as readonly Change[], note));
+        if (taken) tellOfLive(service, board.id, taken);
         return answer(board.id, accessOf(role), since === undefined ? undefined : readRevision(since));
       }),
     ];

@@ -41,7 +41,7 @@ type Waiting = {
   list: string;
   changes: readonly Change[];
   note: () => void;
-  resolve(isNew: boolean): void;
+  resolve(taken: TakenList | undefined): void;
   reject(error: unknown): void;
 };
 
@@ -54,9 +54,22 @@ export function liveStore({ store, now }: Pick<Service, 'store' | 'now'>): LiveS
   return known;
 }
 
-/** Everybody on the board hears of its new revision. */
-export const tellOfLive = (service: Service, board: string): void =>
-  service.streams.tell(boardPlace(board), { type: 'canvas', revision: liveStore(service).find(board)!.revision });
+/** A list that has been carried out: the changes lead from the revision `since` to this one. */
+export type TakenList = { revision: number; since: number; changes: readonly Change[]; size: number };
+
+/** In signs of JSON. More than that, and whatever comes with media, the members ask for. */
+const mostTold = 16 * 1024;
+
+/** Everybody on the board hears of its new revision, and of a small change with it. */
+export function tellOfLive(service: Service, board: string, list?: TakenList): void {
+  const { revision } = list ?? liveStore(service).find(board)!;
+  const isTold = list && list.size < mostTold && !mediaIn(list.changes).length;
+  const news = isTold && { since: list.since, changes: list.changes };
+  service.streams.tell(boardPlace(board), { type: 'canvas', revision, ...news });
+}
+
+const mediaIn = (changes: readonly Change[]): unknown[] =>
+  changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]).filter(Boolean);
 
 class LiveStore {
   readonly #store: Store;
@@ -106,7 +119,7 @@ class LiveStore {
    * Carries a list out unless it has been already. `note` writes in the same transaction. Lists that come at the same
    * moment share one: it is the disk that everybody waits for.
    */
-  take(id: string, list: string, changes: readonly Change[], note: () => void): Promise<boolean> {
+  take(id: string, list: string, changes: readonly Change[], note: () => void): Promise<TakenList | undefined> {
     if (!this.#waiting.length) setImmediate(() => this.#takeAll());
     return new Promise((resolve, reject) => {
       this.#waiting.push({ id, list, changes, note, resolve, reject });
@@ -128,7 +141,8 @@ class LiveStore {
 
   /** Answers how to tell its sender. */
   #takeOne({ id, list, changes, note, resolve, reject }: Waiting): () => void {
-    if (this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND id = ?', id, list)) return () => resolve(false);
+    if (this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND id = ?', id, list))
+      return () => resolve(undefined);
     const held = this.find(id) as Held;
     let next: Accepted;
     try {
@@ -138,7 +152,8 @@ class LiveStore {
     }
     const text = JSON.stringify(next.changes);
     this.#add(id, { ...held, board: next.board, since: held.since + text.length }, [list, text, null], note);
-    return () => resolve(true);
+    const { revision } = this.find(id)!;
+    return () => resolve({ revision, since: held.revision, changes: next.changes, size: text.length });
   }
 
   /** Tells everybody of a medium whose bytes come later than its item. Answers whether there is such an item. */
@@ -160,8 +175,8 @@ class LiveStore {
     if (lists.length > keptLists || lists.some(({ changes }) => changes === null)) return undefined;
     const changes = lists.flatMap((list) => JSON.parse(list.changes!) as Change[]);
     if (changes.length > mostChanges) return undefined;
-    const media = changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]);
-    return { changes, media: new Set([...media, ...lists.map(({ medium }) => medium)].filter(Boolean) as string[]) };
+    const media = lists.flatMap(({ medium }) => medium ?? []);
+    return { changes, media: new Set([...mediaIn(changes), ...media] as string[]) };
   }
 
   /** Somebody knows more than the service does, whose folder was restored from an older copy: its number must not fall. */

@@ -36,20 +36,35 @@ function unsavedNotice(): Notice | undefined {
   return problem ? { mark, text: `${mark} · retrying automatically`, reason: problem } : undefined;
 }
 
+/** In milliseconds. On a team board most edits have arrived before anybody could read that they haven't. */
+const patience = 1000;
+let dirtySince = 0;
+let timer = 0;
+
+function isUnsaved(): boolean {
+  if (!dirty) dirtySince = 0;
+  else dirtySince ||= performance.now();
+  clearTimeout(timer);
+  const left = dirty && uploads() ? dirtySince + patience - performance.now() : 0;
+  if (left > 0) timer = window.setTimeout(() => nextFrame(work), left);
+  return dirty && left <= 0;
+}
+
 function updateStatus(): void {
+  const isDirty = isUnsaved();
   const { items, annotations, groups } = scene;
   const [name, unsaved] = byId('scene-name').children as HTMLCollectionOf<HTMLElement>;
   name!.textContent = opening ? 'Opening board…' : sceneName;
   const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
-  unsaved!.hidden = opening || !(dirty || notice);
+  unsaved!.hidden = opening || !(isDirty || notice);
   unsaved!.classList.toggle('is-failing', !!notice);
   unsaved!.textContent = notice?.mark ?? ' •';
-  document.title = `${dirty ? '• ' : ''}${sceneName} - Quillfen`;
+  document.title = `${isDirty ? '• ' : ''}${sceneName} - Quillfen`;
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
   if (notice) showStatus(notice.text, notice.reason);
-  else showStatus(items.length || dirty ? count + (dirty ? 'Unsaved changes' : '') : 'Ready when you are');
+  else showStatus(items.length || isDirty ? count + (isDirty ? 'Unsaved changes' : '') : 'Ready when you are');
   showRefusals('undo', 'redo');
 }
