@@ -4,6 +4,7 @@
 import { thisBoard } from '../../../canvas/page/board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
 import { assetFocus, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
+import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
 import { review } from '../../../review/page/entry.ts';
 import { origins } from '../../../review/page/menu.ts';
@@ -14,6 +15,7 @@ import { boardItem } from './objects.ts';
 let isFromTable = false;
 
 export function installWayBack(): void {
+  boardWanted.hear(makeRoom);
   origins.add({ isOrigin: () => isFromTable, forget: () => (isFromTable = false) });
   shownChanged.hear(() => {
     if (!isFromTable) return;
