@@ -18,6 +18,7 @@ import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
 import { hearBoard } from './board-events.ts';
+import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
 import { LiveMedia } from './live-media.ts';
@@ -170,7 +171,8 @@ export class LiveBoard {
 
   async #ask(): Promise<void> {
     const query = { since: String(this.revision) };
-    await this.#take(await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal));
+    const answer = await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal);
+    await this.#take(liveAnswer(answer));
   }
 
   /** Small changes come by themselves. Whoever has missed something asks for the rest. */
@@ -261,7 +263,7 @@ export class LiveBoard {
       // So others see at once that something is on its way.
       const held = await Promise.all(assets.map((medium) => this.#declare(medium)));
       const body = { id, changes, since: this.revision };
-      const answer = await ask(api, liveRoutes.change, { board: this.id, body }, this.#signal);
+      const answer = liveAnswer(await ask(api, liveRoutes.change, { board: this.id, body }, this.#signal));
       hasSent = true;
       journal.operations = journal.operations.slice(1);
       journal.media = [...journal.media, ...assets.filter((_, at) => !held[at])];

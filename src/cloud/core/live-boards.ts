@@ -17,6 +17,7 @@ import type { LiveEvent } from '../live.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { ask } from './ask.ts';
 import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
+import { liveAnswer } from './live-answer.ts';
 import { LiveBoard } from './live-board.ts';
 import { readLiveCopy } from './live-copy.ts';
 import { LiveJournal, type LocalMedium, pendingBoards } from './live-journal.ts';
@@ -55,7 +56,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     try {
       account = (await ask(api, accountRoutes.me, {})).user?.id;
       if (!account) throw new Error('Sign in to open this board.');
-      state = await ask(api, liveRoutes.live, { board: id, query: {} });
+      state = liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
     } catch (error) {
       return openCopy(id, account ?? (await accountId()), error as Error & { status?: number });
     }
@@ -114,7 +115,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   /** Sends what was done on a board that is no longer on the canvas. */
   async function finish(id: string): Promise<void> {
     const account = await accountId();
-    const state = account && (await ask(api, liveRoutes.live, { board: id, query: {} }));
+    const state = account && liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
     if (!account || !state || state.access === 'viewer' || !('revision' in state)) return;
     const { live } = await openLive(id, account, state);
     await live?.finish();
@@ -148,7 +149,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       await sendMedium(id, file);
     }
     const { localTables: _, ...own } = scene;
-    return ask(api, liveRoutes.goLive, { board: id, body: { scene: own, archiveRevision } });
+    return liveAnswer(await ask(api, liveRoutes.goLive, { board: id, body: { scene: own, archiveRevision } }));
   }
 
   async function sendMedium(board: string, { id, path, name }: LocalMedium): Promise<void> {
@@ -160,7 +161,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   /** Makes a new team board live with what is on this one. */
   async function initialize(id: string, scene: Scene): Promise<void> {
     requireBoardId(id);
-    const state = await ask(api, liveRoutes.live, { board: id, query: {} });
+    const state = liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
     if ('initialized' in state && !state.initialized) await begin(id, scene, 0);
   }
 
