@@ -36,6 +36,17 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
+test('a change that something else than the service has answered doesn’t count as stored', async () => {
+  const answering = projectTableRequests({
+    ...{ api: async () => new Response('{}'), dialogs, drafts: draftFiles(folder) },
+    teamBoard: () => ({ id: board, name: 'River', access: 'editor' }),
+  });
+  const payload = { operationId: 'a', catalogRevision: 0, operations: [] };
+  await expect(answering('tables-transaction', { boardId: board, payload })).rejects.toThrow(
+    'Could not reach Quillfen',
+  );
+});
+
 test('what can’t be done ends in a sentence, and mostly before the service is asked', async () => {
   const open = 'Open this board before editing its tables.';
   const other = 'Load the current account’s table catalog before accessing its drafts.';

@@ -4,10 +4,11 @@
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
+import { unreachable } from '../../cloud/core/cloud-fetch.ts';
 import { boardRoutes, calendarRoutes, tableRoutes, tableSharingRoutes } from '../../cloud/routes.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
 import { mediaExtensions } from '../../media/media-types.ts';
-import { fields } from '../../model/reading.ts';
+import { fields, isList } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { TeamAction, TeamRequests } from '../changes/requests.ts';
 import { transactionBytes } from '../validation/sizes.ts';
@@ -50,7 +51,12 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableG
           413,
           'This atomic change exceeds 8 MB. Split it into smaller changes; your local draft is preserved.',
         );
-      return ask(api, tableRoutes.transaction, { board, body }, { headers: { 'Content-Type': 'application/json' } });
+      const headers = { 'Content-Type': 'application/json' };
+      const answer = await ask(api, tableRoutes.transaction, { board, body }, { headers });
+      // Whatever else answers in the service's place, the change hasn't been stored: it stays a draft, and goes again.
+      if (!isList(fields(fields(answer)['catalog'])['tables']))
+        throw unreachable(new Error('This is no answer of the online service.'));
+      return answer;
     },
     'related-table': (board, { targetBoard, targetTable }) =>
       ask(api, tableSharingRoutes.shared, { board, query: { board: targetBoard, table: targetTable } }),
