@@ -6,7 +6,6 @@ import { toast } from '../../../page/toast.ts';
 import { setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
 import { emptyScene } from '../board/scene.ts';
-import { fitBoard } from '../view/focus.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
@@ -46,8 +45,6 @@ function obey(command: Command): unknown {
 
 function takeBoard(opened: BoardLoad): void {
   loadScene(opened);
-  // Where each member looks isn't part of a live board.
-  if (opened.cloud && opened.liveCanvas) fitBoard();
   if (opened.recovery === 'resume') markChanged();
   toast(welcome(opened));
 }

@@ -8,20 +8,24 @@ import { uid } from '../../../page/ids.ts';
 import { setAccess, setOpening } from '../board/access.ts';
 import { applyCamera } from '../board/camera.ts';
 import { assets, replaceScene } from '../board/scene.ts';
+import { fitBoard } from '../view/focus.ts';
 
 /** A live team board has arrived: `scene` is how the online service has it. */
 export const liveLoaded = announcement<{ id: string; revision: number; scene: Shared }>();
 
-export function loadScene(result: BoardLoad): void {
+/** `view`: how the user looks at it already. */
+export function loadScene(result: BoardLoad, view?: Camera): void {
   const live = result.cloud && result.liveCanvas && { id: result.boardId, revision: result.canvasRevision ?? 0 };
   // What is put right on the way in has to be told to the others.
   const scene = live && shared(result.scene);
-  replaceScene(upToDate(result.scene), result.name, () => {
+  replaceScene(upToDate({ ...result.scene, ...(view && { camera: view }) }), result.name, () => {
     for (const asset of result.assets) assets.set(asset.id, asset);
     setAccess(result.cloud ? result.access : undefined);
     setOpening(false);
   });
-  applyCamera();
+  // Where each member looks isn't part of a live board: the first time, all of it is seen.
+  if (live && !view) fitBoard();
+  else applyCamera();
   if (live && scene) liveLoaded.tell({ ...live, scene });
 }
 

@@ -56,7 +56,7 @@ async function save(as: boolean): Promise<void> {
     if ('opened' in saved && saved.opened) {
       const steps = [past, future] as const;
       const putBack = [...belongings].map((takeDown) => takeDown());
-      loadScene({ ...saved.opened, scene: { ...saved.opened.scene, camera: cameraToKeep() } });
+      loadScene(saved.opened, cameraToKeep());
       setSteps(...steps);
       for (const belonging of putBack) await belonging();
     } else if (!(as && sceneAccess)) {

@@ -3,7 +3,7 @@
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { accessChanged, opening, uploads } from '../board/access.ts';
+import { accessChanged, opening, sceneAccess, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
@@ -57,9 +57,11 @@ function updateStatus(): void {
   name!.textContent = opening ? 'Opening board…' : sceneName;
   const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
-  unsaved!.hidden = opening || !(isDirty || notice);
+  const mark = notice?.mark ?? (sceneAccess === 'viewer' ? 'View only' : undefined);
+  unsaved!.hidden = opening || !(isDirty || mark);
+  unsaved!.classList.toggle('in-words', !!mark);
   unsaved!.classList.toggle('is-failing', !!notice);
-  unsaved!.textContent = notice?.mark ?? ' •';
+  unsaved!.textContent = mark ?? ' •';
   document.title = `${isDirty ? '• ' : ''}${sceneName} - Quillfen`;
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
