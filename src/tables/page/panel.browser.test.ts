@@ -34,6 +34,20 @@ test('what is typed into a cell is stored with the board, and can be taken back'
   expect(board.faults).toEqual([]);
 });
 
+test('a press on a cell is no reason to stop undoing', async () => {
+  await tables.show(shots());
+  await tables.write('r1', 'Takes', '9');
+  await tables.cell('r2', 'Name').click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(takes).toEqual([8, 17]);
+  // What was typed is the field's to take back.
+  await tables.cell('r2', 'Name').click();
+  await page.keyboard.type('s');
+  await page.keyboard.press('Control+Shift+z');
+  expect(await takes()).toEqual([8, 17]);
+  await page.keyboard.press('Escape');
+});
+
 test('a value typed while an undo is under way comes after it', async () => {
   await tables.show(shots());
   await tables.write('r1', 'Takes', '9');

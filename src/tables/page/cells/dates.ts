@@ -18,6 +18,11 @@ const shownDate = new Intl.DateTimeFormat(undefined, {
 export const dateText = (value: unknown): string =>
   dateOnly(value) ? shownDate.format(Date.parse(value)) : plainValue(value as string);
 
+export function rangeText(value: unknown): string {
+  const { start, end } = Object(value) as Partial<Range>;
+  return start && end ? `${dateText(start)} → ${dateText(end)}` : '';
+}
+
 export const date: CellKind = {
   draw(element, { row, column }) {
     element.textContent = dateText(stored(row, column.id));
@@ -28,9 +33,7 @@ export const date: CellKind = {
 
 export const daterange: CellKind = {
   draw(element, cell) {
-    const { start, end } = Object(stored(cell.row, cell.column.id)) as Partial<Range>;
-    const text = start && end ? `${dateText(start)} → ${dateText(end)}` : '';
-    drawOpener(element, cell, text, () => daterange.edit!(element, cell));
+    drawOpener(element, cell, rangeText(stored(cell.row, cell.column.id)), () => daterange.edit!(element, cell));
   },
   edit(_element, { row, column }) {
     const range = Object(stored(row, column.id)) as Partial<Range>;

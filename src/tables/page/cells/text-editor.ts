@@ -1,6 +1,7 @@
 // Writing in a cell: a field over it, from the first letter to Enter, Tab or leaving it. What can't be taken stays there
 // with its reason.
 
+import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { sentence } from '../../../shell/bridge.ts';
@@ -10,7 +11,7 @@ import { plainValue } from '../../values/values.ts';
 import { copyCells, pasteCells } from '../grid/clipboard.ts';
 import { leaveCell } from '../grid/keys.ts';
 import { applyCellValue, setEditing } from '../state/selection.ts';
-import { state } from '../state/tables.ts';
+import { state, tableHistory } from '../state/tables.ts';
 import type { Cell } from './kinds.ts';
 
 export function editText(element: HTMLElement, { row, column }: Cell): void {
@@ -28,6 +29,7 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   field.value = before;
   const reason = make('p', { className: 'project-cell-reason', role: 'alert', hidden: true });
   let isOpen = true;
+  let isWritten = false;
 
   const end = (): void => {
     isOpen = false;
@@ -64,6 +66,7 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   });
   field.addEventListener('focus', () => setEditing(true));
   field.addEventListener('input', () => {
+    isWritten = true;
     field.classList.remove('invalid');
     reason.hidden = true;
   });
@@ -80,6 +83,15 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   });
   field.addEventListener('keydown', (event) => {
     const { key } = event;
+    const action = shortcutAction(event);
+    // The field has nothing to take back: a press on a cell is no reason to stop undoing.
+    if (!isWritten && (action === 'undo' || action === 'redo')) {
+      event.preventDefault();
+      event.stopPropagation();
+      end();
+      void run(tableHistory)(action);
+      return;
+    }
     if (event.isComposing || !['Enter', 'Tab', 'Escape'].includes(key)) return;
     if (isLong && key === 'Enter' && !event.ctrlKey && !event.metaKey) return;
     event.preventDefault();

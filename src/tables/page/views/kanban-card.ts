@@ -8,6 +8,7 @@ import { type Column, type Row, stored } from '../../table.ts';
 import { cellResult } from '../../values/cell-values.ts';
 import { formatNumber, plainValue } from '../../values/values.ts';
 import { type Lane, laneOf } from '../../views/lanes.ts';
+import { dateText, rangeText } from '../cells/dates.ts';
 import { display } from '../cells/display.ts';
 import { button } from '../chrome/dialog.ts';
 import { drawPreview } from '../record/preview.ts';
@@ -101,6 +102,8 @@ export function titleOf(row: Row): string {
 }
 
 function cardText(row: Row, field: Column): string {
+  if (field.type === 'date') return dateText(stored(row, field.id));
+  if (field.type === 'daterange') return rangeText(stored(row, field.id));
   if (field.type !== 'number') return display(row, field);
   const value = cellResult(table(), row, field);
   return value instanceof Failure ? `#ERROR: ${value.error.message}` : formatNumber(value, field);
