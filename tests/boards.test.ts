@@ -132,6 +132,26 @@ test('what was never named can be recovered, up to the last words typed', async 
   expect(await contents()).toEqual(['Closed and still typing, logged out']);
 });
 
+test('what is still being typed into a table is saved as the window closes', async () => {
+  const home = profile('planned');
+  app = await startApp({ profile: home });
+  await app.page.mouse.move(600, 1);
+  await app.page.click('#organize-tab');
+  await app.page.getByRole('button', { name: 'New table' }).click();
+  await app.page.keyboard.type('Crew');
+  await press('Enter');
+  await app.page.getByRole('button', { name: 'Add first record' }).click();
+  await app.page.locator('.project-cell-input').waitFor();
+  await saved();
+  await app.page.keyboard.type('Anna');
+  await app.page.click('#close');
+  expect(await app.ended).toBe(0);
+  const { localTables } = await openArchive(join(home, 'recovery.pelliton'), folder, async () => {
+    throw new Error('There are no media on this board.');
+  });
+  expect(JSON.stringify(localTables)).toContain('"Anna"');
+});
+
 /** A drive of its own, on Linux. */
 const otherDrive = '/dev/shm';
 
