@@ -26,7 +26,11 @@ export async function confirmTableImpact(impact: TableImpact): Promise<boolean> 
         ({ board, table, field }) =>
           `${board} / ${table} / ${field} · external reference remains unavailable after a deletion; its saved identity is retained.`,
       ),
-    ...effects.slice(0, mostLines).map(({ table, field }) => `${table} / ${field}`),
+    // What belongs to a deleted table goes with it.
+    ...effects
+      .filter(({ tableId }) => !deletedTable || tableId !== impact.tableId)
+      .slice(0, mostLines)
+      .map(({ table, field }) => `${table} / ${field}`),
   ];
   const confirm = deletedTable ? 'Delete table' : 'Delete and update links';
   const dialog = openDialog(
