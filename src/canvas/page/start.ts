@@ -7,7 +7,7 @@ import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
 import { installShortcuts } from '../../chrome/page/panel-keys.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
-import { installLiveBoard } from '../../cloud/page/live-board.ts';
+import { installLiveEntry } from '../../cloud/page/live-entry.ts';
 import { later } from '../../page/later.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installTables } from '../../tables/page/panel.ts';
@@ -133,7 +133,7 @@ export function start(): void {
   installBoards();
   installRecoveries();
   installSettling();
-  installLiveBoard();
+  installLiveEntry();
   later(
     () => import('../../cloud/page/team-controls.ts'),
     ({ installTeamControls }) => installTeamControls(),

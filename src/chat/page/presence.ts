@@ -17,7 +17,7 @@ import { touched } from '../../canvas/page/board/touched.ts';
 import { liveLoaded } from '../../canvas/page/commands/load.ts';
 import { leaveAssetFocus } from '../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../canvas/strokes.ts';
-import { liveBoard } from '../../cloud/page/live-board.ts';
+import { liveBoard } from '../../cloud/page/live-entry.ts';
 import { turnedBounds } from '../../model/rotation.ts';
 import type { Point, Rect } from '../../model/scene.ts';
 import { hearAll } from '../../page/announcement.ts';

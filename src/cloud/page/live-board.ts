@@ -14,7 +14,7 @@ import {
   standing,
 } from '../../canvas/page/board/edits.ts';
 import { boardLeaves, thisBoard } from '../../canvas/page/board/scene.ts';
-import { liveLoaded } from '../../canvas/page/commands/load.ts';
+import { type LiveArrival, liveLoaded } from '../../canvas/page/commands/load.ts';
 import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { downloads, updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { notices, noticesChanged } from '../../canvas/page/panels/status.ts';
@@ -44,18 +44,17 @@ const final = [401, 403, 404];
 const patience = 100;
 let timer = 0;
 
-/** The id of the live team board on this page. */
-export const liveBoard = (): string | undefined => boardId;
-
-export function installLiveBoard(): void {
-  liveLoaded.hear(({ id, revision, scene }) => {
+/** `arrived`: the board that is there already. */
+export function installLiveBoard(arrived?: LiveArrival): void {
+  const begin = ({ id, revision, scene }: LiveArrival): void => {
     boardId = id;
     live = opened(withRecordsOf(standing(), scene), revision);
     const view = keptFields(views)[id] as Camera | undefined;
     if (view?.z) moveCamera(view);
     void askForNews();
     syncCloud();
-  });
+  };
+  liveLoaded.hear(begin);
   // Everybody looks where they like, and goes on there the next time.
   const keepView = (): void => {
     if (boardId) keep(views, JSON.stringify({ ...keptFields(views), [boardId]: cameraToKeep() }));
@@ -104,6 +103,7 @@ export function installLiveBoard(): void {
   // Then the core has all that there is to lose.
   Object.assign(globalThis, { isHandedOver: () => !!boardId && unsent(live, standing(), '') === live });
   board.onCanvasLive(hear);
+  if (arrived) begin(arrived);
 }
 
 /** Sends what the service doesn't know yet of this board. */

@@ -8,7 +8,7 @@ import { command } from '../../canvas/page/panels/buttons.ts';
 import { installRecentBoards } from '../../chrome/page/board-tabs.ts';
 import { byId } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
-import { liveBoard } from './live-board.ts';
+import { liveBoard } from './live-entry.ts';
 
 export function installTeamControls(): void {
   const visit = (id: string): Promise<boolean> => call(board.openLinkedBoard(id));

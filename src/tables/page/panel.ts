@@ -8,7 +8,7 @@ import { liveLoaded } from '../../canvas/page/commands/load.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { closeSelectionMenu, menuEntries } from '../../canvas/page/panels/selection-menu.ts';
 import { clearCollectionChrome, showOrganize } from '../../chrome/page/board-tabs.ts';
-import { liveBoard } from '../../cloud/page/live-board.ts';
+import { liveBoard } from '../../cloud/page/live-entry.ts';
 import { byId } from '../../page/elements.ts';
 import { later, laterStyle } from '../../page/later.ts';
 import { call, run } from '../../page/results.ts';

@@ -11,7 +11,8 @@ import { assets, replaceScene } from '../board/scene.ts';
 import { fitBoard } from '../view/focus.ts';
 
 /** A live team board has arrived: `scene` is how the online service has it. */
-export const liveLoaded = announcement<{ id: string; revision: number; scene: Shared }>();
+export type LiveArrival = { id: string; revision: number; scene: Shared };
+export const liveLoaded = announcement<LiveArrival>();
 
 /** `view`: how the user looks at it already. */
 export function loadScene(result: BoardLoad, view?: Camera): void {

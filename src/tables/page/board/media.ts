@@ -6,7 +6,7 @@ import { edit } from '../../../canvas/page/board/edits.ts';
 import { boardLeaves, scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { hiding, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { showRowTags } from '../../../canvas/page/panels/row-tags.ts';
-import { liveBoard } from '../../../cloud/page/live-board.ts';
+import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { run } from '../../../page/results.ts';
 import { heldItems, type RemovedMedia, reconcileTableAssets, releasedMedia } from '../../records/board-media.ts';
 import type { Table } from '../../table.ts';

@@ -3,7 +3,7 @@
 import { markChanged } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave } from '../../../canvas/page/commands/autosave.ts';
-import { liveBoard } from '../../../cloud/page/live-board.ts';
+import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import type { AskTables, AskTeam } from '../../changes/requests.ts';
 import { draftStorage } from '../state/draft-storage.ts';
 import type { DraftStorage } from '../state/journal.ts';
