@@ -162,3 +162,16 @@ test('a record is dragged into another section', async () => {
     'b r1',
   ]);
 });
+
+test('a column follows the pointer as its edge is dragged', async () => {
+  await tables.show(tableOf('Shots', { Name: 'text', Takes: 'number' }, ['Stair', 8]));
+  const head = page.locator('.project-grid-head > [data-column="Takes"]');
+  const { x, y, width } = (await head.boundingBox())!;
+  await page.mouse.move(x + width - 3, y + 10);
+  await page.mouse.down();
+  for (const by of [20, 40, 60]) {
+    await page.mouse.move(x + width - 3 + by, y + 10);
+    await expect.poll(async () => (await head.boundingBox())!.width).toBe(width + by);
+  }
+  await page.mouse.up();
+});

@@ -60,7 +60,10 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
         cell.classList.toggle('project-frozen', place.isFrozen);
         return cell;
       });
-      element.replaceChildren(side, ...cells, end);
+      // An edge that is being dragged would lose the pointer.
+      const row = [side, ...cells, end];
+      if (row.length !== element.children.length || row.some((cell, at) => cell !== element.children[at]))
+        element.replaceChildren(...row);
     },
   };
 }
