@@ -1,4 +1,4 @@
-// Board L in the running application's window, beside a page that shows the same pictures and strokes as plain
+// Full boards in the running application's window, beside a page that shows the same pictures and strokes as plain
 // elements: faster than that, the browser can't be.
 
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -15,14 +15,22 @@ import { middle, report } from '../../../tests/measure.ts';
 import { saveArchive } from '../../boards/core/save-archive.ts';
 import { boardL } from '../../model/board-l.ts';
 import { strokePath } from '../../model/outlines.ts';
-import type { Scene } from '../../model/scene.ts';
+import type { Item, Scene } from '../../model/scene.ts';
 import { isHidden } from '../visibility.ts';
 
-type Size = { name: string; part: number; zoom: number };
-const sizes: readonly Size[] = [
-  { name: 'at zoom 0.1', part: 1, zoom: 0.1 },
+type Measured = {
+  name: string;
+  make(pictures: readonly string[]): Scene;
+  /** Only how the view moves. */
+  view?: true;
+};
+const boards: readonly Measured[] = [
+  { name: 'board L at zoom 0.1', make: (pictures) => boardOf(pictures, 1, 0.1) },
   // Drawn together until all of it fits into the window.
-  { name: 'everything in view', part: 0.27, zoom: 0.05 },
+  { name: 'board L, everything in view', make: (pictures) => boardOf(pictures, 0.27, 0.05) },
+  { name: '500 pictures, 2000 drawings', make: (pictures) => pictureBoard(pictures, 500, 2000, 0.1), view: true },
+  { name: 'the same from close by', make: (pictures) => pictureBoard(pictures, 500, 2000, 1), view: true },
+  { name: '5000 pictures', make: (pictures) => pictureBoard(pictures, 5000, 0, 0.1), view: true },
 ];
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
@@ -40,7 +48,7 @@ async function makePictures(): Promise<string[]> {
   return paths;
 }
 
-function boardOf(pictures: readonly string[], { part, zoom }: Size): Scene {
+function boardOf(pictures: readonly string[], part: number, zoom: number): Scene {
   const scene = boardL();
   for (const [at, item] of scene.items.entries()) {
     if (item.assetId) Object.assign(item, { type: 'image', assetId: pictures[at % pictures.length] });
@@ -51,6 +59,25 @@ function boardOf(pictures: readonly string[], { part, zoom }: Size): Scene {
   for (const drawing of scene.annotations)
     drawing.points = drawing.points.map(({ x, y }) => ({ x: x * part, y: y * part }));
   return { ...scene, camera: { x: 100, y: 100, z: zoom } };
+}
+
+/** Pictures side by side, with drawings all over them; the middle of the board is in the middle of the window. */
+function pictureBoard(pictures: readonly string[], count: number, strokes: number, zoom: number): Scene {
+  const scene = boardL();
+  const columns = Math.ceil(Math.sqrt(count * 1.25));
+  const [w, h] = [columns * 620, (count / columns) * 480];
+  const items = scene.items.slice(0, count).map(({ id, layerId }, at): Item => {
+    const [x, y] = [(at % columns) * 620, Math.floor(at / columns) * 480];
+    const assetId = pictures[at % pictures.length]!;
+    return { id, type: 'image', name: `${at}.jpg`, assetId, x, y, w: 500, h: 281.25, locked: false, layerId };
+  });
+  const annotations = scene.annotations.slice(0, strokes).map((drawing, at) => {
+    const [start] = drawing.points;
+    const [x, y] = [(((at * 7919) % 1000) / 1000) * w - start!.x, (((at * 7907) % 997) / 997) * h - start!.y];
+    return { ...drawing, points: drawing.points.map((point) => ({ x: point.x + x, y: point.y + y })) };
+  });
+  const camera = { x: 680 - (w / 2) * zoom, y: 450 - (h / 2) * zoom, z: zoom };
+  return { ...scene, items, annotations, groups: [], layers: scene.layers.slice(0, count), camera };
 }
 
 const plain = (scene: Scene): Plain => ({
@@ -149,13 +176,13 @@ async function dragged(page: AttachedPage, round: number): Promise<Dragged> {
 const desktop = process.platform === 'linux' ? await startDesktop() : undefined;
 const files = await makePictures();
 
-for (const size of sizes) {
-  console.log(`\nBoard L, ${size.name}: ours / plain page`);
+for (const { name, make, view } of boards) {
+  console.log(`\n${name}: ours / plain page`);
   const row = (what: string, [a, b]: readonly number[], most: number): void => {
     console.log(`${what.padEnd(40)} ${a!.toFixed(1).padStart(8)} / ${b!.toFixed(1)}`);
-    report(`${what}, ${size.name}: ours / plain`, a! / b!, most);
+    report(`${what}, ${name}: ours / plain`, a! / b!, most);
   };
-  const scene = boardOf(files, size);
+  const scene = make(files);
   const file = join(folder, 'board.pelliton');
   await saveArchive(file, scene, (path) => ({ path }));
 
@@ -180,8 +207,6 @@ for (const size of sizes) {
       });
     rounds.push(results);
   }
-  const drags: Dragged[][] = [];
-  for (let round = 0; round < 9; round++) drags.push([await dragged(ours, round), await dragged(floor.page, round)]);
   const of = <R>(rounds: readonly R[][], value: (result: R) => number) =>
     [0, 1].map((page) => middle(rounds.map((results) => value(results[page]!))));
   const frames: Record<string, (round: Round) => number> = {
@@ -190,18 +215,27 @@ for (const size of sizes) {
     'Panning: half the time in frames over': ({ pan }) => pan.half,
     'Zooming: median frame': ({ zoom }) => zoom.median,
     'Zooming: one frame of twenty': ({ zoom }) => zoom.late,
+    'Zooming: half the time in frames over': ({ zoom }) => zoom.half,
   };
   for (const [what, value] of Object.entries(frames)) row(what, of(rounds, value), 1.2);
-  const dragging = of(drags, ({ frames }) => frames.median);
-  row('Dragging: median frame', dragging, 1.2);
+
+  const drags: Dragged[][] = [];
+  for (let round = 0; !view && round < 9; round++)
+    drags.push([await dragged(ours, round), await dragged(floor.page, round)]);
+  if (drags.length)
+    row(
+      'Dragging: median frame',
+      of(drags, ({ frames }) => frames.median),
+      1.2,
+    );
   // The screen shows a new picture every 16.7 ms, and these may come one later.
   const once: readonly [string, (dragged: Dragged) => number][] = [
     ['Press until the first move shows', ({ press }) => press],
     ['Undo until painted', ({ undo }) => undo],
   ];
-  for (const [what, value] of once) {
+  for (const [what, value] of drags.length ? once : []) {
     const [a, b] = of(drags, value);
-    report(`${what}, ${size.name}: after the plain page's ${b!.toFixed(0)} ms`, a! - b!, 17, ' ms');
+    report(`${what}, ${name}: after the plain page's ${b!.toFixed(0)} ms`, a! - b!, 17, ' ms');
   }
   await floor.stop();
   core.kill();

@@ -56,7 +56,7 @@ export function readPress(event: PointerEvent): Press {
   const isHeld = !!drawing && itemLocked(scene.annotations.find(({ id }) => id === drawing));
   if (drawing && !isHeld) return { ...press, on: 'drawing', id: drawing };
   const item = near('.reference');
-  if (item) return { ...press, on: near('.note') ? 'note' : 'item', id: item.dataset['id'] };
+  if (item) return { ...press, on: item.querySelector(':scope > .note') ? 'note' : 'item', id: item.dataset['id'] };
   const group = near('[data-group]');
   if (group) return { ...press, on: 'group', id: group.dataset['group'], label: !!near('.group-label') };
   return { ...press, on: 'board' };

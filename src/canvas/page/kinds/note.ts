@@ -85,7 +85,8 @@ export function paintNote(item: Item): void {
   const text = noteText(item.id);
   if (!text) return;
   const color = item.noteColor ?? noteColor;
-  text.style.backgroundColor = color;
+  // The card stays when the text is left out, seen from afar.
+  text.parentElement!.style.backgroundColor = color;
   text.style.color = readableInk(color);
   styleText(text, item, fontSize(item));
 }

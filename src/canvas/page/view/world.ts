@@ -36,7 +36,7 @@ export function installWorld(): void {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
     // On a full board each of these sizes takes as long as all the rest: while it moves they follow now and then.
-    if (!still || !hasLayer || performance.now() - written > 100) writeSizes(z);
+    if (!still || !hasLayer || performance.now() - written > 200) writeSizes(z);
     drawGrid(x, y, z);
   };
 
