@@ -27,6 +27,9 @@ export class LiveMember {
   /** While somebody drags, what others did waits. */
   isBusy = false;
   readonly errors: string[] = [];
+  /** Boards of which the user was given a copy. */
+  readonly kept: Shared[] = [];
+  access = '';
   /** Every list that has left the page. */
   readonly sent: string[] = [];
   readonly #flights = new Set<Promise<unknown>>();
@@ -52,7 +55,7 @@ export class LiveMember {
       accountId: async () => this.api.id,
       tell: (_, event) => this.#core === core && this.#hear(structuredClone(event)),
       keepBefore() {},
-      keepForUser: async () => {},
+      keepForUser: async (_, scene) => this.kept.push(scene),
     });
     const { load, live } = (await boards.open(this.#id))!;
     const core = live!;
@@ -86,7 +89,7 @@ export class LiveMember {
   }
 
   /** Lets go of the mouse, and waits until everything has gone and come. */
-  async finish(revision: () => number): Promise<void> {
+  async finish(revision = () => this.#live.revision): Promise<void> {
     this.isBusy = false;
     await until(() => {
       this.#core!.refresh();
@@ -94,6 +97,11 @@ export class LiveMember {
       const isWaiting = this.#flights.size || this.#live.pending.length || this.#core!.hasPending;
       return !isWaiting && this.#live.revision === revision();
     });
+  }
+
+  /** What the core hears from the service by itself, or every twenty seconds. */
+  refresh(): void {
+    this.#core?.refresh();
   }
 
   stop(): void {
@@ -124,7 +132,8 @@ export class LiveMember {
   }
 
   #hear(event: LiveEvent): void {
-    if (event.type === 'error') this.errors.push(event.error);
+    if (event.type === 'error' || event.type === 'recovery-error') this.errors.push(event.error);
+    if (event.type === 'status') this.access = event.access;
     if (event.type !== 'snapshot') return;
     const next = heard(this.#live, event.value);
     if (!next) throw new Error('The page has missed something.');

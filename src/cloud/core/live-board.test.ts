@@ -1,0 +1,87 @@
+// What becomes of somebody's work when the service goes back on its word.
+
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { LiveMember } from '../../../tests/live-member.ts';
+import { startTestService, type TestMember } from '../../../tests/service.ts';
+import { item } from '../../model/small-scene.ts';
+import { createBoard, deleteBoard } from '../service/boards.ts';
+import { setRole } from '../service/members.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+async function start(name: string) {
+  const data = join(folder, name);
+  const service = await startTestService({ folder: data });
+  const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
+  const id = createBoard(service.service, mara.id, 'Chairs', 'private');
+  const role = (role: string) => setRole(service.service, { id, owner: mara.id } as never, ilse.id, role);
+  role('editor');
+  const open = (api: TestMember) => new LiveMember(api, id, join(data, api.id)).open();
+  await open(mara).then((owner) => owner.stop());
+  return { service, data, id, mara, ilse, role, open };
+}
+const add = (member: LiveMember, id: string) => member.edit(({ items }) => void items.push(item(id, { type: 'note' })));
+const ids = ({ items }: { items: readonly { id: string }[] } = { items: [] }) => items.map(({ id }) => id);
+
+test('whoever loses the right to edit in the middle of it keeps a copy, and looks on from then on', async () => {
+  const { service, ilse, role, open } = await start('role');
+  const member = await open(ilse);
+  add(member, 'oak');
+  await expect.poll(() => member.errors.length + member.sent.length).toBe(1);
+  await member.finish();
+  role('viewer');
+  add(member, 'ash');
+  await expect.poll(() => member.access).toBe('viewer');
+  expect(member.errors.join()).toContain('view');
+  expect(ids(member.now)).toEqual(['oak', 'ash']);
+  member.stop();
+
+  await expect(member.open()).rejects.toThrow('Your pending edits are preserved, but this board is now view-only.');
+  expect(member.kept.map(ids)).toEqual([['oak', 'ash']]);
+  await member.open();
+  expect(ids(member.now)).toEqual(['oak']);
+  member.stop();
+  await service.stop();
+});
+
+test('a board that its owner deletes stays with whoever has it open', async () => {
+  const { service, id, mara, ilse, open } = await start('deleted');
+  const member = await open(ilse);
+  deleteBoard(service.service, id, mara.id);
+  add(member, 'oak');
+  await expect.poll(() => member.errors).toContain('This board is not available to you.');
+  expect(ids(member.now)).toEqual(['oak']);
+  member.stop();
+  await service.stop();
+});
+
+test('a service that was restored from yesterday takes nobody’s work with it', async () => {
+  const { service, data, ilse, open } = await start('restored');
+  const member = await open(ilse);
+  add(member, 'yesterday');
+  await member.finish();
+  const port = Number(new URL(service.origin).port);
+  const backup = `${data}-backup`;
+  await service.stop();
+  cpSync(data, backup, { recursive: true });
+
+  const today = await startTestService({ folder: data, port });
+  add(member, 'today');
+  await member.finish();
+  await today.stop();
+
+  const restored = await startTestService({ folder: backup, port });
+  member.refresh();
+  await expect.poll(() => ids(member.now), { timeout: 10_000 }).toEqual(['yesterday']);
+  await expect.poll(() => member.errors.at(-1)).toContain('went back to an older copy of this board. Yours is kept');
+  expect(member.kept.map(ids)).toEqual([['yesterday', 'today']]);
+  add(member, 'tomorrow');
+  await member.finish();
+  expect(ids(member.now)).toEqual(['yesterday', 'tomorrow']);
+  member.stop();
+  await restored.stop();
+});
