@@ -50,6 +50,10 @@ function teamBoard(scene: Scene): string {
 
 const held = '.reference[data-id=held]';
 async function openTeamBoard(app: App, id: string): Promise<void> {
+  // Close up, as if it had been looked at before.
+  await app.page.evaluate((id) => {
+    localStorage.setItem('team-board-views', JSON.stringify({ [id]: { x: 0, y: 0, z: 1 } }));
+  }, id);
   const opened = await app.page.evaluate((id) => board.openLinkedBoard(id), id);
   if (!opened.ok || !opened.value) throw new Error('The board did not open.');
   await app.page.waitForSelector(held);
