@@ -1,10 +1,10 @@
 // Writes large values as JSON text without holding up the page: a board can have 30 MB of it, which would take a
 // second in one go.
 
+import { jsonPieces } from '../model/json-pieces.ts';
+
 /** In milliseconds: whatever the user does meanwhile hardly waits. */
 const slice = 4;
-/** A value with more parts than this is written part by part. */
-const mostParts = 1000;
 /** Text of this length becomes bytes, each letter up to three, */
 const chunk = 2 ** 17;
 /** and so many leave the page's memory at a time. It takes a while each time; with more, longer than a slice. */
@@ -45,7 +45,7 @@ export async function inSlices<T>(value: unknown): Promise<T> {
   };
   // Whoever made the value has had a slice already.
   let end = 0;
-  for (const piece of pieces(value)) {
+  for (const piece of jsonPieces(value, steadyText)) {
     if (typeof piece === 'string') {
       text.push(piece);
       length += piece.length;
@@ -65,24 +65,8 @@ export async function inSlices<T>(value: unknown): Promise<T> {
 
 const utf8 = new TextEncoder();
 
-function* pieces(value: unknown): Generator<string | Blob> {
-  if (steady.has(value as object) && (value as object[]).length >= shortest)
-    return yield* steadyPieces(value as object[]);
-  if (typeof value !== 'object' || !value || partsLeft(value, mostParts) >= 0) {
-    yield JSON.stringify(value) ?? 'null';
-    return;
-  }
-  const isList = Array.isArray(value);
-  yield isList ? '[' : '{';
-  let comma = '';
-  for (const [name, part] of Object.entries(value)) {
-    if (part === undefined && !isList) continue;
-    yield isList ? comma : `${comma}${JSON.stringify(name)}:`;
-    yield* pieces(part);
-    comma = ',';
-  }
-  yield isList ? ']' : '}';
-}
+const steadyText = (value: unknown): Iterable<string | Blob> | undefined =>
+  steady.has(value as object) && (value as object[]).length >= shortest ? steadyPieces(value as object[]) : undefined;
 
 function* steadyPieces(list: readonly object[]): Generator<string | Blob> {
   const writtenAt = (at: number) => {
@@ -113,12 +97,4 @@ function* steadyPieces(list: readonly object[]): Generator<string | Blob> {
     yield stretch.text;
   }
   yield ']';
-}
-
-/** What is left of `most` when the values in this one are counted off; it stops below zero. */
-function partsLeft(value: unknown, most: number): number {
-  if (typeof value !== 'object' || !value) return most - 1;
-  if (Array.isArray(value)) for (let at = 0; at < value.length && most >= 0; at++) most = partsLeft(value[at], most);
-  else for (const name in value) most = partsLeft((value as Record<string, unknown>)[name], most);
-  return most;
 }

@@ -184,7 +184,7 @@ function sceneArchive(store: Store, now: () => number): UploadKind {
       if (!found) throw new Refusal(404, 'This board is not available to you.');
       if (!['owner', 'editor'].includes(found.role))
         throw new Refusal(403, 'You can view this board, but not edit it.');
-      if (store.get('SELECT 1 FROM live_boards WHERE board = ?', target))
+      if (store.get('SELECT 1 FROM live_scenes WHERE board = ?', target))
         throw new Refusal(409, 'This board is edited live now. Open it again to see what others did.');
       if (Number(fields['revision']) !== found.board.archive_revision)
         throw new Refusal(409, 'Somebody else has saved this board meanwhile. Open it again to see their changes.');

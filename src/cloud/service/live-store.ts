@@ -22,6 +22,12 @@ export const liveTables: Migrations = [
      PRIMARY KEY (board, revision)
    ) WITHOUT ROWID;
    CREATE UNIQUE INDEX live_list_ids ON live_lists (board, id);`,
+  // Apart from all that changes with an edit: a row is always written whole.
+  `CREATE TABLE live_scenes (
+     board TEXT PRIMARY KEY REFERENCES boards, revision INTEGER NOT NULL, scene TEXT NOT NULL, posters TEXT NOT NULL
+   ) WITHOUT ROWID;
+   INSERT INTO live_scenes SELECT board, scene_revision, scene, posters FROM live_boards;
+   DROP TABLE live_boards;`,
 ];
 
 /** Whoever is behind by more lists, or by more changes, reads the whole board. */
@@ -31,8 +37,8 @@ const mostChanges = 60_000;
 const leastRewritten = 256 * 1024;
 const mostInMemory = 256 * 1024 * 1024;
 
-type Row = { revision: number; scene: string; scene_revision: number; posters: string };
-type List = { changes: string | null; medium: string | null };
+type Row = { revision: number; scene: string; posters: string };
+type List = { revision: number; changes: string | null; medium: string | null };
 /** `written` and `since` are the sizes of the board's JSON and of the lists since then. */
 type Held = { revision: number; board: Shared; written: number; since: number };
 
@@ -94,7 +100,7 @@ class LiveStore {
 
   /** The stills of videos that the board began with: no list of changes ever has them. */
   posters(id: string): Readonly<Record<string, string>> {
-    const row = this.#store.get<Row>('SELECT posters FROM live_boards WHERE board = ?', id);
+    const row = this.#store.get<Row>('SELECT posters FROM live_scenes WHERE board = ?', id);
     return JSON.parse(row?.posters ?? '{}');
   }
 
@@ -107,8 +113,8 @@ class LiveStore {
     const revision = risen(0, this.#now());
     this.#store.write(() => {
       this.#store.run(
-        'INSERT INTO live_boards VALUES (?, ?, ?, ?, ?)',
-        ...[id, revision, text, revision, JSON.stringify(Object.fromEntries(posters))],
+        'INSERT INTO live_scenes VALUES (?, ?, ?, ?)',
+        ...[id, revision, text, JSON.stringify(Object.fromEntries(posters))],
       );
       this.#store.run('INSERT INTO live_lists (board, revision) VALUES (?, ?)', id, revision);
     });
@@ -190,7 +196,6 @@ class LiveStore {
     const text = isHeavy ? JSON.stringify(held.board) : '';
     this.#store.write(() => {
       this.#store.run('INSERT INTO live_lists VALUES (?, ?, ?, ?, ?)', id, revision, list!, changes!, medium!);
-      this.#store.run('UPDATE live_boards SET revision = ? WHERE board = ?', revision, id);
       if (isHeavy) this.#rewrite(id, revision, text);
       note?.();
     });
@@ -198,7 +203,7 @@ class LiveStore {
   }
 
   #rewrite(id: string, revision: number, text: string): void {
-    this.#store.run('UPDATE live_boards SET scene = ?, scene_revision = ? WHERE board = ?', text, revision, id);
+    this.#store.run('UPDATE live_scenes SET scene = ?, revision = ? WHERE board = ?', text, revision, id);
     this.#store.run(
       `UPDATE live_lists SET changes = NULL WHERE board = @id AND changes IS NOT NULL AND revision <=
          (SELECT revision FROM live_lists WHERE board = @id ORDER BY revision DESC LIMIT 1 OFFSET @keptLists)`,
@@ -208,20 +213,21 @@ class LiveStore {
 
   #lists = (id: string, after: number): List[] =>
     this.#store.all<List>(
-      'SELECT changes, medium FROM live_lists WHERE board = ? AND revision > ? ORDER BY revision',
+      'SELECT revision, changes, medium FROM live_lists WHERE board = ? AND revision > ? ORDER BY revision',
       ...[id, after],
     );
 
   #read(id: string): Held | undefined {
-    const row = this.#store.get<Row>('SELECT * FROM live_boards WHERE board = ?', id);
+    const row = this.#store.get<Row>('SELECT * FROM live_scenes WHERE board = ?', id);
     if (!row) return undefined;
     let board = shared(JSON.parse(row.scene) as Scene);
-    const texts = this.#lists(id, row.scene_revision).flatMap(({ changes }) => changes ?? []);
+    const lists = this.#lists(id, row.revision);
+    const texts = lists.flatMap(({ changes }) => changes ?? []);
     const changes = texts.flatMap((text) => JSON.parse(text) as Change[]);
     for (let at = 0; at < changes.length; at += mostChanges)
       board = sharedAfter(apply(board, changes.slice(at, at + mostChanges)));
     const since = texts.reduce((sum, { length }) => sum + length, 0);
-    const held = { revision: row.revision, board, written: row.scene.length, since };
+    const held = { revision: lists.at(-1)?.revision ?? row.revision, board, written: row.scene.length, since };
     this.#hold(id, held);
     return held;
   }
