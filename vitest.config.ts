@@ -19,6 +19,7 @@ export default defineConfig({
         test: {
           name: 'modules',
           testTimeout: 30_000,
+          expect: { poll: { timeout: 20_000 } },
           include: ['src/**/*.test.ts'],
           exclude: ['src/**/*.browser.test.ts'],
         },
