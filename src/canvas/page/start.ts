@@ -11,7 +11,7 @@ import { installLiveEntry } from '../../cloud/page/live-entry.ts';
 import { later } from '../../page/later.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installTables } from '../../tables/page/panel.ts';
-import { installWidgetEntry } from '../../widgets/page/entry.ts';
+import { installWidgets } from '../../widgets/page/widgets.ts';
 import { commandsOf } from './board/command-table.ts';
 import { installRehearsal } from './board/rehearsal.ts';
 import { installAutosave, unfinished } from './commands/autosave.ts';
@@ -83,7 +83,7 @@ export function start(): void {
   installFirstLetter();
   kinds.add(checklist);
   kinds.add(paletteCard);
-  installWidgetEntry();
+  installWidgets();
   installGroups();
   installMarks();
   installLabels();

@@ -3,16 +3,31 @@
 import { busyWith } from '../../canvas/page/board/busy.ts';
 import { scene } from '../../canvas/page/board/scene.ts';
 import { doubleClicks } from '../../canvas/page/gestures/double-click.ts';
+import { widgetMakers } from '../../canvas/page/gestures/outline-boxes.ts';
+import { addWidget } from '../../canvas/page/kinds/widget.ts';
 import { ownMenus } from '../../canvas/page/panels/right-click.ts';
 import { unsettled } from '../../canvas/page/text/typing.ts';
 import { kinds, nodes } from '../../canvas/page/view/items.ts';
+import { run } from '../../page/results.ts';
 import { mountWidget, type WidgetElement } from './element.ts';
+import { library } from './library-entry.ts';
 import { installPreviews } from './previews.ts';
 
 export function installWidgets(): void {
   installPreviews();
   kinds.add({ fits: (item) => !!item.widget, make: mountWidget });
+  widgetMakers.add((rect) => addWidget({ version: 1, html: '', css: '', js: '' }, 'Widget', rect));
 
+  const tool = document.getElementById('widgets-open')!;
+  const chooseWidget = (event: Event): void => {
+    event.preventDefault();
+    void run(async () => (await library()).openLibrary(addWidget))();
+  };
+  tool.addEventListener('contextmenu', chooseWidget);
+  // Anywhere else the keys that stand for a right click open a menu of the board.
+  tool.addEventListener('keydown', (event) => {
+    if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) chooseWidget(event);
+  });
   ownMenus.add(({ target, clientX, clientY }) => {
     const widget = (target as Element).closest<WidgetElement>('.widget-reference:not([data-widget="unfinished"])');
     widget?._widgetMenu?.(clientX, clientY);
