@@ -19,7 +19,8 @@ import { leaveAssetFocus } from '../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../canvas/strokes.ts';
 import { liveBoard } from '../../cloud/page/live-entry.ts';
 import { turnedBounds } from '../../model/rotation.ts';
-import type { Point, Rect } from '../../model/scene.ts';
+import type { Annotation, Point, Rect } from '../../model/scene.ts';
+import { sceneIndex } from '../../model/scene-index.ts';
 import { hearAll } from '../../page/announcement.ts';
 import { byId, make } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
@@ -172,9 +173,7 @@ export function installPresence(): void {
         for (const person of peers()) {
           const { sessionId: page, cursor, selection } = person;
           if (cursor) wanted.set(`${page} cursor`, { at: onScreen({ ...cursor, w: 0, h: 0 }), person, isCursor: true });
-          const held = new Set(selection);
-          if (!held.size) continue;
-          for (const { id, at } of seenRects(held)) wanted.set(`${page} ${id}`, { at, person, isCursor: false });
+          for (const { id, at } of seenRects(selection)) wanted.set(`${page} ${id}`, { at, person, isCursor: false });
         }
       for (const [key, element] of pool)
         if (!wanted.has(key)) {
@@ -194,6 +193,7 @@ export function installPresence(): void {
       this.isGliding = false;
     },
   };
+  hearAll([boardChanged, boardLeaves], () => (drawings = undefined));
   hearAll([cameraMoved, boardChanged, touched, shownChanged], () => {
     if (pool.size || people.length > 1) nextFrame(marks);
   });
@@ -207,13 +207,22 @@ function pointerOf({ userId, name }: Presence): HTMLElement {
   return arrow;
 }
 
-function* seenRects(ids: ReadonlySet<string>): Generator<{ id: string; at: Rect }> {
-  for (const item of scene.items)
-    if (ids.has(item.id) && !isHidden(item)) yield { id: item.id, at: onScreen(turnedBounds(item, item.rotation)) };
-  for (const drawing of scene.annotations) {
-    if (!ids.has(drawing.id) || !drawing.points.length) continue;
-    const parent = scene.items.find(({ id }) => id === drawing.parent);
-    if (!parent || !isHidden(parent)) yield { id: drawing.id, at: onScreen(seenBounds(drawing, parent)) };
+/** Drawings by their ids, until the board changes: they are looked up for each frame in which the view moves. */
+let drawings: ReadonlyMap<string, Annotation> | undefined;
+
+function* seenRects(ids: readonly string[]): Generator<{ id: string; at: Rect }> {
+  const { itemById } = sceneIndex(scene);
+  for (const id of ids) {
+    const item = itemById.get(id);
+    if (item) {
+      if (!isHidden(item)) yield { id, at: onScreen(turnedBounds(item, item.rotation)) };
+      continue;
+    }
+    drawings ??= new Map(scene.annotations.map((drawing) => [drawing.id, drawing]));
+    const drawing = drawings.get(id);
+    const parent = itemById.get(drawing?.parent ?? '');
+    if (drawing?.points.length && !(parent && isHidden(parent)))
+      yield { id, at: onScreen(seenBounds(drawing, parent)) };
   }
 }
 
