@@ -3,6 +3,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Client, createClient, type Display, eventMask } from 'x11';
+import { coloursOf } from './pixels.ts';
 
 type ClientIds = {
   ClientIdMask: { LocalClientPID: number };
@@ -133,13 +134,7 @@ export class X11 {
     const { data } = await reply<{ data: Buffer }>((done) =>
       this.#client.GetImage(2, this.root, x, y, width, height, 0xffffffff, done),
     );
-    const colours = Buffer.allocUnsafe(width * height * 3);
-    for (let from = 0, to = 0; to < colours.length; from += 4, to += 3) {
-      colours[to] = data[from + 2]!;
-      colours[to + 1] = data[from + 1]!;
-      colours[to + 2] = data[from]!;
-    }
-    return colours;
+    return coloursOf(data.subarray(0, width * height * 4));
   }
 
   close(): void {
