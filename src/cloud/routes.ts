@@ -1,7 +1,7 @@
 // Every route of the online service: where it is, what is sent there and what is answered. A row arrives together
 // with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
 
-import type { Member, Presence, Report } from '../chat/presence.ts';
+import type { Presence, Report } from '../chat/presence.ts';
 import type { Change, Shared } from '../model/changes.ts';
 import type {
   Catalog,
@@ -201,7 +201,7 @@ export const usageRoutes = {
 
 /** Who may open a board, and who is on it now. */
 export const peopleRoutes = {
-  members: get('/api/boards/:board/social/members')<{ answer: { members: Member[]; me: string } }>(),
+  members: get('/api/boards/:board/social/members')<{ answer: { members: Profile[]; me: string } }>(),
   /** The caller is among them. */
   presence: post('/api/boards/:board/social/presence')<{ body: Report; answer: { people: Presence[] } }>(),
 };

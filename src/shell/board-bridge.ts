@@ -13,7 +13,7 @@ import type {
   Saved,
   SaveOptions,
 } from '../boards/board-files.ts';
-import type { ChatEvent, ChatRequest } from '../chat/requests.ts';
+import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
@@ -98,9 +98,8 @@ export const boardBridge = {
   projectTable: request<[action: string, data: object], unknown>('project-table'),
   /** Saves a table as CSV. Answers false when the user cancels. */
   exportTable: request<[table: { name: string; text: string }], boolean>('project-table-export'),
-  /** Typed by `askChat` in src/chat/page. */
-  chat: request<[action: string, data: ChatRequest], unknown>('board-chat'),
-  onChatEvent: event<ChatEvent>('board-chat-event'),
+  ...chatMembers,
+  ...directMembers,
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

@@ -36,7 +36,7 @@ export function boardChat({ api, openBoard }: BoardChatOptions) {
     streams.delete(id);
   }
 
-  type Actions = { [Name in keyof ChatActions]: (window: HostWindow, board: string, data: never) => unknown };
+  type Actions = { [Name in keyof ChatActions]?: (window: HostWindow, board: string, data: never) => unknown };
   const actions: Actions = {
     subscribe(window, board) {
       if (!streams.has(window.id)) window.on('closed', () => stop(window));
@@ -55,6 +55,6 @@ export function boardChat({ api, openBoard }: BoardChatOptions) {
     const board = openBoard().team?.id;
     if (!board || board !== data?.boardId) throw new Error('Open this team board before using its chat.');
     if (!Object.hasOwn(actions, action)) throw new Error('Unknown chat action.');
-    return actions[action as keyof ChatActions](window, board, data as never);
+    return actions[action as keyof ChatActions]!(window, board, data as never);
   };
 }

@@ -79,7 +79,7 @@ export function installPresence(): void {
   boardLeaves.hear(() => begin(undefined));
   board.onChatEvent((event) => {
     if (event.type !== 'presence' || event.boardId !== boardId) return;
-    people = event['people'] as Presence[];
+    people = event.people;
     paint();
   });
 

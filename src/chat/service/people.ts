@@ -1,6 +1,7 @@
 // The people of a board, for those who are on it: who may open it, and who is there at this moment.
 
 import { peopleRoutes } from '../../cloud/routes.ts';
+import { profileOf } from '../../cloud/service/accounts.ts';
 import { viewer } from '../../cloud/service/guards.ts';
 import { everybodyOn } from '../../cloud/service/members.ts';
 import { isList, isText } from '../../model/reading.ts';
@@ -21,21 +22,11 @@ export const people: Subject = {
   handlers({ store, streams, now }) {
     /** By board, then by page. */
     const present = new Map<string, Map<string, Presence>>();
-    const pictures = (ids: readonly string[]): Map<string, string> =>
-      new Map(
-        store
-          .all<{ id: string; avatar: string }>("SELECT id, avatar FROM accounts WHERE avatar <> ''")
-          .flatMap(({ id, avatar }) => (ids.includes(id) ? [[id, avatar] as const] : [])),
-      );
     return [
-      on(peopleRoutes.members, viewer, ({ account, board }) => {
-        const members = everybodyOn(store, board);
-        const avatars = pictures(members.map(({ id }) => id));
-        return {
-          me: account.id,
-          members: members.map(({ id, name }) => ({ id, name, avatar: avatars.get(id) ?? '' })),
-        };
-      }),
+      on(peopleRoutes.members, viewer, ({ account, board }) => ({
+        me: account.id,
+        members: everybodyOn(store, board).map(({ id }) => profileOf(store, id)),
+      })),
       on(peopleRoutes.presence, viewer, async ({ account, board, body }) => {
         const report = readReport(await body());
         const pages = present.get(board.id) ?? new Map<string, Presence>();

@@ -1,0 +1,28 @@
+// What the windows that show the chat have in their bridge objects. All of them call that object `board`.
+
+import { event, request } from '../shell/bridge.ts';
+import type { ShownInbox } from './conversations.ts';
+import type { LinkPreview } from './link-preview.ts';
+import type { ChatEvent, ChatProgress, ChatRequest, DirectEvent, DirectRequest } from './requests.ts';
+
+export const chatMembers = {
+  /** Typed by `askChat` in src/chat/page. */
+  chat: request<[action: string, data: ChatRequest], unknown>('board-chat'),
+  onChatEvent: event<ChatEvent>('board-chat-event'),
+  onChatProgress: event<ChatProgress>('board-chat-progress'),
+  /** `get` answers nothing when there is no preview in time; `id` is the page's own for one card. */
+  chatPreview: request<
+    | [action: 'get', data: { id: string; url: string }]
+    | [action: 'cancel', data: { id?: string }]
+    | [action: 'open', data: { url: string }],
+    LinkPreview | undefined
+  >('chat-preview'),
+};
+
+/** Not in the window of a board's call. */
+export const directMembers = {
+  /** Typed by `askDirect` in src/chat/page. */
+  direct: request<[action: string, data: DirectRequest], unknown>('direct-chat'),
+  onDirectEvent: event<DirectEvent>('direct-chat-event'),
+  onDirectInbox: event<ShownInbox>('direct-inbox'),
+};

@@ -1,0 +1,22 @@
+// Conversations between people, which belong to their accounts and to no board.
+
+import type { Member } from './presence.ts';
+
+export type Conversation = {
+  id: string;
+  kind: 'direct' | 'group';
+  /** As the asking member sees it: the other person, or the group's name; without one, the names of the others. */
+  name: string;
+  /** The asking member is among them. */
+  members: Member[];
+  unread: number;
+  /** Of the newest message: its id, time and author; null before the first one. */
+  lastId: string | null;
+  lastAt: number | null;
+  senderId: string | null;
+};
+
+/** `me` is null when nobody is signed in. */
+export type Inbox = { me: string | null; conversations: Conversation[] };
+/** With the ids of the members who are there now. */
+export type ShownInbox = Inbox & { online: string[] };

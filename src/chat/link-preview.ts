@@ -1,0 +1,18 @@
+// What a card under a message shows of a link.
+
+export type LinkPreview = {
+  url: string;
+  kind: 'youtube' | 'vimeo' | 'video' | 'audio' | 'image' | 'link';
+  provider: string;
+  title: string;
+  author?: string;
+  description?: string;
+  /** A data address. */
+  thumbnail?: string;
+  /** The address of a player that may stand in a frame. */
+  embed?: string;
+  /** The link itself, where it leads to a video or a sound. */
+  media?: string;
+  /** Whether there is anything worth showing. */
+  available: boolean;
+};
