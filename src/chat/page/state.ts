@@ -1,0 +1,125 @@
+// What the chat of this page shows: a conversation, its people, and the thread that is open. No elements: the panel, the
+// lists and the composer each draw their part of it.
+
+import type { Profile } from '../../cloud/routes.ts';
+import { announcement } from '../../page/announcement.ts';
+import { sentence } from '../../shell/bridge.ts';
+import type { Member } from '../presence.ts';
+import type { PlaceActions } from '../requests.ts';
+import { askPlace } from './ask-chat.ts';
+
+/** A team board, which has no `kind`, or a conversation between people. */
+export type ChatContext = {
+  readonly id: string;
+  readonly name: string;
+  readonly kind?: 'direct' | 'group' | undefined;
+  readonly members?: readonly Member[];
+};
+
+const isPage = (name: string): boolean => document.body.classList.contains(name);
+/** The same chat runs beside the board, in a window of its own, and beside a board's call. */
+export const place = isPage('chat-window') ? 'window' : isPage('call-window') ? 'call' : 'board';
+
+export let context: ChatContext | undefined;
+/** The id of the message whose replies are open. */
+export let threadId: string | undefined;
+export let members: readonly Profile[] = [];
+/** The signed-in member, as soon as the service has said who that is. */
+export let me: string | undefined;
+/** Another number after each change of the conversation, and each time that the panel closes. */
+export let generation = 0;
+let isShown = false;
+
+/** Another conversation is shown, or none. Hears the one before. */
+export const contextChanged = announcement<ChatContext | undefined>();
+/** Another thread, other people, or the panel has opened or closed. */
+export const stateChanged = announcement();
+/** Somebody knows that there is something new to read. */
+export const refreshWanted = announcement();
+/** Somebody wants to write there. */
+export const conversationWanted = announcement<ChatContext>();
+
+export const isOpen = (): boolean => isShown;
+/** The one of whom a conversation's picture is, and nobody on a board. */
+export const otherMember = ({ members: people = [] }: ChatContext, self = me): Member | undefined =>
+  people.find(({ id }) => id !== self);
+
+/** Asks about a conversation, whether it is still shown or not. */
+export const askFor = askPlace;
+/** Asks about the one that is shown. */
+export function ask<Action extends keyof PlaceActions>(
+  action: Action,
+  data: PlaceActions[Action][0],
+): Promise<PlaceActions[Action][1]> {
+  if (!context) throw new Error('Choose a conversation.');
+  return askPlace(action, context, data);
+}
+
+export function setContext(next: ChatContext | undefined): void {
+  const before = context;
+  context = next;
+  if (next?.id === before?.id) {
+    if (next !== before) stateChanged.tell();
+    return;
+  }
+  threadId = me = undefined;
+  members = [];
+  generation++;
+  showStatus('');
+  contextChanged.tell(before);
+  if (next) void loadMembers();
+}
+
+export function setThread(id: string | undefined): void {
+  if (threadId === id) return;
+  threadId = id;
+  stateChanged.tell();
+}
+
+export function setOpen(open: boolean): void {
+  if (isShown === open) return;
+  isShown = open;
+  if (!open) generation++;
+  stateChanged.tell();
+}
+
+/** Who may read this conversation, and who oneself is. Without an answer, what was known stays. */
+export async function loadMembers(): Promise<void> {
+  const asked = context;
+  if (!asked) return;
+  try {
+    const answer = await askPlace('members', asked, {});
+    if (context?.id !== asked.id) return;
+    ({ members, me } = answer);
+    stateChanged.tell();
+  } catch {
+    // Asked again with the next event that names members, or when the conversation is opened again.
+  }
+}
+
+/** The panel's last row. */
+export type Status = {
+  readonly text: string;
+  readonly isError?: boolean;
+  readonly button?: { readonly label: string; press(): unknown } | undefined;
+};
+export let status: Status = { text: '' };
+export const statusChanged = announcement();
+
+export function showStatus(text: string, isError = false, button?: Status['button']): void {
+  if (text === status.text && !button && !status.button && isError === !!status.isError) return;
+  status = { text, isError, button };
+  statusChanged.tell();
+}
+
+/** A handler whose failure, now or later, stands in the panel's last row. */
+export function runInChat<A extends unknown[]>(work: (...args: A) => unknown): (...args: A) => Promise<void> {
+  return async (...args) => {
+    try {
+      await work(...args);
+    } catch (error) {
+      console.error(error);
+      showStatus(sentence(error), true);
+    }
+  };
+}

@@ -1,0 +1,66 @@
+// The light markup of chat messages, as a tree of pieces. What is typed stays text: nothing in a message is ever read as
+// the markup of a page.
+
+export type Piece =
+  | { type: 'text'; text: string }
+  | { type: 'break' }
+  | { type: 'link'; address: string }
+  /** A few words within a line; "block" has lines of its own. */
+  | { type: 'code' | 'block'; text: string }
+  | { type: 'bold' | 'italic' | 'strike' | 'underline'; content: Piece[] };
+
+/** Three backticks and perhaps the name of a language: such a line opens a block of code, or closes it. */
+const fence = /^```[\w+-]*\s*$/;
+/** A text of several lines between two backticks, without any other. */
+const wholeCode = /^`([^`]*\n[^`]*)`$/;
+
+export function formatted(text: unknown): Piece[] {
+  const source = String(text ?? '');
+  const whole = wholeCode.exec(source);
+  if (whole) return [{ type: 'block', text: whole[1]! }];
+  const pieces: Piece[] = [];
+  let code: string[] | undefined;
+  const close = (): void => {
+    if (code) pieces.push({ type: 'block', text: code.join('\n') });
+    code = undefined;
+  };
+  for (const line of source.split('\n')) {
+    if (fence.test(line)) {
+      if (code) close();
+      else code = [];
+    } else if (code) code.push(line);
+    else {
+      if (pieces.length) pieces.push({ type: 'break' });
+      pieces.push(...inline(line));
+    }
+  }
+  close();
+  return pieces;
+}
+
+/** The earliest match counts; of those at one place, the first in this order. */
+const marks =
+  /(?<link>https?:\/\/[^\s<>]+)|\*\*(?<bold>[^*]+)\*\*|_(?<italic>[^_]+)_|~~(?<strike>[^~]+)~~|`(?<code>[^`]+)`|\+\+(?<underline>[^+]+)\+\+/g;
+
+function inline(line: string): Piece[] {
+  const pieces: Piece[] = [];
+  const add = (text: string): void => {
+    if (text) pieces.push({ type: 'text', text });
+  };
+  let end = 0;
+  for (const { 0: match, index, groups } of line.matchAll(marks)) {
+    add(line.slice(end, index));
+    end = index + match.length;
+    const [type, inner] = Object.entries(groups!).find(([, found]) => found !== undefined)!;
+    if (type === 'code') pieces.push({ type, text: inner });
+    else if (type !== 'link') pieces.push({ type: type as 'bold', content: inline(inner) });
+    else {
+      const address = inner.replace(/[.,;!?)\]]+$/, '');
+      const isAddress = URL.canParse(address);
+      if (isAddress) pieces.push({ type, address });
+      add(isAddress ? inner.slice(address.length) : inner);
+    }
+  }
+  add(line.slice(end));
+  return pieces;
+}
