@@ -205,3 +205,10 @@ export const peopleRoutes = {
   /** The caller is among them. */
   presence: post('/api/boards/:board/social/presence')<{ body: Report; answer: { people: Presence[] } }>(),
 };
+
+/** The workspace's own emoji; pictures are data addresses of a PNG. */
+export const emojiRoutes = {
+  all: get('/api/custom-emoji')<{ answer: { items: { name: string }[] } }>(),
+  add: post('/api/custom-emoji')<{ body: { name: string; image: string }; answer: Done }>(),
+  image: get('/api/custom-emoji/:name')<{ answer: { image: string } }>(),
+};

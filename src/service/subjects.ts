@@ -1,5 +1,6 @@
 // Every subject of the online service. A new one is one more line here.
 
+import { emoji } from '../chat/service/emoji.ts';
 import { people } from '../chat/service/people.ts';
 import { accounts } from '../cloud/service/accounts.ts';
 import { boardMedia } from '../cloud/service/board-media.ts';
@@ -21,6 +22,7 @@ export const subjects: readonly Subject[] = [
   pages,
   usage,
   people,
+  emoji,
   tables,
   tableSharing,
   tableImages,
