@@ -40,6 +40,8 @@ export class App {
   readonly asked: NonNullable<Rehearsed['asked']>[] = [];
   /** The addresses that would have been opened in other programs. */
   readonly links: string[] = [];
+  /** The system's notices that show, by what they say. */
+  readonly notices = new Map<string, string>();
   readonly #browser: Browser;
   readonly #keep: boolean;
   #clipboard = new Map<string, Buffer>();
@@ -62,6 +64,9 @@ export class App {
     core.on('message', ({ rehearsed }: { rehearsed?: Rehearsed }) => {
       if (rehearsed?.asked) this.asked.push(rehearsed.asked);
       if (rehearsed?.link) this.links.push(rehearsed.link);
+      const { title = '', body = '', isGone } = rehearsed?.notice ?? {};
+      if (isGone) this.notices.delete(body);
+      else if (body) this.notices.set(body, title);
       if (!rehearsed?.clipboard) return;
       this.#copiedFiles = rehearsed.clipboard.files;
       this.#clipboard = new Map(rehearsed.clipboard.formats.map(([type, data]) => [type, Buffer.from(data, 'base64')]));
@@ -91,6 +96,12 @@ export class App {
   /** The answer to the next file dialog; null is Cancel. */
   answerDialog(paths: string[] | null): void {
     this.#rehearse({ dialog: paths });
+  }
+
+  /** Clicks the notice with this body. */
+  clickNotice(body: string): void {
+    this.notices.delete(body);
+    this.#rehearse({ clickNotice: body });
   }
 
   /** What the clipboard holds: one item in one or several formats, or copied files. */

@@ -3,6 +3,8 @@
 
 import type { Presence, Report } from '../chat/presence.ts';
 import type { Change, Shared } from '../model/changes.ts';
+import type { MemberNotification } from '../people/notification.ts';
+import type { NewTask, Task } from '../people/task.ts';
 import type {
   Catalog,
   NewGrant,
@@ -14,7 +16,7 @@ import type {
   Transaction,
 } from '../tables/changes/requests.ts';
 import type { WorkPolicy } from '../tables/records/work-policy.ts';
-import { type Bytes, get, post, put, remove } from './route.ts';
+import { type Bytes, get, patch, post, put, remove } from './route.ts';
 
 /** Answers that nobody reads. */
 export type Done = Record<string, never>;
@@ -204,6 +206,24 @@ export const peopleRoutes = {
   members: get('/api/boards/:board/social/members')<{ answer: { members: Profile[]; me: string } }>(),
   /** The caller is among them. */
   presence: post('/api/boards/:board/social/presence')<{ body: Report; answer: { people: Presence[] } }>(),
+  /** Of somebody who may open the board; without `user`, one's own. */
+  profile: get('/api/boards/:board/social/profile')<{ query: { user?: string }; answer: { profile: Profile } }>(),
+  inviteToCall: post('/api/boards/:board/social/invite-call')<{ body: { users: readonly string[] }; answer: Done }>(),
+};
+
+/** What members ask each other to look at or to do. */
+export const taskRoutes = {
+  /** The newest first. */
+  tasks: get('/api/boards/:board/tasks')<{ answer: { tasks: Task[] } }>(),
+  /** The same `id` is the same task, and gets what is new in it. */
+  save: post('/api/boards/:board/tasks')<{ body: NewTask; answer: Done }>(),
+  setCompleted: patch('/api/boards/:board/tasks/:task')<{ body: { completed: boolean }; answer: Done }>(),
+};
+
+export const notificationRoutes = {
+  /** Of all boards, the newest first. `me` is the account that they are for. */
+  notifications: get('/api/notifications')<{ answer: { me: string; notifications: MemberNotification[] } }>(),
+  read: post('/api/notifications/read')<{ body: { id: string; unread?: boolean }; answer: Done }>(),
 };
 
 /** The workspace's own emoji; pictures are data addresses of a PNG. */

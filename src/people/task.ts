@@ -1,7 +1,11 @@
 // What members ask each other to look at or to do on a board.
 
-export type TaskKind = 'task' | 'mention';
-export type Priority = 'low' | 'normal' | 'high' | 'urgent';
+export const taskKinds = ['task', 'mention'] as const;
+export type TaskKind = (typeof taskKinds)[number];
+export const priorities = ['low', 'normal', 'high', 'urgent'] as const;
+export type Priority = (typeof priorities)[number];
+export const targetKinds = ['item', 'group', 'annotation'] as const;
+export type TargetKind = (typeof targetKinds)[number];
 
 /** Written as the service sends it. */
 export type Task = {
@@ -29,5 +33,5 @@ export type NewTask = {
   priority: Priority;
   dueDate: string;
   targetId: string;
-  targetKind: 'item' | 'group' | 'annotation';
+  targetKind: TargetKind;
 };

@@ -9,6 +9,7 @@ import { HiddenPage } from './hidden-page.ts';
 import type { Answerer, Host, HostWindow, WindowOptions } from './host.ts';
 import type { Launched } from './launch.ts';
 import { usedMemory } from './memory.ts';
+import { systemNotices } from './notices.ts';
 import { Pages } from './pages.ts';
 import { rehearse, reportPort } from './rehearsal.ts';
 import { systemScreen } from './screen.ts';
@@ -95,6 +96,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
       const { default: openInSystem } = await import('open');
       await openInSystem(address);
     },
+    notice: systemNotices(hidden),
     memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;

@@ -1,5 +1,5 @@
-// An empty page without a window, for what only a page can do: the clipboard and the list of screens. It is made
-// when it is first needed.
+// An empty page without a window, for what only a page can do: the clipboard, the list of screens and notices. It is
+// made when it is first needed.
 
 import type { Devtools } from './devtools.ts';
 import { openerAddress } from './frames.ts';
@@ -13,14 +13,19 @@ export class HiddenPage {
   }
 
   /** Calls a function in the page, with arguments and an answer that JSON can carry. */
-  async run<Args extends unknown[], Value>(work: string, ...args: Args): Promise<Value> {
+  run<Args extends unknown[], Value>(work: string, ...args: Args): Promise<Value> {
+    return this.runFor(10_000, work, ...args);
+  }
+
+  /** The same for what may take longer, in milliseconds; without a limit, for ever. */
+  async runFor<Args extends unknown[], Value>(limit: number | undefined, work: string, ...args: Args): Promise<Value> {
     const session = await this.#open();
     const expression = `(${work})(${args.map((arg) => JSON.stringify(arg)).join(', ')})`;
     const { result, exceptionDetails } = await this.#devtools.send(
       'Runtime.evaluate',
       { expression, awaitPromise: true, returnByValue: true, userGesture: true },
       session,
-      10_000,
+      limit,
     );
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
@@ -40,7 +45,7 @@ export class HiddenPage {
     const devtools = this.#devtools;
     await devtools.send('Browser.grantPermissions', {
       origin: new URL(openerAddress).origin,
-      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'windowManagement'],
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'windowManagement', 'notifications'],
     });
     const { targetId } = await devtools.send('Target.createTarget', { url: openerAddress, hidden: true });
     const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true });

@@ -173,6 +173,9 @@ export type Clipboard = {
   writeFile(path: string): Promise<void>;
 };
 
+/** Both are shown as they are written. */
+export type Notice = { title: string; body: string };
+
 export type Display = { id: string; bounds: Rect; scale: number };
 export type Screen = {
   displays(): Promise<Display[]>;
@@ -215,6 +218,8 @@ export type Host = {
    */
   setTheme(css: string, marks?: Record<string, string>, siteCss?: string): Promise<void>;
   openLink(address: string): Promise<void>;
+  /** Shows a silent notice of the system. Resolves when it has gone, with true if the user clicked it. */
+  notice(notice: Notice, signal?: AbortSignal): Promise<boolean>;
   /** Bytes used by all of the application's processes. */
   memory(): Promise<number>;
   quit(): Promise<void>;

@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { FileFilter, Host } from './host.ts';
+import type { FileFilter, Host, Notice } from './host.ts';
 import { fileStore, userSecrets } from './secrets.ts';
 
 export type Rehearsal = {
@@ -12,6 +12,8 @@ export type Rehearsal = {
   dialog?: string[] | null;
   /** Bytes as Base64, by type. */
   clipboard?: ClipboardCopy;
+  /** The user clicks the notice that shows this text. */
+  clickNotice?: string;
 };
 export type ClipboardCopy = { formats: [type: string, data: string][]; files: string[] };
 /** What the application reports. */
@@ -23,6 +25,8 @@ export type Rehearsed = {
   clipboard?: ClipboardCopy;
   /** An address that the system would have opened. */
   link?: string;
+  /** A notice that shows, and one that has been taken away. */
+  notice?: Notice & { isGone?: true };
 };
 
 const report = (news: Rehearsed): void => void process.send?.({ rehearsed: news });
@@ -39,11 +43,12 @@ export async function debuggingPort(folder: string): Promise<number> {
   }
 }
 
-export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 'secrets' | 'openLink'> {
+export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 'secrets' | 'openLink' | 'notice'> {
   const answers: (string[] | null)[] = [];
   const waiting: ((paths: string[] | null) => void)[] = [];
   let formats = new Map<string, Uint8Array>();
   let files: string[] = [];
+  const notices = new Map<string, (isClicked: boolean) => void>();
   // A test program that dies leaves nothing running.
   process.once('disconnect', () => process.exit());
   process.on('message', ({ rehearse: message }: { rehearse?: Rehearsal }) => {
@@ -52,6 +57,7 @@ export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 
       if (next) next(message.dialog);
       else answers.push(message.dialog);
     }
+    if (message?.clickNotice) notices.get(message.clickNotice)?.(true);
     if (message?.clipboard) {
       formats = new Map(message.clipboard.formats.map(([type, data]) => [type, Buffer.from(data, 'base64')]));
       files = message.clipboard.files;
@@ -73,6 +79,16 @@ export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 
   return {
     secrets: userSecrets(fileStore(join(profile, 'key'))),
     openLink: async (link) => report({ link }),
+    notice(notice, signal) {
+      report({ notice });
+      return new Promise((resolve) => {
+        notices.set(notice.body, resolve);
+        signal?.addEventListener('abort', () => {
+          report({ notice: { ...notice, isGone: true } });
+          resolve(false);
+        });
+      });
+    },
     dialogs: {
       open: ({ title, several, filters }) => {
         report({ asked: { kind: 'open', title, several: several ?? false, extensions: extensions(filters) } });

@@ -8,6 +8,9 @@ import { boards } from '../cloud/service/boards.ts';
 import { liveBoards } from '../cloud/service/live-boards.ts';
 import { pages } from '../cloud/service/pages/pages.ts';
 import { usage } from '../cloud/service/usage.ts';
+import { notifications } from '../people/service/notifications.ts';
+import { profiles } from '../people/service/profiles.ts';
+import { tasks } from '../people/service/tasks.ts';
 import { tableCalendars } from '../tables/service/calendars.ts';
 import { tableImages } from '../tables/service/images.ts';
 import { tableSharing } from '../tables/service/sharing.ts';
@@ -23,6 +26,9 @@ export const subjects: readonly Subject[] = [
   usage,
   people,
   emoji,
+  profiles,
+  tasks,
+  notifications,
   tables,
   tableSharing,
   tableImages,

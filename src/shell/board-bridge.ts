@@ -19,6 +19,7 @@ import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
+import { peopleMembers } from '../people/bridge.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
@@ -99,6 +100,9 @@ export const boardBridge = {
   /** Saves a table as CSV. Answers false when the user cancels. */
   exportTable: request<[table: { name: string; text: string }], boolean>('project-table-export'),
   ...chatMembers,
+  ...peopleMembers,
+  /** Something new may be heard. */
+  onNotificationDing: event<null>('notification-ding'),
   ...directMembers,
   filePath: filePath(),
   onCommand: event<Command>('command'),

@@ -31,5 +31,9 @@ export function roleOn(store: Store, id: string, account: string): { board: Boar
   return role && { board, role };
 }
 
+/** Whether the id is that of somebody who may open the board. */
+export const mayOpen = (store: Store, board: string, account: string): boolean =>
+  !!store.get('SELECT 1 FROM accounts WHERE id = ? AND left_at IS NULL', account) && !!roleOn(store, board, account);
+
 /** Tables alone know assigned members; everywhere else they only look. */
 export const accessOf = (role: Role): Access => (role === 'assigned' ? 'viewer' : role);

@@ -1,6 +1,7 @@
 // Who is on a board, and who is in the workspace.
 
 import { isOneOf } from '../../model/reading.ts';
+import { notify } from '../../people/service/notify.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Store } from '../../service/store.ts';
 import { boardPlace } from '../../service/streams.ts';
@@ -69,9 +70,11 @@ export function setRole(service: Service, board: BoardRow, account: string, role
   if (role === null) {
     store.run('DELETE FROM board_members WHERE board = ? AND account = ?', board.id, account);
     streams.end(boardPlace(board.id), account);
-  } else if (isOneOf(role, memberRoles))
+  } else if (isOneOf(role, memberRoles)) {
+    const isThere = store.get('SELECT 1 FROM board_members WHERE board = ? AND account = ?', board.id, account);
     store.run('INSERT OR REPLACE INTO board_members VALUES (?, ?, ?)', board.id, account, role);
-  else throw new Refusal(400, 'There is no such role.');
+    if (!isThere) notify(service, { kind: 'board-added', board: board.id, by: board.owner, to: [account] });
+  } else throw new Refusal(400, 'There is no such role.');
   tellMembers(service, board.id);
 }
 

@@ -6,11 +6,13 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { inBackground } from '../../boards/core/in-background.ts';
+import { openBoard } from '../../boards/core/open-board.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
 import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
+import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { Launched } from '../../platform/launch.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
@@ -59,6 +61,12 @@ export async function startServices(
     address: serviceAddress(app, profile),
   };
   const session = accountSession(setting);
+  const notifications = notificationService({
+    ...{ host, profile, session, canvas, openBoard },
+    showBoard: (id) => account.openBoard(id),
+    ring: () => canvas.window().tell(boardBridge.onNotificationDing.channel, null),
+  });
+  answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
   const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
@@ -69,6 +77,7 @@ export async function startServices(
 
   const window = await canvas.create();
   widgets.attach(window);
+  void window.loaded.then(notifications.start);
   // Once the board is there and the computer has time.
   void window.loaded
     .then(() => wait(3000))

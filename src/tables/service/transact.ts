@@ -3,6 +3,7 @@
 
 import { noteEdit } from '../../cloud/service/boards.ts';
 import { isList, isText } from '../../model/reading.ts';
+import { tellAssigned } from '../../people/service/assigned-records.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
@@ -45,6 +46,11 @@ export function transact(service: Service, member: Member, transaction: Transact
     if (kept) keepTable(service, board.id, kept, places.get(tableId) ?? gone);
   }
   for (const [id, { position }] of places) keepPosition(store, board.id, id, position);
+  for (const { tableId, table, stored } of operations) {
+    const old = new Map(stored?.table.rows.map((row) => [row.id, row]));
+    const before = (row: Row) => old.get(row.id) ?? findRemoved(store, board.id, tableId, row.id);
+    if (table) tellAssigned(service, { board: board.id, by: account.id, table, before });
+  }
   noteEdit(store, board.id, account.id, now());
 }
 

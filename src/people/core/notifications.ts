@@ -1,0 +1,220 @@
+// The notifications of the signed-in member, from all boards: the core asks for them, so that there is one list, one
+// sound and one notice, however many windows show them.
+
+import { join } from 'node:path';
+import type { OpenBoard } from '../../boards/core/open-board.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import type { Session } from '../../cloud/core/session.ts';
+import { notificationRoutes } from '../../cloud/routes.ts';
+import { fields } from '../../model/reading.ts';
+import type { Host, HostWindow } from '../../platform/host.ts';
+import type { Canvas } from '../../shell/core/canvas-window.ts';
+import { peopleMembers } from '../bridge.ts';
+import type { MemberNotification } from '../notification.ts';
+import { noticeText } from '../notification-text.ts';
+import type { NotificationActions, NotificationRequest, Preferences, ShownNotifications } from '../requests.ts';
+import { SoundPolicy } from '../sound-policy.ts';
+import { notificationPreferences } from './preferences.ts';
+
+export type NotificationOptions = {
+  host: Pick<Host, 'notice'>;
+  profile: string;
+  session: Pick<Session, 'api' | 'user' | 'accountId' | 'onChange'>;
+  canvas: Pick<Canvas, 'window' | 'show'>;
+  openBoard(): Pick<OpenBoard, 'team'>;
+  /** Puts a team board on the canvas; false when the canvas stays as it is. */
+  showBoard(id: string): Promise<boolean>;
+  /** Plays the sound. */
+  ring(): void;
+};
+
+export type Notifications = ReturnType<typeof notificationService>;
+
+/** In milliseconds. */
+const [firstLook, pause] = [1500, 15_000];
+/** An event that comes later tells nothing new. */
+const longestDelay = 30_000;
+/** Whoever comes back to a long list finds the rest in it. */
+const mostNotices = 5;
+const audible: ReadonlySet<string> = new Set(['mention', 'board-mention', 'task']);
+
+export function notificationService(options: NotificationOptions) {
+  const { host, session, canvas, openBoard, showBoard, ring } = options;
+  const preferences = notificationPreferences(join(options.profile, 'notification-preferences.json'));
+  const policy = new SoundPolicy();
+  const windows = new Set<HostWindow>();
+  const unread = new Map<'boards' | 'direct', number>();
+
+  /** Whose notifications these are. */
+  let me: string | undefined;
+  let list: MemberNotification[] = [];
+  /** Nothing before the first look: what was there already is no news. */
+  let seen: Set<string> | undefined;
+  /** Ends what belongs to the last account. */
+  let account = new AbortController();
+  let told = '';
+
+  const tell = (channel: string, news: unknown): void => {
+    for (const window of [canvas.window(), ...windows]) window.tell(channel, news);
+  };
+
+  const shown = (): ShownNotifications => ({
+    notifications: list,
+    isSignedOut: !me,
+    isUnread: [...unread.values()].some((count) => count > 0),
+  });
+
+  function show(): void {
+    const text = JSON.stringify(shown());
+    if (text === told) return;
+    told = text;
+    tell(peopleMembers.onNotifications.channel, shown());
+  }
+
+  function forget(): void {
+    account.abort();
+    account = new AbortController();
+    me = seen = undefined;
+    list = [];
+    unread.clear();
+    show();
+  }
+
+  const offer = (message: string): void => {
+    // This clock stands still while the computer sleeps, and so what was heard before isn't heard again after.
+    if (policy.accept(`message:${message}`, preferences.get().sounds, performance.now())) ring();
+  };
+
+  /** True when the user clicked it. */
+  async function notice(title: string, body: string): Promise<boolean> {
+    if (!preferences.get().enabled) return false;
+    const isClicked = await host.notice({ title, body }, account.signal).catch(() => false);
+    return isClicked && canvas.show();
+  }
+
+  async function announce(news: MemberNotification): Promise<void> {
+    if (await notice(news.board_name, noticeText(news))) await open(news.id);
+  }
+
+  function take(owner: string, notifications: MemberNotification[]): void {
+    if (me !== owner) forget();
+    me = owner;
+    list = notifications;
+    const waiting = list.filter(({ read_at }) => !read_at);
+    unread.set('boards', waiting.length);
+    const news = seen ? waiting.filter(({ id }) => !seen?.has(id)) : [];
+    seen = new Set([...(seen ?? []), ...list.map(({ id }) => id)]);
+    show();
+    for (const { kind, message_id } of news) if (audible.has(kind)) offer(message_id);
+    for (const each of news.slice(0, mostNotices)) void announce(each).catch(() => {});
+  }
+
+  /** Counts the questions; the answer to an older one may come last. */
+  let [asked, taken] = [0, 0];
+
+  async function fetchList(): Promise<MemberNotification[]> {
+    const { signal } = account;
+    const number = ++asked;
+    try {
+      const answer = await ask(session.api, notificationRoutes.notifications, {});
+      // It was asked in the name of somebody who has left.
+      if (signal.aborted) throw new Error('This notification is no longer available.');
+      if (number > taken) {
+        taken = number;
+        take(answer.me, answer.notifications);
+      }
+      return answer.notifications;
+    } catch (error) {
+      if (!signal.aborted && [401, 403].includes(Number(fields(error)['status']))) forget();
+      throw error;
+    }
+  }
+
+  let isLooking = false;
+  let isWanted = false;
+  /** One at a time. What happens meanwhile may be missing in that answer, so then there is another look. */
+  async function look(): Promise<void> {
+    isWanted = true;
+    if (isLooking) return;
+    isLooking = true;
+    while (isWanted) {
+      isWanted = false;
+      await fetchList().catch(() => {});
+    }
+    isLooking = false;
+  }
+
+  async function open(id: unknown): Promise<undefined> {
+    const found = (await fetchList()).find((each) => each.id === id);
+    if (!found) throw new Error('This notification is no longer available.');
+    const { record, board_id } = found;
+    if (found.kind === 'table-assignment' && !record?.available)
+      throw new Error(
+        record?.state === 'deleted-table'
+          ? 'This table has been deleted.'
+          : 'This record has been deleted or is no longer available.',
+      );
+    if (openBoard().team?.id !== board_id && !(await showBoard(board_id))) return;
+    // Should it fail, the user still gets where he wants to, and finds it unread.
+    await ask(session.api, notificationRoutes.read, { body: { id: found.id } }).catch(() => {});
+    tell(peopleMembers.onNotificationOpened.channel, found);
+    void look();
+  }
+
+  const actions: { [Name in keyof NotificationActions]: (data: NotificationRequest) => unknown } = {
+    settings: preferences.get,
+    list: async () => ({ notifications: await fetchList(), ...preferences.get() }),
+    preferences: (chosen) => {
+      const written = preferences.set(chosen);
+      tell(peopleMembers.onSoundSettings.channel, preferences.get());
+      return written;
+    },
+    open: ({ id }) => open(id),
+  };
+
+  session.onChange(() => {
+    if (session.user()?.id !== me) forget();
+    void look();
+  });
+
+  return {
+    async answer(action: string, data: NotificationRequest = {}): Promise<unknown> {
+      if (!Object.hasOwn(actions, action)) throw new Error('Unknown notification action.');
+      return actions[action as keyof NotificationActions](data);
+    },
+
+    /** Begins to look for news. */
+    start(): void {
+      setTimeout(look, firstLook).unref();
+      setInterval(look, pause).unref();
+    },
+
+    /** Takes every event of boards and conversations: new messages can be heard, and the list is renewed at once. */
+    async heard({ type, messageId, senderId, createdAt }: HeardEvent): Promise<void> {
+      if (type === 'notifications') return look();
+      if (!messageId || !senderId || !createdAt || Date.now() - Number(new Date(createdAt)) > longestDelay) return;
+      if (senderId !== (me ?? (await session.accountId()))) offer(messageId);
+    },
+
+    /** How many conversations have unread messages. */
+    setUnread(source: 'direct', count: number): void {
+      unread.set(source, Math.max(0, count));
+      show();
+    },
+
+    /** A silent notice of the system, if the user wants any. True when he clicked it; the board's window is up then. */
+    notice: ({ title, body }: { title: string; body: string }) => notice(title, body),
+
+    settings: (): Preferences => preferences.get(),
+
+    /** Another window that shows notifications, until it closes. */
+    alsoTell(window: HostWindow): void {
+      windows.add(window);
+      window.on('closed', () => windows.delete(window));
+      window.tell(peopleMembers.onNotifications.channel, shown());
+    },
+  };
+}
+
+/** Of the events that boards and conversations send, those with these fields tell of a new message. */
+type HeardEvent = { type?: string; messageId?: string; senderId?: string; createdAt?: number | string };

@@ -1,0 +1,45 @@
+// What a notification says of a record: its name, its table, and when it is due.
+
+import type { Column, Member, Row, Table } from '../tables/table.ts';
+import { stored } from '../tables/table.ts';
+import { cellValue } from '../tables/values/cell-values.ts';
+import { plainValue } from '../tables/values/values.ts';
+import type { Schedule } from './notification.ts';
+
+export type RecordDetails = { name: string; tableName: string; schedule: Schedule | null };
+
+/** Names that would tell nobody anything. */
+const unreadable = /Missing record|Unavailable record|#ERROR|[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/i;
+
+export function recordNotificationDetails(table: Table, row: Row, members: readonly Member[]): RecordDetails {
+  return { name: nameOf(table, row, members), tableName: table.name, schedule: scheduleOf(table, row) };
+}
+
+function nameOf(table: Table, row: Row, members: readonly Member[]): string {
+  let name = '';
+  try {
+    name = plainValue(cellValue(table, row, table.columns[0]!)).trim();
+  } catch {
+    // A name that can't be worked out is none.
+  }
+  for (const { id, name: person } of members) name = name.replaceAll(id, () => person || 'Workspace member');
+  return unreadable.test(name) ? 'Record name unavailable' : name.slice(0, 500) || 'Untitled record';
+}
+
+const isRange = ({ type }: Column): boolean => type === 'datetimerange' || type === 'daterange';
+
+function scheduleOf({ columns, timeZone = 'UTC' }: Table, row: Row): Schedule | null {
+  const dates = columns.filter(
+    (column) => (isRange(column) || column.type === 'datetime' || column.type === 'date') && stored(row, column.id),
+  );
+  const column = dates.find(isRange) ?? dates[0];
+  if (!column) return null;
+  const type = column.type as Schedule['type'];
+  const value = stored(row, column.id);
+  if (typeof value === 'object') {
+    const { start, end } = value as { start?: string; end?: string };
+    return start ? { type, start, ...(end && { end }), timeZone } : null;
+  }
+  const last = dates.find((each) => each !== column && !isRange(each) && /^end(\s|$)/i.test(each.name));
+  return { type, start: String(value), ...(last && { end: String(stored(row, last.id)) }), timeZone };
+}
