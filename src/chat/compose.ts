@@ -12,16 +12,15 @@ export function composeModel(text: string): Composed {
   const model: Composed = { text: '', textRuns: [] };
   const add = (piece: Piece): void => {
     const start = model.text.length;
-    if (piece.type === 'text') model.text += piece.text;
+    if ('content' in piece) {
+      piece.content.forEach(add);
+      model.textRuns = formatRange(model.textRuns, start, model.text.length, piece.type, true);
+    } else if (piece.type === 'text') model.text += piece.text;
     else if (piece.type === 'link') model.text += piece.address;
     else if (piece.type === 'break') model.text += '\n';
     else if (piece.type === 'code') model.text += `\`${piece.text}\``;
     // No line break is told before it. Single signs would make one of its lines alone code, beside other text.
-    else if (piece.type === 'block') model.text += `${start ? '\n' : ''}\`\`\`\n${piece.text}\n\`\`\``;
-    else {
-      piece.content.forEach(add);
-      model.textRuns = formatRange(model.textRuns, start, model.text.length, piece.type, true);
-    }
+    else model.text += `${start ? '\n' : ''}\`\`\`\n${piece.text}\n\`\`\``;
   };
   formatted(text).forEach(add);
   return model;
