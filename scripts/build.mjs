@@ -30,7 +30,9 @@ const pages = {
 export const workers = { board: { 'still-worker': 'src/media/page/still-worker.ts' } };
 
 /** Style sheets that a page loads later, with `laterStyle`. */
-export const laterStyles = { board: { tables: 'src/tables/page/tables.css' } };
+export const laterStyles = {
+  board: { tables: 'src/tables/page/tables.css', emoji: 'src/chat/page/emoji/emoji.css' },
+};
 
 async function markup(file) {
   const text = await readFile(file, 'utf8');

@@ -1,0 +1,34 @@
+// Names behind an "@": which one is being written, and who is meant by those that stand in a text.
+
+type Named = { readonly id: string; readonly name: string };
+
+/** What stands between the "@" and the caret, if a name may be meant by it. */
+export const nameBefore = (text: string, longest: number): string | undefined => {
+  const name = /(?:^|\s)@([^@\n]*)$/.exec(text)?.[1];
+  return name !== undefined && name.length <= longest ? name : undefined;
+};
+
+const mostOffered = 8;
+
+export function offered<Person extends Named>(people: readonly Person[], query: string): Person[] {
+  const wanted = query.toLowerCase();
+  return people.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, mostOffered);
+}
+
+/**
+ * Everybody who is mentioned: those who were chosen from a list, and whose names were written in full. Only where a name
+ * belongs to several people does the choice tell who is meant.
+ */
+export function mentioned(text: string, people: readonly Named[], chosen: readonly string[]): string[] {
+  const ids = new Set(chosen);
+  const longestFirst = people.filter(({ name }) => name).toSorted((a, b) => b.name.length - a.name.length);
+  for (const { index } of text.matchAll(/(?<![\p{L}\p{N}])@/gu)) {
+    const rest = text.slice(index + 1);
+    const found = longestFirst.find(
+      ({ name }) => rest.startsWith(name) && !/^[\p{L}\p{N}]/u.test(rest.slice(name.length)),
+    );
+    const same = people.filter(({ name }) => name === found?.name);
+    if (!same.some(({ id }) => ids.has(id))) for (const { id } of same) ids.add(id);
+  }
+  return [...ids];
+}

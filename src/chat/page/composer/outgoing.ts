@@ -1,0 +1,105 @@
+// Messages on their way out. Each is shown at once and stays until the service's list has it; one that could not be sent
+// keeps all its words, and goes again under the same id, so that it arrives once.
+
+import { announcement } from '../../../page/announcement.ts';
+import { composeText } from '../../compose.ts';
+import { mentioned } from '../../mentions.ts';
+import type { Message } from '../../messages.ts';
+import { askFor, type ChatContext, context, me, members, refreshWanted, threadId } from '../state.ts';
+import { type Draft, emptyDraft } from './drafts.ts';
+import { isUploading } from './uploads.ts';
+
+export type LocalMessage = Message & {
+  readonly localOnly: true;
+  readonly place: Pick<ChatContext, 'id' | 'kind'>;
+  readonly mentions: readonly string[];
+  readonly inFlight: boolean;
+  readonly failed: boolean;
+  /** The service has it; the list will have it when it has been read again. */
+  readonly isSent: boolean;
+};
+
+const outgoing = new Map<string, LocalMessage>();
+export const outgoingChanged = announcement();
+/** A message has just been written: lists follow the newest ones again. */
+export const sent = announcement();
+
+/** What is still on its way there, in the order in which it was written. */
+export const outgoingIn = (contextId: string, thread: string | undefined): LocalMessage[] =>
+  [...outgoing.values()].filter(({ place, parentId }) => place.id === contextId && parentId === (thread ?? null));
+export const allOutgoing = (): LocalMessage[] => [...outgoing.values()];
+export const isAnyInFlight = (): boolean => allOutgoing().some(({ inFlight }) => inFlight);
+
+/** From another window. */
+export function putOutgoing(all: readonly LocalMessage[]): void {
+  outgoing.clear();
+  for (const message of all) outgoing.set(message.id, message);
+  outgoingChanged.tell();
+}
+
+/** The service's list has these messages: answers the copies that were shown until now. */
+export function arrived(ids: Iterable<string>): LocalMessage[] {
+  const copies = [...ids].flatMap((id) => outgoing.get(id) ?? []);
+  for (const { id } of copies) outgoing.delete(id);
+  return copies;
+}
+
+/** The list has been read again since they were sent: what it doesn't have by now stands further up. */
+export function forgetSent(contextId: string): void {
+  for (const { id, place, isSent } of allOutgoing()) if (isSent && place.id === contextId) outgoing.delete(id);
+}
+
+export const isReady = (draft: Draft): boolean =>
+  !isUploading(draft) && (!!draft.rich.text.trim() || draft.files.length > 0 || !!draft.gif);
+
+/** Sends what has been written in a conversation, and empties the draft. */
+export function send(draft: Draft): void {
+  if (!context || !isReady(draft)) return;
+  const { id, kind } = context;
+  const message: LocalMessage = {
+    id: draft.id,
+    seq: 0,
+    userId: me ?? '',
+    author: members.find((member) => member.id === me)?.name ?? 'You',
+    text: composeText(draft.rich),
+    createdAt: Date.now(),
+    editedAt: null,
+    deleted: false,
+    mine: true,
+    parentId: threadId ?? null,
+    replies: 0,
+    files: draft.files,
+    gif: draft.gif,
+    reactions: [],
+    // In the text as it is read, where no marks divide a name.
+    mentions: mentioned(draft.rich.text, members, draft.mentions),
+    place: { id, kind },
+    ...{ localOnly: true, inFlight: false, failed: false, isSent: false },
+  };
+  outgoing.set(message.id, message);
+  emptyDraft(draft);
+  sent.tell();
+  void deliver(message);
+}
+
+/** Also sends again what could not be sent. */
+export async function deliver({ id }: Pick<Message, 'id'>): Promise<void> {
+  const message = outgoing.get(id);
+  if (!message || message.inFlight || message.isSent) return;
+  const mark = (change: Partial<LocalMessage>): void => {
+    const now = outgoing.get(id);
+    // It may have arrived by another way.
+    if (now) outgoing.set(id, { ...now, ...change });
+    outgoingChanged.tell();
+  };
+  mark({ inFlight: true, failed: false });
+  const { place, text, parentId, files, gif, mentions } = message;
+  try {
+    await askFor('send', place, { id, text, parentId, files: files.map((file) => file.id), gif, mentions });
+    mark({ inFlight: false, isSent: true });
+    if (context?.id === place.id) refreshWanted.tell();
+  } catch (error) {
+    console.error(error);
+    mark({ inFlight: false, failed: true });
+  }
+}

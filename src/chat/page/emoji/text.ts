@@ -1,0 +1,70 @@
+// Emoji within texts: drawn with the application's own colour font, so that they look the same on every computer, and
+// those of the workspace as small pictures.
+
+import { make } from '../../../page/elements.ts';
+import { customName, cutAtCustom } from '../../custom-emoji.ts';
+import { askEmoji } from '../ask-chat.ts';
+import { emojiStyle } from './style.ts';
+
+/** By their names; the one that was loaded first goes first. */
+const pictures = new Map<string, Promise<string>>();
+const mostPictures = 100;
+
+function pictureOf(name: string): Promise<string> {
+  const known = pictures.get(name);
+  if (known) return known;
+  for (const oldest of pictures.keys()) if (pictures.size >= mostPictures) pictures.delete(oldest);
+  const picture = askEmoji('emoji-image', { name }).then(({ image }) => image);
+  pictures.set(name, picture);
+  // The next wish tries again.
+  picture.catch(() => pictures.get(name) === picture && pictures.delete(name));
+  return picture;
+}
+
+export function emojiImage(emoji: string): HTMLElement {
+  void emojiStyle().catch(() => {});
+  const name = customName(emoji);
+  if (!name) return make('span', { className: 'emoji', role: 'img', ariaLabel: emoji }, emoji);
+  const picture = make('img', { className: 'custom-emoji', alt: emoji, title: `:${name}:`, width: 24, height: 24 });
+  picture.style.visibility = 'hidden';
+  pictureOf(name).then(
+    (image) => {
+      picture.src = image;
+      picture.style.visibility = '';
+    },
+    () => (picture.hidden = true),
+  );
+  return picture;
+}
+
+const clusters = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
+const anyEmoji = /[^\p{ASCII}]/u;
+/** A flag, a key, or a sign that has an emoji. */
+const isEmoji = /^(?:\p{Regional_Indicator}{2}|[\d#*]\ufe0f?\u20e3|(?![\p{ASCII}\p{Regional_Indicator}])\p{Emoji})/u;
+
+function decorated(text: string): (Node | string)[] | undefined {
+  const parts = cutAtCustom(text);
+  if (parts.length > 1) return parts.map((part, at) => (at % 2 ? emojiImage(`:custom_${part}:`) : part));
+  if (!anyEmoji.test(text)) return undefined;
+  const found: (Node | string)[] = [];
+  let plain = '';
+  for (const { segment } of clusters.segment(text)) {
+    if (isEmoji.test(segment)) {
+      found.push(plain, emojiImage(segment));
+      plain = '';
+    } else plain += segment;
+  }
+  return found.length ? [...found, plain] : undefined;
+}
+
+/** Puts emoji in the place of the texts below an element that stand for them; code stays as it is. */
+export function decorateEmoji(root: Node): void {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  for (const text of texts) {
+    if (text.parentElement?.closest('code, pre, .emoji')) continue;
+    const parts = decorated(text.data);
+    if (parts) text.replaceWith(...parts);
+  }
+}
