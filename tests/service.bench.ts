@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Api } from '../src/cloud/core/api.ts';
 import { ask } from '../src/cloud/core/ask.ts';
-import { hearBoard } from '../src/cloud/core/board-events.ts';
+import { hear } from '../src/cloud/core/events.ts';
 import { type LiveAnswer, liveRoutes } from '../src/cloud/routes.ts';
 import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
@@ -83,9 +83,9 @@ async function work(member: Member, nth: number): Promise<void> {
   const api = call(member.api);
   const { board } = member;
   take(member, await ask(api, liveRoutes.live, { board, query: {} }));
-  void hearBoard(
+  void hear(
     api,
-    board,
+    { board },
     async ({ type, revision, since }) => {
       if (type !== 'canvas' || Number(revision) <= member.revision) return;
       if (since === member.revision) return void (member.revision = Number(revision));

@@ -1,6 +1,8 @@
 // Every route of the online service: where it is, what is sent there and what is answered. A row arrives together
 // with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
 
+import type { Conversation } from '../chat/conversations.ts';
+import type { Attachment, MessagePage, NewMessage } from '../chat/messages.ts';
 import type { Presence, Report } from '../chat/presence.ts';
 import type { Change, Shared } from '../model/changes.ts';
 import type { MemberNotification } from '../people/notification.ts';
@@ -80,8 +82,14 @@ export const boardRoutes = {
   visit: post('/api/boards/:board/visit')<{ answer: Done }>(),
   /** The archive as it was uploaded, with `X-Scene-Revision`; status 204 while there is none. */
   scene: get('/api/boards/:board/scene')<{ answer: Bytes }>(),
-  /** One line of JSON for each event; see src/service/streams.ts. */
-  boardEvents: get('/api/boards/:board/chat/events')<{ answer: Bytes }>(),
+};
+
+/** One line of JSON for each event; see src/service/streams.ts. */
+export const eventRoutes = {
+  /** Of a place where people meet: `:kind` is "boards" or "conversations". */
+  place: get('/api/:kind/:place/chat/events')<{ answer: Bytes }>(),
+  /** What the caller has to read anew, wherever it happened. */
+  account: get('/api/events')<{ answer: Bytes }>(),
 };
 
 /** A file on a live board; the extension has its dot. */
@@ -231,4 +239,56 @@ export const emojiRoutes = {
   all: get('/api/custom-emoji')<{ answer: { items: { name: string }[] } }>(),
   add: post('/api/custom-emoji')<{ body: { name: string; image: string }; answer: Done }>(),
   image: get('/api/custom-emoji/:name')<{ answer: { image: string } }>(),
+};
+
+/** Messages, on boards and in conversations alike: `:kind` is "boards" or "conversations". */
+export const chatRoutes = {
+  /** The newest ones, or those before that `seq`; with `thread`, the replies to that message alone. */
+  messages: get('/api/:kind/:place/chat')<{
+    query: { thread?: string | undefined; before?: string | undefined };
+    answer: MessagePage;
+  }>(),
+  /** A message counts once, however often it comes. */
+  send: post('/api/:kind/:place/chat/messages')<{ body: NewMessage; answer: Done }>(),
+  edit: patch('/api/:kind/:place/chat/messages/:message')<{ body: { text: string }; answer: Done }>(),
+  remove: remove('/api/:kind/:place/chat/messages/:message')<{ answer: Done }>(),
+  react: post('/api/:kind/:place/chat/reactions/:message')<{
+    body: { emoji: string; remove: boolean };
+    answer: Done;
+  }>(),
+  typing: post('/api/:kind/:place/chat/typing')<{ answer: Done }>(),
+  /** Then the file is uploaded, with the attachment as its target. */
+  attach: post('/api/:kind/:place/chat/files')<{
+    body: { name: string; size: number };
+    answer: { file: Attachment };
+  }>(),
+  file: get('/api/:kind/:place/chat/files/:file')<{ answer: Bytes }>(),
+  /** The key for GIF search, which the workspace's owner sets; empty without one. */
+  gifKey: get('/api/:kind/:place/chat/giphy')<{ answer: { key: string; canConfigure: boolean } }>(),
+  setGifKey: put('/api/:kind/:place/chat/giphy')<{ body: { key: string }; answer: Done }>(),
+};
+
+export const conversationRoutes = {
+  inbox: get('/api/conversations')<{ answer: { me: string; conversations: Conversation[] } }>(),
+  people: get('/api/conversations/people')<{
+    query: { q?: string };
+    answer: { people: { id: string; name: string; avatar: string }[] };
+  }>(),
+  /** With one person, finds the conversation that there is. */
+  create: post('/api/conversations')<{
+    body: { users: readonly string[]; name: string };
+    answer: { conversation: { id: string } };
+  }>(),
+  members: get('/api/conversations/:conversation/members')<{ answer: { members: Profile[]; me: string } }>(),
+  /** Without `user`, the caller's own. */
+  profile: get('/api/conversations/:conversation/profile')<{
+    query: { user?: string | undefined };
+    answer: { profile: Profile };
+  }>(),
+  rename: put('/api/conversations/:conversation/name')<{ body: { name: string }; answer: { name: string } }>(),
+  /** All up to that message has been read. */
+  read: post('/api/conversations/:conversation/read')<{ body: { seq: number }; answer: Done }>(),
+  leave: post('/api/conversations/:conversation/leave')<{ answer: Done }>(),
+  /** Tells that the caller is there, and answers who else is. */
+  presence: post('/api/presence')<{ body: { sessionId: string }; answer: { online: string[] } }>(),
 };

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
 import { ask, askBytes } from '../cloud/core/ask.ts';
-import { accountRoutes, boardMediaRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { accountRoutes, boardMediaRoutes, boardRoutes, eventRoutes, uploadRoutes } from '../cloud/routes.ts';
 import { makeSettings, readSettings, writeSettings } from './settings.ts';
 
 let service: TestService;
@@ -83,7 +83,7 @@ test('takes the media of a live board once for all boards of its people', async 
 
 test('tells everybody on a board what happens there', async () => {
   const board = await newBoard(mara);
-  const stream = await askBytes(mara, boardRoutes.boardEvents, { board });
+  const stream = await askBytes(mara, eventRoutes.place, { kind: 'boards', place: board });
   service.service.streams.tell(`board:${board}`, { type: 'canvas', revision: 7 });
   const lines: string[] = [];
   for await (const chunk of stream.body!.pipeThrough(new TextDecoderStream())) {

@@ -67,3 +67,6 @@ export class Streams {
 }
 
 export const boardPlace = (board: string): string => `board:${board}`;
+export const conversationPlace = (conversation: string): string => `conversation:${conversation}`;
+/** For what one member has to read anew, wherever it happened: `{ type: 'inbox' }`. */
+export const accountPlace = (account: string): string => `account:${account}`;

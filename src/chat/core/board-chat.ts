@@ -1,60 +1,94 @@
-// What the windows of a team board ask of its people: who they are, and what happens among them at this moment.
+// What the windows of a team board ask of its people and its messages, and how they hear what happens there.
 
-import { setTimeout as wait } from 'node:timers/promises';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { hearBoard } from '../../cloud/core/board-events.ts';
-import { peopleRoutes } from '../../cloud/routes.ts';
+import { keepHearing } from '../../cloud/core/events.ts';
+import { emojiRoutes, peopleRoutes } from '../../cloud/routes.ts';
+import type { Fields } from '../../model/reading.ts';
 import type { HostWindow } from '../../platform/host.ts';
-import { boardBridge } from '../../shell/board-bridge.ts';
+import { chatMembers } from '../bridge.ts';
 import type { Report } from '../presence.ts';
-import type { ChatActions, ChatRequest } from '../requests.ts';
+import type { ChatActions, ChatEvent, ChatRequest, EmojiActions } from '../requests.ts';
+import type { Place, PlaceRequests } from './place-requests.ts';
 
-export type BoardChatOptions = { api: Api; openBoard(): Pick<OpenBoard, 'team'> };
+export type BoardChatOptions = {
+  api: Api;
+  events: AccountEvents;
+  openBoard(): Pick<OpenBoard, 'team'>;
+  /** The board whose call a window shows; undefined for all other windows. */
+  callBoard?(window: HostWindow): string | undefined;
+  requests: Partial<PlaceRequests>;
+  /** Hears everything that happens on the boards that windows have subscribed to. */
+  heard?(event: ChatEvent): void;
+};
 
-/** In milliseconds, after a stream that failed. */
-const pause = 3000;
+export function boardChat({ api, events, openBoard, callBoard, requests, heard }: BoardChatOptions) {
+  /** By window. */
+  const streams = new Map<string, { board: string; end: AbortController }>();
+  const boardOf = (window: HostWindow): string | undefined => callBoard?.(window) ?? openBoard().team?.id;
 
-export function boardChat({ api, openBoard }: BoardChatOptions) {
-  const streams = new Map<string, AbortController>();
-
-  async function listen(window: HostWindow, board: string, { signal }: AbortController): Promise<void> {
-    while (!signal.aborted && openBoard().team?.id === board) {
-      try {
-        const tell = (event: object) =>
-          openBoard().team?.id === board && window.tell(boardBridge.onChatEvent.channel, { boardId: board, ...event });
-        await hearBoard(api, board, tell, signal);
-      } catch {
-        await wait(pause, undefined, { signal }).catch(() => {});
-      }
-    }
+  function subscribe(window: HostWindow, board: string): void {
+    const known = streams.get(window.id);
+    // The faces on the board and the messages beside it are in one window.
+    if (known?.board === board) return;
+    window.on('closed', () => unsubscribe(window));
+    known?.end.abort();
+    const end = new AbortController();
+    streams.set(window.id, { board, end });
+    const isWanted = (): boolean => boardOf(window) === board;
+    const tell = (event: object): void => {
+      const news = { boardId: board, ...event } as ChatEvent;
+      heard?.(news);
+      window.tell(chatMembers.onChatEvent.channel, news);
+    };
+    void keepHearing(api, { board }, tell, end.signal, isWanted).then(() => {
+      if (streams.get(window.id)?.end === end) streams.delete(window.id);
+    });
   }
 
-  function stop({ id }: HostWindow): void {
-    streams.get(id)?.abort();
+  function unsubscribe({ id }: HostWindow): void {
+    streams.get(id)?.end.abort();
     streams.delete(id);
   }
 
-  type Actions = { [Name in keyof ChatActions]?: (window: HostWindow, board: string, data: never) => unknown };
+  events.hear(({ type }) => {
+    if (type !== 'account') return;
+    for (const { end } of streams.values()) end.abort();
+    streams.clear();
+  });
+
+  type Actions = { [Name in keyof ChatActions]?: (place: Place, data: Fields) => unknown };
   const actions: Actions = {
-    subscribe(window, board) {
-      if (!streams.has(window.id)) window.on('closed', () => stop(window));
-      stop(window);
-      const listening = new AbortController();
-      streams.set(window.id, listening);
-      void listen(window, board, listening);
+    ...requests,
+    subscribe: ({ window, id }) => subscribe(window, id),
+    unsubscribe: ({ window }) => unsubscribe(window),
+    members: ({ id }) => ask(api, peopleRoutes.members, { board: id }),
+    presence({ window, id }, data) {
+      if (callBoard?.(window)) throw new Error('Canvas presence is unavailable in calls.');
+      const { sessionId, cursor, view, selection } = data as Report;
+      return ask(api, peopleRoutes.presence, { board: id, body: { sessionId, cursor, view, selection } });
     },
-    unsubscribe: (window) => stop(window),
-    members: (_, board) => ask(api, peopleRoutes.members, { board }),
-    presence: (_, board, { sessionId, cursor, view, selection }: Report) =>
-      ask(api, peopleRoutes.presence, { board, body: { sessionId, cursor, view, selection } }),
+  };
+
+  /** The workspace's emoji belong to no board. */
+  const emoji: { [Name in keyof EmojiActions]: (data: Fields) => unknown } = {
+    'emoji-list': () => ask(api, emojiRoutes.all, {}),
+    'emoji-image': ({ name }) => ask(api, emojiRoutes.image, { name: String(name) }),
+    'emoji-save': ({ name, image }) =>
+      ask(api, emojiRoutes.add, { body: { name: name as string, image: image as string } }),
   };
 
   return async (window: HostWindow, action: string, data: ChatRequest): Promise<unknown> => {
-    const board = openBoard().team?.id;
-    if (!board || board !== data?.boardId) throw new Error('Open this team board before using its chat.');
-    if (!Object.hasOwn(actions, action)) throw new Error('Unknown chat action.');
-    return actions[action as keyof ChatActions]!(window, board, data as never);
+    if (Object.hasOwn(emoji, action)) return emoji[action as keyof EmojiActions](data);
+    const id = boardOf(window);
+    if (!id || id !== data?.boardId)
+      throw new Error(
+        callBoard?.(window) ? 'This call belongs to another board.' : 'Open this team board before using its chat.',
+      );
+    const act = Object.hasOwn(actions, action) && actions[action as keyof ChatActions];
+    if (!act) throw new Error('Unknown chat action.');
+    return act({ kind: 'boards', id, window }, data);
   };
 }

@@ -17,7 +17,7 @@ import type { LiveEvent } from '../live.ts';
 import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
-import { hearBoard } from './board-events.ts';
+import { hear } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
@@ -381,9 +381,9 @@ export class LiveBoard {
     const { signal } = this.#end;
     while (!signal.aborted) {
       try {
-        await hearBoard(
+        await hear(
           this.#options.api,
-          this.id,
+          { board: this.id },
           ({ type, revision, since, changes }) => {
             if (type === 'connected') this.refresh();
             if (type !== 'canvas') return;

@@ -111,7 +111,7 @@ export const boards: Subject = {
   tables,
 
   handlers: (service) => {
-    const { store, files, streams, now } = service;
+    const { store, files, now } = service;
     dropOldArchives(service);
     return [
       on(boardRoutes.boards, member, ({ account, query }) => {
@@ -157,8 +157,6 @@ export const boards: Subject = {
           ? file(files.path('archives', board.archive), 'application/octet-stream', undefined, headers)
           : new Reply(204, headers);
       }),
-
-      on(boardRoutes.boardEvents, viewer, ({ account, board }) => streams.open(boardPlace(board.id), account.id)),
     ];
   },
 

@@ -11,7 +11,6 @@ import { boardOpener } from '../../boards/core/opening.ts';
 import { recentBoards } from '../../boards/core/recent-boards.ts';
 import { listRecoveries } from '../../boards/core/recovery-startup.ts';
 import { boardSaver } from '../../boards/core/saving.ts';
-import { boardChat } from '../../chat/core/board-chat.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { cloudBoardSaver } from '../../cloud/core/first-save.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
@@ -83,7 +82,6 @@ export function answerBoardRequests(
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
   answerTableRequests(host, profile, api);
-  answerWindow(boardBridge.chat, boardChat({ api, openBoard }));
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams };
 }
 

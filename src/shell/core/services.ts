@@ -21,6 +21,7 @@ import { answerAccountRequests } from './account-requests.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
 import { type Canvas, canvasWindow } from './canvas-window.ts';
+import { answerChatRequests } from './chat-requests.ts';
 import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
 
@@ -69,6 +70,7 @@ export async function startServices(
   answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
   const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
+  const chat = answerChatRequests({ session, canvas });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.
@@ -80,7 +82,9 @@ export async function startServices(
   void window.loaded.then(notifications.start);
   // Once the board is there and the computer has time.
   void window.loaded
-    .then(() => wait(3000))
+    .then(() => wait(2000))
+    .then(chat.start)
+    .then(() => wait(1000))
     .then(account.prepare)
     .then(boards.teamBoards.finishAll)
     .catch(() => {});

@@ -1,0 +1,179 @@
+// Conversations between people: the inbox that every window shows, and the one conversation that is open.
+
+import type { AccountEvents } from '../../cloud/core/account-events.ts';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { keepHearing } from '../../cloud/core/events.ts';
+import { accountRoutes, conversationRoutes } from '../../cloud/routes.ts';
+import { type Fields, isText } from '../../model/reading.ts';
+import type { HostWindow } from '../../platform/host.ts';
+import { directMembers } from '../bridge.ts';
+import type { Conversation, ShownInbox } from '../conversations.ts';
+import type { ChatEvent, DirectActions, DirectEvent, DirectRequest, InboxActions } from '../requests.ts';
+import type { Place, PlaceRequests } from './place-requests.ts';
+
+export type DirectChatOptions = {
+  api: Api;
+  events: AccountEvents;
+  canvas(): HostWindow;
+  /** The chat's own window, while there is one. */
+  chatWindow?(): HostWindow | undefined;
+  requests: Partial<PlaceRequests>;
+  notifications?: {
+    /** Rings for new messages. */
+    heard(event: ChatEvent): void;
+    setUnread(source: 'direct', count: number): void;
+    /** Resolves with true once the user has clicked on it. */
+    notice(notice: { title: string; body: string }): Promise<boolean>;
+  };
+};
+
+/** In milliseconds. News come by the account's stream; this is for those that it can't bring. */
+const pollEvery = 60_000;
+
+export function directChat(options: DirectChatOptions) {
+  const { api, events, canvas, chatWindow, requests, notifications } = options;
+  const sessionId = crypto.randomUUID();
+  const windows = (): HostWindow[] => [canvas(), chatWindow?.()].filter((window) => window !== undefined);
+  const tellAll = (channel: string, news: ShownInbox | DirectEvent): void => {
+    for (const window of windows()) window.tell(channel, news);
+  };
+
+  let stream: { window: HostWindow; conversation: string; end: AbortController } | undefined;
+  let me: string | undefined;
+  /** The newest message of each conversation, as of the last look; unknown before the first one of a member. */
+  let newest: Map<string, string | null> | undefined;
+  let polling: Promise<void> | undefined;
+  let isDue = false;
+  /** Counts the changes of the account: what was asked before one is nobody's business after it. */
+  let turn = 0;
+
+  function subscribe(window: HostWindow, conversation: string): void {
+    unsubscribe();
+    const end = new AbortController();
+    stream = { window, conversation, end };
+    const stopWatching = window.on('closed', () => end.abort());
+    const tell = (event: object): void => {
+      const news = { boardId: conversation, ...event } as ChatEvent;
+      notifications?.heard(news);
+      window.tell(directMembers.onDirectEvent.channel, news);
+    };
+    void keepHearing(api, { conversation }, tell, end.signal).finally(stopWatching);
+  }
+
+  function unsubscribe(): void {
+    stream?.end.abort();
+    stream = undefined;
+  }
+
+  /** Reads the inbox; whoever asks for it meanwhile gets a newer one. */
+  function poll(): Promise<void> {
+    isDue = true;
+    polling ??= (async () => {
+      while (isDue) {
+        isDue = false;
+        await look().catch(() => {});
+      }
+    })().finally(() => (polling = undefined));
+    return polling;
+  }
+
+  async function look(): Promise<void> {
+    const asked = turn;
+    const inbox = await ask(api, conversationRoutes.inbox, {}).catch((error) => {
+      if ([401, 403].includes(error.status)) signedOut();
+      throw error;
+    });
+    if (asked !== turn) return;
+    const { conversations } = inbox;
+    notifications?.setUnread('direct', conversations.filter(({ unread }) => unread > 0).length);
+    if (inbox.me !== me) {
+      if (me !== undefined) unsubscribe();
+      me = inbox.me;
+      newest = undefined;
+    }
+    const known = newest;
+    newest = new Map(conversations.map(({ id, lastId }) => [id, lastId]));
+    if (known) for (const conversation of conversations) if (isNews(conversation, known)) void announce(conversation);
+    const { online } = await ask(api, conversationRoutes.presence, { body: { sessionId } }).catch(() => ({
+      online: [],
+    }));
+    if (asked === turn) tellAll(directMembers.onDirectInbox.channel, { ...inbox, online });
+  }
+
+  const isNews = ({ id, lastId, senderId, unread }: Conversation, known: ReadonlyMap<string, string | null>): boolean =>
+    !!lastId && lastId !== known.get(id) && senderId !== me && unread > 0;
+
+  async function announce(conversation: Conversation): Promise<void> {
+    const { id, kind, name, lastId, senderId, lastAt } = conversation;
+    notifications?.heard({
+      boardId: id,
+      type: 'messages',
+      messageId: lastId!,
+      senderId: senderId!,
+      createdAt: lastAt!,
+    });
+    const body = kind === 'direct' ? 'New direct message' : 'New group message';
+    if (!(await notifications?.notice({ title: name, body }))) return;
+    await canvas().show();
+    tellAll(directMembers.onDirectEvent.channel, { type: 'open', conversation });
+  }
+
+  /** Nothing of the account stays. */
+  function signedOut(): void {
+    if (me === undefined) return;
+    unsubscribe();
+    me = newest = undefined;
+    notifications?.setUnread('direct', 0);
+    tellAll(directMembers.onDirectInbox.channel, { me: null, conversations: [], online: [] });
+  }
+
+  type General = { [Name in keyof InboxActions]: (data: Fields) => unknown };
+  const general: General = {
+    inbox: () => ask(api, conversationRoutes.inbox, {}),
+    people: ({ q }) => ask(api, conversationRoutes.people, { query: { q: isText(q) ? q : '' } }),
+    create: ({ users, name }) =>
+      thenPoll(ask(api, conversationRoutes.create, { body: { users: users as string[], name: String(name ?? '') } })),
+  };
+  type Actions = { [Name in keyof DirectActions]?: (place: Place, data: Fields) => unknown };
+  const actions: Actions = {
+    ...requests,
+    subscribe: ({ window, id }) => subscribe(window, id),
+    members: ({ id }) => ask(api, conversationRoutes.members, { conversation: id }),
+    profile: ({ id }, { user }) =>
+      ask(api, conversationRoutes.profile, { conversation: id, query: { user: isText(user) ? user : '' } }),
+    'profile-save': (_, { conversationId, ...fields }) => ask(api, accountRoutes.changeProfile, { body: fields }),
+    rename: ({ id }, { name }) =>
+      thenPoll(ask(api, conversationRoutes.rename, { conversation: id, body: { name: name as string } })),
+    read: ({ id }, { seq }) =>
+      thenPoll(ask(api, conversationRoutes.read, { conversation: id, body: { seq: seq as number } })),
+    leave: ({ id }) => thenPoll(ask(api, conversationRoutes.leave, { conversation: id })),
+    send: (place, data) => thenPoll(requests.send!(place, data)),
+  };
+
+  async function thenPoll<T>(answer: Promise<T>): Promise<T> {
+    const value = await answer;
+    void poll();
+    return value;
+  }
+
+  const timer = setInterval(poll, pollEvery);
+  timer.unref();
+  events.hear(({ type }) => {
+    if (type === 'account') {
+      turn++;
+      unsubscribe();
+    }
+    if (['account', 'connected', 'inbox'].includes(type)) void poll();
+  });
+
+  return async (window: HostWindow, action: string, data: DirectRequest = {}): Promise<unknown> => {
+    if (Object.hasOwn(general, action)) return general[action as keyof InboxActions](data);
+    if (action === 'unsubscribe') return unsubscribe();
+    const { conversationId: id } = data;
+    if (!isText(id) || !/^[\da-f-]{36}$/i.test(id)) throw new Error('Choose a conversation.');
+    const act = Object.hasOwn(actions, action) && actions[action as keyof DirectActions];
+    if (!act) throw new Error('Unknown messaging action.');
+    return act({ kind: 'conversations', id: id.toLowerCase(), window }, data);
+  };
+}

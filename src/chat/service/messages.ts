@@ -1,0 +1,176 @@
+// What people write on boards and in conversations.
+
+import { chatRoutes, eventRoutes } from '../../cloud/routes.ts';
+import { isList, isText } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { risen } from '../../service/store.ts';
+import { accountPlace } from '../../service/streams.ts';
+import { on, type Subject } from '../../service/subject.ts';
+import { validGif } from '../gifs.ts';
+import type { Gif, NewMessage } from '../messages.ts';
+import { attach, detach, hasFiles } from './attachments.ts';
+import { findMessage, lastSeq, type MessageRow, messageTables, readPage } from './message-store.ts';
+import { membersOf, type Place, participant } from './places.ts';
+
+const longestText = 40_000;
+const mostFiles = 100;
+/** Different ones to a message. */
+const mostEmoji = 50;
+
+export const messages: Subject = {
+  name: 'messages',
+  tables: messageTables,
+
+  handlers(service) {
+    const { store, streams, now } = service;
+
+    /** Those who don't look at the place hear of it as well: conversations count what is unread. */
+    function tell(place: Place, news: { messageId?: string; senderId?: string; createdAt?: number } = {}): void {
+      streams.tell(place.key, { type: 'messages', ...news });
+      if (place.conversation)
+        for (const account of membersOf(store, place.conversation.id))
+          streams.tell(accountPlace(account), { type: 'inbox' });
+    }
+
+    function find(place: Place, id: string): MessageRow {
+      const message = findMessage(store, place.key, id);
+      if (!message) throw new Refusal(404, 'This message is no longer there.');
+      return message;
+    }
+
+    function own(place: Place, id: string, account: string): MessageRow {
+      const message = find(place, id);
+      if (message.account !== account) throw new Refusal(403, 'Only the author can change a message.');
+      return message;
+    }
+
+    return [
+      on(eventRoutes.place, participant, ({ account, place }) => streams.open(place.key, account.id)),
+
+      on(chatRoutes.messages, participant, ({ account, place, query }) => {
+        const before = query.before === undefined ? undefined : Number(query.before);
+        if (before !== undefined && !Number.isSafeInteger(before)) throw new Refusal(400, 'There is no such message.');
+        return readPage(store, place.key, account.id, query.thread || null, before);
+      }),
+
+      on(chatRoutes.send, participant, async ({ account, place, body }) => {
+        const message = readMessage(await body());
+        const createdAt = now();
+        const isNew = await store.writeAside(() => {
+          const known = findMessage(store, place.key, message.id);
+          if (known && known.account !== account.id)
+            throw new Refusal(409, 'This message can’t be sent. Write it anew.');
+          if (known) return false;
+          if (message.parentId) {
+            const root = find(place, message.parentId);
+            if (root.parent) throw new Refusal(400, 'Reply to the message that began the thread.');
+          }
+          const seq = risen(lastSeq(store, place.key), createdAt);
+          store.run(
+            'INSERT INTO messages (place, seq, id, account, text, created_at, parent, gif) VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
+            ...[place.key, seq, message.id, account.id, message.text, createdAt, message.parentId, message.gif],
+          );
+          attach(store, place.key, account.id, message.id, message.files);
+          if (place.conversation) {
+            const { id, kind } = place.conversation;
+            // Whoever has left a direct conversation is back in it as soon as one of the two writes.
+            if (kind === 'direct') store.run('UPDATE conversation_members SET has_left = 0 WHERE conversation = ?', id);
+            store.run(
+              'UPDATE conversation_members SET read_seq = ? WHERE conversation = ? AND account = ?',
+              ...[seq, id, account.id],
+            );
+          }
+          return true;
+        });
+        if (isNew) tell(place, { messageId: message.id, senderId: account.id, createdAt });
+        return {};
+      }),
+
+      on(chatRoutes.edit, participant, async ({ account, place, path, body }) => {
+        const text = readText((await body()).text);
+        const message = own(place, path.message, account.id);
+        if (message.deleted) throw new Refusal(409, 'This message has been deleted.');
+        if (message.text === text) return {};
+        if (!text.trim() && message.gif === null && !hasFiles(store, place.key, message.id))
+          throw new Refusal(400, 'Write something, or delete the message.');
+        store.run(
+          'UPDATE messages SET text = ?, edited_at = ? WHERE place = ? AND id = ?',
+          ...[text, now(), place.key, message.id],
+        );
+        tell(place);
+        return {};
+      }),
+
+      on(chatRoutes.remove, participant, ({ account, place, path }) => {
+        const { id, deleted } = own(place, path.message, account.id);
+        if (deleted) return {};
+        const deleteFiles = store.write(() => {
+          store.run(
+            "UPDATE messages SET deleted = 1, text = '', gif = NULL WHERE place = ? AND id = ?",
+            ...[place.key, id],
+          );
+          store.run('DELETE FROM message_reactions WHERE place = ? AND message = ?', place.key, id);
+          return detach(service, place.key, id);
+        });
+        deleteFiles();
+        tell(place);
+        return {};
+      }),
+
+      on(chatRoutes.react, participant, async ({ account, place, path, body }) => {
+        const { emoji, remove } = await body();
+        if (!isText(emoji, 60) || !/^[^\s<>&"]+$/u.test(emoji)) throw new Refusal(400, 'Choose an emoji.');
+        const message = find(place, path.message);
+        if (message.deleted) throw new Refusal(409, 'This message has been deleted.');
+        const which = [place.key, message.id, emoji, account.id];
+        const { changes } = store.write(() => {
+          if (remove === true)
+            return store.run(
+              'DELETE FROM message_reactions WHERE place = ? AND message = ? AND emoji = ? AND account = ?',
+              ...which,
+            );
+          const { n } = store.get<{ n: number }>(
+            'SELECT count(DISTINCT emoji) AS n FROM message_reactions WHERE place = ? AND message = ? AND emoji <> ?',
+            ...which.slice(0, 3),
+          )!;
+          if (n >= mostEmoji) throw new Refusal(409, 'This message has as many different reactions as it can hold.');
+          return store.run('INSERT OR IGNORE INTO message_reactions VALUES (?, ?, ?, ?, ?)', ...which, now());
+        });
+        if (changes) tell(place);
+        return {};
+      }),
+
+      on(chatRoutes.typing, participant, ({ account, place }) => {
+        streams.tell(place.key, { type: 'typing', userId: account.id, name: account.name });
+        return {};
+      }),
+    ];
+  },
+};
+
+type Read = { id: string; text: string; parentId: string | null; files: readonly string[]; gif: string | null };
+
+function readMessage({ id, text, parentId, files, gif }: { [Field in keyof NewMessage]?: unknown }): Read {
+  if (!isText(id) || !/^[\w-]{1,100}$/.test(id)) throw new Refusal(400, 'Invalid message.');
+  if (parentId && !isText(parentId, 100)) throw new Refusal(400, 'Invalid message.');
+  const attached = files ?? [];
+  if (!isList(attached, mostFiles) || !attached.every((file) => isText(file, 100)))
+    throw new Refusal(400, `A message has at most ${mostFiles} files.`);
+  // Everybody's application loads it.
+  if (gif && !validGif(gif)) throw new Refusal(400, 'This GIF can’t be sent. Choose another one.');
+  const read = {
+    ...{ id, text: readText(text ?? ''), parentId: (parentId as string) || null },
+    files: [...new Set(attached as string[])],
+    gif: gif ? JSON.stringify(gif, gifFields) : null,
+  };
+  if (!read.text.trim() && !read.files.length && !read.gif) throw new Refusal(400, 'Write something first.');
+  return read;
+}
+
+const gifFields: (keyof Gif)[] = ['id', 'title', 'url', 'preview', 'width', 'height'];
+
+function readText(text: unknown): string {
+  if (!isText(text)) throw new Refusal(400, 'Invalid message.');
+  if (text.length > longestText) throw new Refusal(400, 'A message has at most 40,000 characters.');
+  return text;
+}

@@ -1,0 +1,85 @@
+// What happens on boards, in conversations and to the account, as the online service tells it: one JSON object on a
+// line.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { isText } from '../../model/reading.ts';
+import { eventRoutes } from '../routes.ts';
+import type { Api } from './api.ts';
+import { askBytes } from './ask.ts';
+
+export type ServiceEvent = { readonly type: string; readonly [field: string]: unknown };
+type Hear = (event: ServiceEvent) => void;
+/** Of a board, of a conversation, or of whoever is signed in. */
+export type Source = { board: string } | { conversation: string } | 'account';
+
+const longestLine = 65_536;
+/**
+ * In milliseconds. The service says something every 20 seconds. A computer that wakes up finds streams that look open
+ * and are not.
+ */
+const longestSilence = 45_000;
+const [lookEvery, pause] = [5000, 3000];
+
+/** Resolves when the service ends the stream, which it does every few minutes: then open it again at once. */
+export async function hear(api: Api, source: Source, listener: Hear, signal: AbortSignal): Promise<void> {
+  const end = new AbortController();
+  const stop = () => end.abort(signal.reason);
+  if (signal.aborted) stop();
+  signal.addEventListener('abort', stop);
+  let heardAt = Date.now();
+  // The clock goes on while the computer sleeps, and timers don't.
+  const watch = setInterval(() => {
+    if (Date.now() - heardAt > longestSilence) end.abort(new Error('The stream has fallen silent.'));
+  }, lookEvery);
+  watch.unref();
+  try {
+    const { body } = await open(api, source, end.signal);
+    const text = new TextDecoder();
+    let rest = '';
+    for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
+      heardAt = Date.now();
+      const lines = (rest + text.decode(part, { stream: true })).split('\n');
+      rest = lines.pop()!;
+      for (const line of lines) {
+        if (!line.trim()) continue;
+        const event = JSON.parse(line) as ServiceEvent;
+        if (isText(event?.type)) listener(event);
+      }
+      if (rest.length > longestLine) throw new Error('Event too large.');
+    }
+  } finally {
+    clearInterval(watch);
+    signal.removeEventListener('abort', stop);
+  }
+}
+
+function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> {
+  if (source === 'account') return askBytes(api, eventRoutes.account, {}, { signal });
+  const [kind, place] = 'board' in source ? ['boards', source.board] : ['conversations', source.conversation];
+  return askBytes(api, eventRoutes.place, { kind, place }, { signal });
+}
+
+/** Goes on through every failure until `isWanted` says no or the signal ends it. */
+export async function keepHearing(
+  api: Api,
+  source: Source,
+  listener: Hear,
+  signal: AbortSignal,
+  isWanted = () => true,
+): Promise<void> {
+  while (!signal.aborted && isWanted()) {
+    const begun = Date.now();
+    let hasHeard = false;
+    const take: Hear = (event) => {
+      hasHeard = true;
+      if (!signal.aborted && isWanted()) listener(event);
+    };
+    const isOver = await hear(api, source, take, signal).then(
+      () => true,
+      () => false,
+    );
+    // A service that ends each stream at once must not be asked without a pause.
+    if (!isOver || !(hasHeard || Date.now() - begun > 1000))
+      await wait(pause, undefined, { signal, ref: false }).catch(() => {});
+  }
+}
