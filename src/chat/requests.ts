@@ -3,7 +3,6 @@
 // hear of both. src/chat/page/ask-chat.ts has the way there.
 
 import type { Profile, ProfileFields } from '../cloud/routes.ts';
-import type { MemberNotification } from '../people/notification.ts';
 import type { NewTask, Task } from '../people/task.ts';
 import type { Conversation } from './conversations.ts';
 import type { Attachment, MessagePage, NewMessage } from './messages.ts';
@@ -45,9 +44,6 @@ export type PlaceActions = {
 
 export type ChatActions = PlaceActions & {
   presence: [data: Report, answer: { people: Presence[] }];
-  notifications: [data: object, answer: { notifications: MemberNotification[] }];
-  /** Marks a notification as read. */
-  read: [data: { id: string }, answer: unknown];
   'invite-call': [data: { users: readonly string[] }, answer: unknown];
   'call-status': [data: object, answer: { participants: unknown[]; enabled: boolean }];
   tasks: [data: object, answer: { tasks: Task[] }];
@@ -88,8 +84,6 @@ export type ChatEvent = { boardId: string } & (
   | { type: 'notifications' }
   | { type: 'presence'; people: Presence[] }
   | { type: 'canvas'; revision?: number }
-  /** The user has opened a notification. */
-  | { type: 'notification-open'; notification: MemberNotification }
 );
 /** "open" when the user has clicked on the notice of a new message. */
 export type DirectEvent = ChatEvent | { type: 'open'; conversation: Conversation };

@@ -5,13 +5,14 @@ import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
-import { emojiRoutes, peopleRoutes } from '../../cloud/routes.ts';
-import type { Fields } from '../../model/reading.ts';
+import { accountRoutes, emojiRoutes, peopleRoutes, taskRoutes } from '../../cloud/routes.ts';
+import { type Fields, isText } from '../../model/reading.ts';
+import type { NewTask } from '../../people/task.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { chatMembers } from '../bridge.ts';
 import type { Report } from '../presence.ts';
 import type { ChatActions, ChatEvent, ChatRequest, EmojiActions } from '../requests.ts';
-import type { Place, PlaceRequests } from './place-requests.ts';
+import { idOf, type Place, type PlaceRequests } from './place-requests.ts';
 
 export type BoardChatOptions = {
   api: Api;
@@ -65,6 +66,17 @@ export function boardChat({ api, events, openBoard, callBoard, requests, heard }
     subscribe: ({ window, id }) => subscribe(window, id),
     unsubscribe: ({ window }) => unsubscribe(window),
     members: ({ id }) => ask(api, peopleRoutes.members, { board: id }),
+    profile: ({ id }, { user }) => ask(api, peopleRoutes.profile, { board: id, query: isText(user) ? { user } : {} }),
+    'profile-save': (_, { boardId, ...fields }) => ask(api, accountRoutes.changeProfile, { body: fields }),
+    'invite-call': ({ id }, { users }) =>
+      ask(api, peopleRoutes.inviteToCall, { board: id, body: { users: users as string[] } }),
+    tasks: ({ id }) => ask(api, taskRoutes.tasks, { board: id }),
+    'task-save': ({ id }, { boardId, ...task }) => ask(api, taskRoutes.save, { board: id, body: task as NewTask }),
+    'task-status': ({ id }, { id: task, completed }) =>
+      ask(api, taskRoutes.setCompleted, {
+        ...{ board: id, task: idOf(task, 'Invalid task.') },
+        body: { completed: completed === true },
+      }),
     presence({ window, id }, data) {
       if (callBoard?.(window)) throw new Error('Canvas presence is unavailable in calls.');
       const { sessionId, cursor, view, selection } = data as Report;

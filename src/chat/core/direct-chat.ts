@@ -6,6 +6,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
 import { accountRoutes, conversationRoutes } from '../../cloud/routes.ts';
 import { type Fields, isText } from '../../model/reading.ts';
+import type { Notifications } from '../../people/core/notifications.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { directMembers } from '../bridge.ts';
 import type { Conversation, ShownInbox } from '../conversations.ts';
@@ -19,13 +20,7 @@ export type DirectChatOptions = {
   /** The chat's own window, while there is one. */
   chatWindow?(): HostWindow | undefined;
   requests: Partial<PlaceRequests>;
-  notifications?: {
-    /** Rings for new messages. */
-    heard(event: ChatEvent): void;
-    setUnread(source: 'direct', count: number): void;
-    /** Resolves with true once the user has clicked on it. */
-    notice(notice: { title: string; body: string }): Promise<boolean>;
-  };
+  notifications: Pick<Notifications, 'heard' | 'setUnread' | 'notice'>;
 };
 
 /** In milliseconds. News come by the account's stream; this is for those that it can't bring. */
@@ -55,7 +50,7 @@ export function directChat(options: DirectChatOptions) {
     const stopWatching = window.on('closed', () => end.abort());
     const tell = (event: object): void => {
       const news = { boardId: conversation, ...event } as ChatEvent;
-      notifications?.heard(news);
+      void notifications.heard(news);
       window.tell(directMembers.onDirectEvent.channel, news);
     };
     void keepHearing(api, { conversation }, tell, end.signal).finally(stopWatching);
@@ -86,7 +81,7 @@ export function directChat(options: DirectChatOptions) {
     });
     if (asked !== turn) return;
     const { conversations } = inbox;
-    notifications?.setUnread('direct', conversations.filter(({ unread }) => unread > 0).length);
+    notifications.setUnread('direct', conversations.filter(({ unread }) => unread > 0).length);
     if (inbox.me !== me) {
       if (me !== undefined) unsubscribe();
       me = inbox.me;
@@ -105,17 +100,10 @@ export function directChat(options: DirectChatOptions) {
     !!lastId && lastId !== known.get(id) && senderId !== me && unread > 0;
 
   async function announce(conversation: Conversation): Promise<void> {
-    const { id, kind, name, lastId, senderId, lastAt } = conversation;
-    notifications?.heard({
-      boardId: id,
-      type: 'messages',
-      messageId: lastId!,
-      senderId: senderId!,
-      createdAt: lastAt!,
-    });
+    const { kind, name, lastId, senderId, lastAt } = conversation;
+    void notifications.heard({ messageId: lastId!, senderId: senderId!, createdAt: lastAt! });
     const body = kind === 'direct' ? 'New direct message' : 'New group message';
-    if (!(await notifications?.notice({ title: name, body }))) return;
-    await canvas().show();
+    if (!(await notifications.notice({ title: name, body }))) return;
     tellAll(directMembers.onDirectEvent.channel, { type: 'open', conversation });
   }
 
@@ -124,7 +112,7 @@ export function directChat(options: DirectChatOptions) {
     if (me === undefined) return;
     unsubscribe();
     me = newest = undefined;
-    notifications?.setUnread('direct', 0);
+    notifications.setUnread('direct', 0);
     tellAll(directMembers.onDirectInbox.channel, { me: null, conversations: [], online: [] });
   }
 

@@ -2,6 +2,7 @@
 
 import { chatRoutes, eventRoutes } from '../../cloud/routes.ts';
 import { isList, isText } from '../../model/reading.ts';
+import { notify } from '../../people/service/notify.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import { accountPlace } from '../../service/streams.ts';
@@ -14,6 +15,7 @@ import { membersOf, type Place, participant } from './places.ts';
 
 const longestText = 40_000;
 const mostFiles = 100;
+const mostMentions = 1000;
 /** Different ones to a message. */
 const mostEmoji = 50;
 
@@ -71,6 +73,11 @@ export const messages: Subject = {
             ...[place.key, seq, message.id, account.id, message.text, createdAt, message.parentId, message.gif],
           );
           attach(store, place.key, account.id, message.id, message.files);
+          if (place.board)
+            notify(service, {
+              ...{ kind: 'mention', board: place.board.id, by: account.id },
+              ...{ to: message.mentions, about: message.id, parent: message.parentId },
+            });
           if (place.conversation) {
             const { id, kind } = place.conversation;
             // Whoever has left a direct conversation is back in it as soon as one of the two writes.
@@ -148,9 +155,16 @@ export const messages: Subject = {
   },
 };
 
-type Read = { id: string; text: string; parentId: string | null; files: readonly string[]; gif: string | null };
+type Read = {
+  id: string;
+  text: string;
+  parentId: string | null;
+  files: readonly string[];
+  gif: string | null;
+  mentions: readonly string[];
+};
 
-function readMessage({ id, text, parentId, files, gif }: { [Field in keyof NewMessage]?: unknown }): Read {
+function readMessage({ id, text, parentId, files, gif, mentions }: { [Field in keyof NewMessage]?: unknown }): Read {
   if (!isText(id) || !/^[\w-]{1,100}$/.test(id)) throw new Refusal(400, 'Invalid message.');
   if (parentId && !isText(parentId, 100)) throw new Refusal(400, 'Invalid message.');
   const attached = files ?? [];
@@ -161,6 +175,7 @@ function readMessage({ id, text, parentId, files, gif }: { [Field in keyof NewMe
   const read = {
     ...{ id, text: readText(text ?? ''), parentId: (parentId as string) || null },
     files: [...new Set(attached as string[])],
+    mentions: isList(mentions, mostMentions) ? mentions.filter((each) => isText(each, 100)) : [],
     gif: gif ? JSON.stringify(gif, gifFields) : null,
   };
   if (!read.text.trim() && !read.files.length && !read.gif) throw new Refusal(400, 'Write something first.');

@@ -70,7 +70,7 @@ export async function startServices(
   answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
   const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
-  const chat = answerChatRequests({ session, canvas });
+  const chat = answerChatRequests({ session, canvas, notifications });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.
