@@ -2,7 +2,6 @@
 // long it takes until the other one sees what somebody did.
 
 import { mkdtempSync, rmSync } from 'node:fs';
-import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -14,6 +13,7 @@ import { setRole } from '../src/cloud/service/members.ts';
 import { limits, type Scene } from '../src/model/scene.ts';
 import { board as boardOf, drawing, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
+import { writeFilm } from './film.ts';
 import { middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
 
@@ -71,29 +71,38 @@ async function drag(page: Page): Promise<void> {
   await page.mouse.up();
 }
 
-/** When the note next shows elsewhere, or is gone; by the computer's clock, which all pages share. */
-const changed = (page: Page): Promise<number> =>
-  page.evaluate((held) => {
+type Watch = { seen: Promise<number>; pressed: Promise<number> };
+
+/**
+ * Has a page look out for the note to show elsewhere, or to go, and for the next release or key. Answers how to learn
+ * when; by the computer's clock, which all pages share.
+ */
+async function watch(page: Page): Promise<(what: keyof Watch) => Promise<number>> {
+  await page.evaluate((held) => {
     const place = () => document.querySelector(held)?.getBoundingClientRect().x;
     const was = place();
-    return new Promise<number>((done) => {
+    const seen = new Promise<number>((done) => {
       const look = (): unknown => (place() === was ? requestAnimationFrame(look) : done(Date.now()));
-      requestAnimationFrame(look);
+      look();
     });
-  }, held);
-
-/** When the page last heard of such an event. */
-const next = (page: Page, event: 'pointerup' | 'keydown'): Promise<number> =>
-  page.evaluate(
-    (event) =>
-      new Promise<number>((done) =>
+    const pressed = new Promise<number>((done) => {
+      for (const event of ['pointerup', 'keydown'])
         addEventListener(event, ({ timeStamp }) => done(Date.now() - performance.now() + timeStamp), {
           capture: true,
           once: true,
-        }),
-      ),
-    event,
-  );
+        });
+    });
+    Object.assign(globalThis, { seen, pressed });
+  }, held);
+  return (what) => page.evaluate((what) => (globalThis as unknown as Watch)[what], what);
+}
+
+/** How long it takes until one page shows what is done on the other, in milliseconds. */
+async function delay([from, to]: readonly Page[], work: () => Promise<void>): Promise<number> {
+  const [source, target] = [await watch(from!), await watch(to!)];
+  await work();
+  return (await target('seen')) - (await source('pressed'));
+}
 
 /** Processor time that the page's main thread needs for some work, in milliseconds. */
 async function effort(page: Page, work: () => Promise<void>): Promise<number> {
@@ -110,32 +119,29 @@ async function effort(page: Page, work: () => Promise<void>): Promise<number> {
 
 const apps = [await startApp({ member: mara }), await startApp({ member: ilse })] as const;
 
+const pages = apps.map((app) => app.page);
+
 const small = teamBoard(notes(500));
 for (const app of apps) await openTeamBoard(app, small);
 const delays: number[] = [];
 for (let round = 0; round < 21; round++) {
-  const [released, seen] = [next(apps[0].page, 'pointerup'), changed(apps[1].page)];
-  await drag(apps[0].page);
-  delays.push((await seen) - (await released));
+  delays.push(await delay(pages, () => drag(pages[0]!)));
   await wait(300);
 }
 report('From the release until the other one sees it, 500 items', middle(delays), 60, ' ms');
 
-/** A film that only its size matters of. */
 const film = join(folder, 'film.mp4');
-const file = await open(film, 'w');
-const block = crypto.getRandomValues(new Uint8Array(65_536));
-for (let at = 0; at < 4096; at++) await file.write(block);
-await file.close();
+await writeFilm(film, 2 ** 28);
 const deletions: number[][] = [[], []];
 for (const [at, times] of deletions.entries()) {
   const id = teamBoard(notes(20));
   for (const app of apps) await openTeamBoard(app, id);
-  const [{ page }, other] = apps;
+  const [page, other] = pages as [Page, Page];
   if (at) {
     apps[0].answerDialog([film]);
     await page.keyboard.press('Control+i');
-    await other.page.waitForSelector('.reference video, .reference [data-media-availability]');
+    await other.waitForFunction(() => document.querySelectorAll('.reference').length === 21);
+    // The film and its copies are on their way.
     await wait(20_000);
     await page.keyboard.press('Escape');
   }
@@ -143,12 +149,9 @@ for (const [at, times] of deletions.entries()) {
     await page.locator(held).click({ position: { x: 20, y: 100 } });
     // A click on a note begins to write in it.
     await page.keyboard.press('Escape');
-    const [pressed, seen] = [next(page, 'keydown'), changed(other.page)];
-    await page.keyboard.press('Delete');
-    times.push((await seen) - (await pressed));
-    const isBack = changed(other.page);
+    times.push(await delay(pages, () => page.keyboard.press('Delete')));
     await page.keyboard.press('Control+z');
-    await isBack;
+    await other.waitForSelector(held);
     await wait(500);
   }
 }

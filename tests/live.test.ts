@@ -97,17 +97,21 @@ test('pictures come along, once, and are there the next day', async () => {
   const id = await teamBoard();
   const profile = join(folder, 'ilse');
   const [mara, ilse] = [await open(0, id), await open(1, id, profile)];
+  const path = `/api/boards/${id}/canvas/assets/*`;
+  await service.diagnose('rules', { method: 'GET', path, effect: { status: 503 } });
   mara.answerDialog([picture]);
   await mara.page.keyboard.press('Control+i');
+  await ilse.page.getByRole('button', { name: 'Retry download' }).click();
   const shown = (app: App) =>
     app.page.evaluate(() => document.querySelector<HTMLImageElement>('.reference img')?.naturalWidth);
   await expect.poll(() => shown(ilse)).toBe(300);
   const downloads = async () => (await service.requests()).filter(({ path }) => /canvas\/assets\/./.test(path)).length;
-  expect(await downloads()).toBe(1);
+  expect(await downloads()).toBe(2);
   await ilse.stop();
   apps.splice(apps.indexOf(ilse), 1);
-  await expect.poll(async () => shown(await open(1, id, profile))).toBe(300);
-  expect(await downloads()).toBe(1);
+  const again = await open(1, id, profile);
+  await expect.poll(() => shown(again)).toBe(300);
+  expect(await downloads()).toBe(2);
 });
 
 test('without the service work goes on, also after a crash, and arrives later', async () => {

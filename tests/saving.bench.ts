@@ -4,34 +4,18 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { startCore } from './app.ts';
 import { attach } from './attach.ts';
+import { writeFilm } from './film.ts';
 import { middle, report } from './measure.ts';
 
 const run = promisify(execFile);
 const folder = mkdtempSync(join(process.env['QUILLFEN_BENCH_FOLDER'] ?? tmpdir(), 'quillfen-'));
 const film = join(folder, 'film.mp4');
 await writeFilm(film, 2 ** 30);
-
-/** A real film with room left in it: random bytes, which no disk can shrink. */
-async function writeFilm(path: string, size: number): Promise<void> {
-  const clip = readFileSync(new URL('./tests/media/red-then-blue.mp4', `file://${process.cwd()}/`));
-  const free = Buffer.alloc(8);
-  free.writeUInt32BE(size - clip.length);
-  free.write('free', 4);
-  const block = Buffer.alloc(2 ** 24);
-  for (let at = 0; at < block.length; at += 65_536) crypto.getRandomValues(block.subarray(at, at + 65_536));
-  const file = await open(path, 'w');
-  await file.write(Buffer.concat([clip, free]));
-  for (let left = size - clip.length - 8; left > 0; left -= block.length)
-    await file.write(block, 0, Math.min(left, block.length));
-  await file.sync();
-  await file.close();
-}
 
 const { core, port, ended } = await startCore({
   profile: join(folder, 'profile'),
