@@ -58,8 +58,8 @@ export class Areas<R> {
   }
 }
 
-/** Smaller boxes share their cells. */
-const least = 256;
+/** Smaller boxes share their cells: to ask a few more costs less than the memory for a cell of each. */
+const least = 4096;
 
 /** One number for a cell; far beyond any board two cells may share theirs, which only finds too much. */
 const cellAt = (column: number, row: number): number => column * 2 ** 26 + row;

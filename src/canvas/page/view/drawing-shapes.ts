@@ -60,6 +60,7 @@ const lineWidth = (drawing: Annotation, geometry: Geometry): number => 2 * halfL
  */
 export function stroke(): Face {
   let element: SVGPathElement | SVGGElement = svgNode('path');
+  /** Of several paths; a single one needn't be remembered. */
   let parts: readonly string[] = [];
   let drawn: Geometry | undefined;
   let tolerance = 0;
@@ -83,7 +84,7 @@ export function stroke(): Face {
         if (part !== parts[i]) path.setAttribute('d', part);
       }
     }
-    parts = next;
+    parts = next.length > 1 ? next : [];
     drawn = geometry;
   };
 
