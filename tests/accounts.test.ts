@@ -32,10 +32,13 @@ const heading = async (one: App): Promise<string | null> =>
 /** Goes where the application sends the user, with the code that Home has shown. */
 async function followLink(one: App, context: BrowserContext): Promise<{ page: Page; code: string }> {
   const address = await until(() => one.links.splice(0)[0]);
-  const sentence = (await (await homeOf(one)).textContent('#status')) ?? '';
+  const home = await homeOf(one);
+  const sentence = 'In your browser, confirm the matching code: ';
+  await expect.poll(() => home.textContent('#status')).toContain(sentence);
+  const code = (await home.textContent('#status'))!.replace(sentence, '');
   const page = await context.newPage();
   await page.goto(address);
-  return { page, code: sentence.replace('In your browser, confirm the matching code: ', '') };
+  return { page, code };
 }
 
 async function fill(page: Page, fields: Record<string, string>): Promise<void> {

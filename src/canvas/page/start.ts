@@ -18,9 +18,6 @@ import { installAutosave, unfinished } from './commands/autosave.ts';
 import { installBoards } from './commands/boards.ts';
 import { installClipboard } from './commands/clipboard.ts';
 import { readers } from './commands/import.ts';
-import { installObjectLinks } from './commands/object-link.ts';
-import { paletteCard } from './commands/palette-card.ts';
-import { installRecoveries } from './commands/recoveries.ts';
 import { beforeSaving, installSettling } from './commands/settle.ts';
 import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
 import { installGestures, interaction, settleInteraction } from './gestures/gesture.ts';
@@ -32,28 +29,23 @@ import { installFirstLetter } from './kinds/first-letter.ts';
 import { installLabels } from './kinds/labels.ts';
 import { installMedia } from './kinds/media.ts';
 import { note } from './kinds/note.ts';
+import { paletteCard } from './kinds/palette-card.ts';
 import { pdfSize } from './kinds/pdf-documents.ts';
 import { installAppearance } from './panels/appearance.ts';
 import { installAssetFocus } from './panels/asset-focus.ts';
 import { installButtons } from './panels/buttons.ts';
-import { installCanvasMenu } from './panels/canvas-menu.ts';
 import { installFileDrop } from './panels/file-drop.ts';
 import { installGroupCommands } from './panels/group-commands.ts';
 import { installKeys } from './panels/keys.ts';
 import { installWindowMoves } from './panels/move-window.ts';
-import { installNoteColor } from './panels/note-color.ts';
 import { installQuality } from './panels/quality.ts';
 import { installReveal } from './panels/reveal.ts';
-import { installReviewBadge } from './panels/review-badge.ts';
 import { installRightClick } from './panels/right-click.ts';
-import { installRowTags } from './panels/row-tags.ts';
-import { installSelectionMenu } from './panels/selection-menu.ts';
-import { installShapePicker } from './panels/shape-picker.ts';
 import { installStatus } from './panels/status.ts';
 import { installToolCursor } from './panels/tool-cursor.ts';
 import { installToolbox } from './panels/toolbox.ts';
 import { editTextAt } from './text/canvas-text.ts';
-import { installTextFormat } from './text/format-bar.ts';
+import { installTextFormat } from './text/text-format.ts';
 import { installLockedAlphaHit } from './view/alpha-hit.ts';
 import { installDrawingHandles } from './view/drawing-handles.ts';
 import { installDrawings } from './view/drawings.ts';
@@ -97,23 +89,20 @@ export function start(): void {
   const rail = document.getElementById('toolbox')!;
   panelLayout(rail, rail, 'tools');
   installToolbox();
-  installShapePicker();
   installToolCursor();
   installButtons();
   installStatus();
   installAssetFocus();
-  installSelectionMenu();
-  installNoteColor();
-  installCanvasMenu();
   installReveal();
   installQuality();
-  installReviewBadge();
-  installRowTags();
   installClipboard();
-  installObjectLinks();
   installFileDrop();
   installGroupBorders();
   installGroupCommands();
+  later(
+    () => import('./at-rest.ts'),
+    ({ installAtRest }) => installAtRest(),
+  );
   const palette = later(
     () => import('./panels/palette.ts'),
     ({ installPalette }) => installPalette(),
@@ -131,7 +120,6 @@ export function start(): void {
   unfinished.add(() => !!interaction);
   beforeSaving.add(settleInteraction);
   installBoards();
-  installRecoveries();
   installSettling();
   installLiveEntry();
   later(

@@ -1,6 +1,5 @@
 // The way into a review. What it needs comes later, as most boards open without one.
 
-import { reviewers } from '../../canvas/page/panels/review-badge.ts';
 import { openers } from '../../canvas/page/view/focus.ts';
 import { groupReviews } from '../../canvas/page/view/groups.ts';
 import type { Item } from '../../model/scene.ts';
@@ -14,7 +13,6 @@ export const review = later(
 
 export function installReviewEntry(): void {
   const open = async (item: Item): Promise<void> => (await review()).openReview(item);
-  reviewers.add({ open });
   openers.add((item) => {
     if (item.type === 'video') run(() => open(item))();
     return item.type === 'video';

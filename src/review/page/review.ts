@@ -3,6 +3,7 @@
 
 import { isCommand, press } from '../../canvas/page/board/command-table.ts';
 import { modes } from '../../canvas/page/gestures/order.ts';
+import { reviewers } from '../../canvas/page/panels/review-badge.ts';
 import { closers } from '../../canvas/page/view/focus.ts';
 import { byId } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
@@ -16,7 +17,7 @@ import { reviewMode } from './mode.ts';
 import { installOverlays } from './overlays.ts';
 import { installPlayer } from './player.ts';
 import { installRange } from './range.ts';
-import { closeReview, installSession, review, reviewOpened } from './session.ts';
+import { closeReview, installSession, openReview, review, reviewOpened } from './session.ts';
 import { installReviewSettings } from './settings.ts';
 import { installTimeline } from './timeline.ts';
 import { installTransport } from './transport.ts';
@@ -26,6 +27,7 @@ export { openGroupReview, showGroupReview } from './group.ts';
 export { closeReview, fitReview, openReview, reviewClosed, reviewOpened } from './session.ts';
 
 export function installReview(): void {
+  reviewers.add({ open: openReview });
   installSession();
   installReviewSettings();
   installPlayer(document.getElementById('items')!);

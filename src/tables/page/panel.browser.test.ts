@@ -91,6 +91,7 @@ test('what can not be saved is kept, and sent again when the user asks for it', 
   expect(await tables.cell('r1', 'Takes').textContent()).toBe('9');
   await page.evaluate(() => dispatchEvent(new Event('room')));
   await page.getByRole('button', { name: 'Retry save' }).click();
+  await alert.waitFor({ state: 'hidden' });
   await tables.saved();
   expect([await takes(), await alert.isVisible(), await status()]).toEqual([[9, 17], false, 'Saved']);
 });

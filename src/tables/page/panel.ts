@@ -6,7 +6,7 @@ import { beforeDelete } from '../../canvas/page/commands/delete.ts';
 import { copied } from '../../canvas/page/commands/duplicate.ts';
 import { liveLoaded } from '../../canvas/page/commands/load.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
-import { closeSelectionMenu, menuEntries } from '../../canvas/page/panels/selection-menu.ts';
+import { menuEntries, menusClose } from '../../canvas/page/panels/menu-entries.ts';
 import { clearCollectionChrome, showOrganize } from '../../chrome/page/board-tabs.ts';
 import { liveBoard } from '../../cloud/page/live-entry.ts';
 import { byId } from '../../page/elements.ts';
@@ -39,7 +39,7 @@ export function installTables(): void {
     }),
   );
   command('link-table-row', async () => {
-    closeSelectionMenu();
+    menusClose.tell();
     await (await rest()).linkSelected();
   });
   menuEntries.add({ id: 'link-table-row', fits: ({ items, whole }) => hasTables() && (!!whole || items.length === 1) });

@@ -12,7 +12,7 @@ import {
 } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { nearbyText } from '../text/canvas-text.ts';
-import { showTextFormat } from '../text/format-bar.ts';
+import { showTextFormat } from '../text/text-format.ts';
 import type { Start } from './gesture.ts';
 import { moveSelection } from './move-items.ts';
 import type { Press } from './press.ts';

@@ -4,6 +4,8 @@
 import { changeRow, checklistName, checklistText, removeRow, splitRow } from '../../../model/rows.ts';
 import { type Checklist, type ChecklistRow, type Item, limits } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
+import { later } from '../../../page/later.ts';
+import { run } from '../../../page/results.ts';
 import { fontStack } from '../../../text/fonts.ts';
 import { fontSize, noteColor, noteInk } from '../../text-style.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
@@ -17,7 +19,8 @@ import { followCaret } from '../text/follow-caret.ts';
 import { unsettled } from '../text/typing.ts';
 import { type Face, type Kind, nodes } from '../view/items.ts';
 import { scrollIfLong } from '../view/scrolling.ts';
-import { checklistFormat, closeChecklistFormat } from './checklist-bar.ts';
+
+const bar = later(() => import('./checklist-bar.ts'));
 
 export const checklist: Kind = {
   fits: (item) => !!item.checklist,
@@ -31,7 +34,7 @@ export const checklist: Kind = {
         if (tool !== 'select') setTool('select');
         setSelection([item.id]);
         updateSelection();
-        checklistFormat(item, element);
+        void run(async () => (await bar()).checklistFormat(item, element))();
       },
     });
   },
@@ -166,7 +169,7 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
         focusRow(Math.max(0, place - 1));
       } else if (event.key === 'Escape') {
         field.blur();
-        closeChecklistFormat();
+        void run(async () => (await bar()).closeChecklistFormat())();
       }
     };
     return row;

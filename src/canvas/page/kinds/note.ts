@@ -10,7 +10,7 @@ import { noteName } from '../../wording.ts';
 import { canEdit } from '../board/access.ts';
 import { amend, type Edit } from '../board/edits.ts';
 import { itemLocked } from '../board/shown.ts';
-import { showTextFormat } from '../text/format-bar.ts';
+import { showTextFormat } from '../text/text-format.ts';
 import { type End, startTyping, typing } from '../text/typing.ts';
 import { type Face, type Kind, nodes } from '../view/items.ts';
 import { scrollIfLong } from '../view/scrolling.ts';

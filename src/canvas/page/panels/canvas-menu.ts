@@ -3,6 +3,7 @@
 
 import { createFlyouts, type Flyouts } from '../../../chrome/page/flyout-menu.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { viewport } from '../board/camera.ts';
@@ -12,6 +13,7 @@ import { boardLeaves } from '../board/scene.ts';
 import { selected } from '../board/selection.ts';
 import { attachableDrawings, chooseAsset } from '../commands/attach-drawings.ts';
 import { viewportElement } from '../view/world.ts';
+import { menusClose } from './menu-entries.ts';
 import { placeMenu, showMenu } from './menu-place.ts';
 import { closeSelectionMenu } from './selection-menu.ts';
 
@@ -84,7 +86,7 @@ export function closeCanvasMenu(): void {
 const clampCanvasMenu = (): void => placeMenu(menu(), menu().offsetLeft, menu().offsetTop);
 
 export function installCanvasMenu(): void {
-  boardLeaves.hear(closeCanvasMenu);
+  hearAll([menusClose, boardLeaves], closeCanvasMenu);
   addEventListener('blur', closeCanvasMenu);
   addEventListener(
     'pointerdown',

@@ -2,13 +2,13 @@
 
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
 import { accessChanged } from '../board/access.ts';
 import { editing, showRefusals } from '../board/command-table.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
 import { selectionGroups } from '../board/selection.ts';
-import { installArrange, openArrange } from '../commands/arrange.ts';
 import {
   foldSelected,
   groupSelected,
@@ -23,6 +23,11 @@ import { nearbyText } from '../text/canvas-text.ts';
 import { groupReviews } from '../view/groups.ts';
 import { command } from './buttons.ts';
 
+const arrange = later(
+  () => import('../commands/arrange.ts'),
+  ({ installArrange }) => installArrange(),
+);
+
 export function installGroupCommands(): void {
   command('group', groupSelected, editing());
   command('ungroup', ungroupSelected);
@@ -30,8 +35,11 @@ export function installGroupCommands(): void {
   command('rename-group', () => selectionGroups().slice(0, 1).forEach(askGroupName));
   command('select-containing-group', selectContainingGroup);
   command('remove-from-group', removeFromGroup);
-  command('arrange', openArrange, () => (scene.items.length < 2 ? '' : undefined));
-  installArrange();
+  command(
+    'arrange',
+    async () => (await arrange()).openArrange(),
+    () => (scene.items.length < 2 ? '' : undefined),
+  );
   installGroupNames();
 
   document.getElementById('groups')!.addEventListener('click', run(pressFrame));

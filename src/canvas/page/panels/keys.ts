@@ -19,7 +19,7 @@ import { leaveAssetFocus } from '../view/focus.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isBlank } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
-import { closeSelectionMenu } from './selection-menu.ts';
+import { menusClose } from './menu-entries.ts';
 
 const tools: Partial<Record<ActionId, Tool>> = {
   select: 'select',
@@ -140,7 +140,7 @@ function turnPage(title: string): void {
 }
 
 function backToBoard(): void {
-  closeSelectionMenu();
+  menusClose.tell();
   viewportElement().focus({ preventScroll: true });
   if (assetFocus) {
     leaveAssetFocus();

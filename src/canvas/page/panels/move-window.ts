@@ -4,16 +4,12 @@ import { installRightDrag, installTitlebarDrag } from '../../../chrome/page/wind
 import { reviewId } from '../board/shown.ts';
 import { isUi } from '../view/targets.ts';
 import { viewportElement } from '../view/world.ts';
-import { closeCanvasMenu } from './canvas-menu.ts';
-import { closeSelectionMenu } from './selection-menu.ts';
+import { menusClose } from './menu-entries.ts';
 
 export function installWindowMoves(): void {
   installTitlebarDrag(board.dragWindow);
   installRightDrag(board.dragWindow, {
-    closeMenus: () => {
-      closeSelectionMenu();
-      closeCanvasMenu();
-    },
+    closeMenus: menusClose.tell,
     ignore: ({ target }) => !!reviewId && viewportElement().contains(target as Node) && !isUi(target),
   });
 }

@@ -14,7 +14,7 @@ import { boardLeaves, scene } from '../board/scene.ts';
 import { selected, selectedItems, selectionChanged, setSelection, updateSelection } from '../board/selection.ts';
 import { command } from './buttons.ts';
 import { layerEdit } from './layer-drop.ts';
-import { closeSelectionMenu, menuEntries } from './selection-menu.ts';
+import { menuEntries, menusClose } from './menu-entries.ts';
 
 const dialog = (): HTMLDialogElement => byId('new-layer-dialog');
 const usualName = (): string => `Layer ${scene.layers.length + 1}`;
@@ -35,7 +35,7 @@ export function installNewLayers(): void {
 
   command('context-new-layer', () => {
     waiting = selected;
-    closeSelectionMenu();
+    menusClose.tell();
     const name = byId<HTMLInputElement>('selection-layer-name');
     name.value = usualName();
     dialog().showModal();

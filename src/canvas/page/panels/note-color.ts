@@ -12,7 +12,7 @@ import { selectedItems, selectionChanged } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { unsettled } from '../text/typing.ts';
 import { redraw } from '../view/items.ts';
-import { menuEntries } from './selection-menu.ts';
+import { menuEntries } from './menu-entries.ts';
 
 const isPlain = ({ type, widget, palette }: Item): boolean => type === 'note' && !widget && !palette;
 

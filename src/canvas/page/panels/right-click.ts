@@ -3,19 +3,30 @@
 
 import { openList } from '../../../page/announcement.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
+import { later } from '../../../page/later.ts';
+import { run } from '../../../page/results.ts';
 import { viewport } from '../board/camera.ts';
+import { commandsOf } from '../board/command-table.ts';
 import { groupSelection, selected, selectedItems, setSelection, updateSelection } from '../board/selection.ts';
 import { reviewId } from '../board/shown.ts';
 import { interaction } from '../gestures/gesture.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isUi } from '../view/targets.ts';
-import { openCanvasMenu } from './canvas-menu.ts';
-import { openSelectionMenu } from './selection-menu.ts';
+
+const menus = later(
+  () => import('./context-menus.ts'),
+  ({ installContextMenus }) => installContextMenus(),
+);
 
 /** Asked first; answers true when a menu of its own has opened, such as a widget's. */
 export const ownMenus = openList<(event: MouseEvent) => boolean>();
 
 export function installRightClick(board: HTMLElement): void {
+  commandsOf(
+    menus,
+    ...['copy-object-link', 'copy-original', 'generate-palette', 'fit-asset'],
+    ...['resize-to-fit', 'organize-layout', 'organize-by-type'],
+  );
   board.addEventListener(
     'contextmenu',
     (event) => {
@@ -24,7 +35,7 @@ export function installRightClick(board: HTMLElement): void {
       // A slip of the hand, or of the pen, while the left button draws or drags.
       if (interaction && event.button === 2 && event.buttons & 1) return;
       for (const opens of ownMenus) if (opens(event)) return;
-      openMenu(event.target, event.clientX, event.clientY);
+      void run(openMenu)(event.target, event.clientX, event.clientY);
     },
     true,
   );
@@ -33,11 +44,11 @@ export function installRightClick(board: HTMLElement): void {
     if (!asks || event.defaultPrevented || reviewId || editable(event.target) || findBesideBoard('dialog[open]'))
       return;
     event.preventDefault();
-    openByKey();
+    void run(openByKey)();
   });
 }
 
-function openMenu(target: Element, x: number, y: number): void {
+async function openMenu(target: Element, x: number, y: number): Promise<void> {
   const near = (selector: string): HTMLElement | null => target.closest<HTMLElement>(selector);
   const item = near('.reference')?.dataset['id'];
   const group = near('[data-group]')?.dataset['group'];
@@ -45,15 +56,16 @@ function openMenu(target: Element, x: number, y: number): void {
     if (groupSelection.size || !selected.has(item)) setSelection([item]);
   } else if (group) setSelection([], [group]);
   else if (!near('.item-handles, #selection-transform')) {
-    if (!isUi(target)) openCanvasMenu(x, y);
+    if (!isUi(target)) (await menus()).openCanvasMenu(x, y);
     return;
   }
   updateSelection();
-  openSelectionMenu(x, y);
+  (await menus()).openSelectionMenu(x, y);
 }
 
 /** Beside the selection, or in the middle of the view. */
-function openByKey(): void {
+async function openByKey(): Promise<void> {
+  const { openCanvasMenu, openSelectionMenu } = await menus();
   const [item] = selectedItems();
   const box = item && nodes.get(item.id)?.getBoundingClientRect();
   const x = box?.right ?? viewport.x + viewport.w / 2;

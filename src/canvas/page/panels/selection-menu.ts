@@ -2,9 +2,8 @@
 // them the selection has, and how they read.
 
 import { ancestors, members } from '../../../model/layout.ts';
-import type { Group, Item } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { hearAll, openList } from '../../../page/announcement.ts';
+import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
@@ -15,31 +14,14 @@ import { boardLeaves, scene } from '../board/scene.ts';
 import { groupSelection, selected, selectedItems, selectionChanged, selectionGroups } from '../board/selection.ts';
 import { reviewId, shownChanged } from '../board/shown.ts';
 import { copyOriginalFile } from '../commands/clipboard.ts';
+import { generatePalette } from '../commands/generate-palette.ts';
 import { copyObjectLink } from '../commands/object-link.ts';
 import { fitFrames, organizeSelected } from '../commands/organize.ts';
-import { generatePalette } from '../commands/palette-card.ts';
 import { fitAsset } from '../view/focus.ts';
 import { viewportElement } from '../view/world.ts';
 import { command } from './buttons.ts';
+import { type Chosen, type MenuEntry, menuEntries, menusClose } from './menu-entries.ts';
 import { showMenu } from './menu-place.ts';
-
-type Chosen = {
-  readonly items: readonly Item[];
-  /** The outermost ones. */
-  readonly groups: readonly Group[];
-  /** The one group that all items belong to, if nothing else is selected. */
-  readonly whole: Group | undefined;
-};
-
-export type MenuEntry = {
-  /** Of the button in the menu, or of the field. */
-  readonly id: string;
-  fits?(chosen: Chosen): boolean;
-  label?(chosen: Chosen): string;
-};
-
-/** Features add the entries for which the selection alone doesn't decide. */
-export const menuEntries = openList<MenuEntry>();
 
 const hasGroup = ({ groups }: Chosen): boolean => groups.length > 0;
 const isMember = ({ items, groups }: Chosen): boolean => !groups.length && items.some(({ groupId }) => groupId);
@@ -106,7 +88,7 @@ export function installSelectionMenu(): void {
     if (isOpen) nextFrame(work);
   };
   hearAll([selectionChanged, shownChanged, boardChanged], soon);
-  boardLeaves.hear(closeSelectionMenu);
+  hearAll([menusClose, boardLeaves], closeSelectionMenu);
   addEventListener('blur', closeSelectionMenu);
   addEventListener(
     'pointerdown',

@@ -18,7 +18,7 @@ import { scene } from '../board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../board/selection.ts';
 import { drawingHidden, itemLocked, parentOf } from '../board/shown.ts';
 import { strengthNow } from '../view/timed-drawings.ts';
-import { hideTextFormat, positionTextFormat, showTextFormat } from './format-bar.ts';
+import { hideTextFormat, positionTextFormat, showTextFormat } from './text-format.ts';
 import { type End, finishTyping, startTyping, typing } from './typing.ts';
 
 type Pointer = { clientX: number; clientY: number };

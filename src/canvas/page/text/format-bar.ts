@@ -31,7 +31,7 @@ import { asShown, chooseRole, editorOf, format, mayFormat, settleFormat, tryForm
 import { editTextLink } from './link-dialog.ts';
 import { returnKeys } from './return-keys.ts';
 import { boardTextStyles, roleName } from './text-styles.ts';
-import { companions, finishTyping, installTyping, typing } from './typing.ts';
+import { companions, finishTyping, typing } from './typing.ts';
 
 /** A button that another feature has in the bar: mentions, emoji. `insertText` in format.ts writes for it. */
 export type BarTool = {
@@ -243,7 +243,7 @@ function leaveBar(): void {
   restoreSelection(editor, selectionStart, selectionEnd);
 }
 
-export function installTextFormat(): void {
+export function installFormatBar(): void {
   const bar = barElement();
   companions.add('#text-format');
   companions.add('.color-picker');
@@ -282,7 +282,6 @@ export function installTextFormat(): void {
     run(({ target }: Event) => (target instanceof HTMLSelectElement ? choose(target) : settleFormat())),
   );
 
-  installTyping(hideTextFormat);
   document.addEventListener('rich-selection', () => {
     if (typing && typing.record.id === targetId) fillToggles(typing.record);
   });

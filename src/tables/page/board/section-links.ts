@@ -2,7 +2,7 @@
 
 import { selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
-import { closeSelectionMenu, menuEntries } from '../../../canvas/page/panels/selection-menu.ts';
+import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { toast } from '../../../page/toast.ts';
 import { shown } from '../state/records.ts';
 import { selectCell } from '../state/selection.ts';
@@ -17,7 +17,7 @@ export function installSectionLinks(): void {
   menuEntries.add({ id: 'open-in-table', fits: ({ whole }) => !!whole && !!sectionOf(whole.id) });
   command('open-in-table', async () => {
     const [group] = selectionGroups();
-    closeSelectionMenu();
+    menusClose.tell();
     if (group) await openLinkedSection(group.id);
   });
 }

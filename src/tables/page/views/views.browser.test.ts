@@ -44,8 +44,10 @@ test('a record without dates is put on a day, and one with dates keeps its lengt
   await layout('Calendar');
   await page.getByRole('button', { name: 'Open day' }).first().waitFor();
   const heading = page.locator('.calendar-controls h2');
-  while (!(await heading.textContent())?.includes('2026')) await page.getByLabel('Previous calendar period').click();
-  while ((await heading.textContent()) !== 'September 2026') await page.getByLabel('Previous calendar period').click();
+  for (let shown = await heading.textContent(); shown !== 'September 2026'; shown = await heading.textContent()) {
+    await page.getByLabel('Previous calendar period').click();
+    await expect.poll(() => heading.textContent()).not.toBe(shown);
+  }
   await drag('.calendar-unscheduled [data-record="r2"]', '[data-day="2026-09-22"]');
   await drag('.project-span[data-record="r1"]', '[data-day="2026-09-08"]');
   await tables.saved();

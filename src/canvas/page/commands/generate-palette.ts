@@ -1,6 +1,6 @@
 // Palette cards: notes that show the main colours of the pictures that were selected.
 
-import { mountPalette, samplePalette } from '../../../chrome/page/color-palette.ts';
+import { samplePalette } from '../../../chrome/page/color-palette.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Item } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
@@ -10,17 +10,7 @@ import { edit } from '../board/edits.ts';
 import { assets, scene, thisBoard } from '../board/scene.ts';
 import { selectedItems, setSelection, updateSelection } from '../board/selection.ts';
 import { setTool } from '../board/tool.ts';
-import type { Kind } from '../view/items.ts';
 import { oneAtATime } from './one-at-a-time.ts';
-
-export const paletteCard: Kind = {
-  fits: (item) => !!item.palette,
-  madeOf: (item) => item.palette,
-  make(item, element) {
-    mountPalette(item, element, toast);
-    return {};
-  },
-};
 
 const mostPictures = 50;
 

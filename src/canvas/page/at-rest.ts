@@ -1,0 +1,15 @@
+// What nobody misses in the first moment of the board's page.
+
+import { installObjectLinks } from './commands/object-link.ts';
+import { installRecoveries } from './commands/recoveries.ts';
+import { installReviewBadge } from './panels/review-badge.ts';
+import { installRowTags } from './panels/row-tags.ts';
+import { installShapePicker } from './panels/shape-picker.ts';
+
+export function installAtRest(): void {
+  installShapePicker();
+  installReviewBadge();
+  installRowTags();
+  installObjectLinks();
+  installRecoveries();
+}
