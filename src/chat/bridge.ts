@@ -2,7 +2,9 @@
 
 import { event, request } from '../shell/bridge.ts';
 import type { ShownInbox } from './conversations.ts';
+import type { GifSearch } from './gifs.ts';
 import type { LinkPreview } from './link-preview.ts';
+import type { Gif } from './messages.ts';
 import type { ChatEvent, ChatProgress, ChatRequest, DirectEvent, DirectRequest } from './requests.ts';
 
 export const chatMembers = {
@@ -17,6 +19,8 @@ export const chatMembers = {
     | [action: 'open', data: { url: string }],
     LinkPreview | undefined
   >('chat-preview'),
+  /** A dozen GIFs at GIPHY. */
+  findGifs: request<[search: GifSearch], Gif[]>('find-gifs'),
 };
 
 /** Not in the window of a board's call. */

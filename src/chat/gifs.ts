@@ -7,6 +7,13 @@ import type { Gif } from './messages.ts';
 /** How many a search answers at once. */
 export const gifsOnPage = 12;
 
+export type GifSearch = {
+  readonly key: string;
+  /** Without one, those that are popular now. */
+  readonly query: string;
+  readonly offset: number;
+};
+
 export function giphyMedia(value: unknown): value is string {
   if (!isText(value, 2499) || !URL.canParse(value)) return false;
   const { protocol, username, password, port, hostname } = new URL(value);

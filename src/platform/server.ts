@@ -21,7 +21,7 @@ export const pagePolicy = [
   "font-src 'self'",
   "worker-src 'self'",
   "connect-src 'self' http://pelmedia.localhost",
-  "img-src 'self' data: blob: http://pelmedia.localhost",
+  "img-src 'self' data: blob: http://pelmedia.localhost http://vqchat.localhost",
   "media-src 'self' http://pelmedia.localhost http://vqchat.localhost",
   'frame-src http://*.localhost http://127.0.0.1:*',
   "base-uri 'none'",

@@ -258,7 +258,7 @@ function place(element: HTMLElement, anchor: Element): void {
   const at = anchor.getBoundingClientRect();
   const title = document.querySelector('#titlebar')?.getBoundingClientRect().bottom ?? 0;
   const top = Math.max(8, title + 8);
-  const composer = anchor.closest('.chat-panel')?.querySelector('.bc-composer')?.getBoundingClientRect().top ?? 0;
+  const composer = anchor.closest('#board-chat')?.querySelector('.bc-composer')?.getBoundingClientRect().top ?? 0;
   const bottom = composer - top > 160 ? composer - 8 : innerHeight - 12;
   const width = Math.min(360, innerWidth - 24);
   const height = Math.min(460, innerHeight - 100, Math.max(120, bottom - top));

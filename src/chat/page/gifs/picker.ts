@@ -1,0 +1,220 @@
+// The picker of GIFs, which stands in the chat above the composer. The workspace's owner connects GIPHY once, with a key.
+
+import { make } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { call } from '../../../page/results.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { gifsOnPage } from '../../gifs.ts';
+import type { Gif } from '../../messages.ts';
+import { ask, contextChanged, generation } from '../state.ts';
+import { gifSource } from './picture.ts';
+
+type Choose = (gif: Gif) => void;
+
+const columnWidth = 170;
+const gap = 8;
+/** In milliseconds, after the last key. */
+const pause = 450;
+
+let close: (() => void) | undefined;
+export const isGifPickerOpen = (): boolean => !!close;
+export const closeGifPicker = (): void => close?.();
+
+/** Opens the picker above the composer, or closes it. */
+export function toggleGifPicker(composer: HTMLElement, choose: Choose): void {
+  if (close) {
+    close();
+    return;
+  }
+  const began = generation;
+  const content = make('div', { className: 'bc-gif-content' }, 'Connecting…');
+  const leave = iconButton(make('button', { type: 'button' }), 'close', 'Close')!;
+  const footer = make('footer', {}, make('small', {}, 'Powered by GIPHY'));
+  const picker = make(
+    'section',
+    { className: 'bc-gifs', ariaLabel: 'GIPHY GIF picker' },
+    make('header', {}, make('h2', {}, 'Find a GIF'), leave),
+    content,
+    footer,
+  );
+  const isOpen = (): boolean => picker.isConnected && generation === began;
+  const stop = contextChanged.hear(() => close?.());
+  close = () => {
+    close = undefined;
+    stop();
+    sizes.disconnect();
+    picker.remove();
+  };
+  leave.addEventListener('click', () => close?.());
+  picker.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    close?.();
+    composer.querySelector<HTMLElement>('[contenteditable]')?.focus();
+  });
+  composer.prepend(picker);
+  // Over the messages, as far up as they go.
+  const sizes = new ResizeObserver(() => {
+    picker.style.height = `${composer.offsetTop - 2 * gap}px`;
+  });
+  if (composer.parentElement) sizes.observe(composer.parentElement);
+  sizes.observe(composer);
+
+  let key = '';
+  const find = (query: string, offset: number, withKey = key): Promise<Gif[]> =>
+    call(board.findGifs({ key: withKey, query, offset }));
+  const search = (first?: Gif[]): void => {
+    const view = searchView({
+      find,
+      isOpen,
+      first,
+      choose: (gif) => {
+        close?.();
+        choose(gif);
+      },
+    });
+    content.replaceChildren(...view);
+    content.querySelector('input')?.focus({ preventScroll: true });
+  };
+  const connect = (mayConnect: boolean): void => {
+    if (!mayConnect) {
+      content.replaceChildren('GIPHY hasn’t been connected yet. Ask your team owner to add an integration key.');
+      return;
+    }
+    content.replaceChildren(
+      connectForm(async (written) => {
+        const first = await find('', 0, written);
+        if (!isOpen()) return;
+        await ask('giphy-connect', { key: written });
+        key = written;
+        if (isOpen()) search(first);
+      }),
+    );
+    content.querySelector('input')?.focus({ preventScroll: true });
+  };
+
+  ask('giphy-config', {}).then(
+    ({ key: known, canConfigure }) => {
+      if (!isOpen()) return;
+      key = known;
+      if (canConfigure) {
+        const connection = make('button', { type: 'button', className: 'small' }, 'Connection');
+        connection.addEventListener('click', () => connect(true));
+        footer.prepend(connection);
+      }
+      if (key) search();
+      else connect(canConfigure);
+    },
+    (error) => content.replaceChildren(sentence(error)),
+  );
+}
+
+function connectForm(connect: (key: string) => Promise<void>): HTMLElement {
+  const site = make('a', { href: 'https://developers.giphy.com/' }, 'developers.giphy.com');
+  site.addEventListener('click', (event) => {
+    event.preventDefault();
+    void board.openLink(site.href);
+  });
+  const field = make('input', {
+    ...{ type: 'password', placeholder: 'GIPHY API key', ariaLabel: 'GIPHY API key', autocomplete: 'off' },
+  });
+  const button = make('button', { type: 'button', className: 'primary' }, 'Connect GIPHY');
+  const note = make('p', { className: 'hint', role: 'status' });
+  button.addEventListener('click', async () => {
+    note.textContent = 'Checking key…';
+    button.disabled = true;
+    try {
+      await connect(field.value.trim());
+    } catch (error) {
+      note.textContent = sentence(error);
+    } finally {
+      button.disabled = false;
+    }
+  });
+  const text = make(
+    'p',
+    {},
+    'Connect GIPHY once for your team. Create an API key at ',
+    site,
+    ', then enter it here. GIPHY integration keys are client-visible; use a key made for Quillfen.',
+  );
+  return make('div', { className: 'bc-gif-connect' }, text, field, button, note);
+}
+
+type Search = {
+  find(query: string, offset: number): Promise<Gif[]>;
+  isOpen(): boolean;
+  readonly first: Gif[] | undefined;
+  readonly choose: Choose;
+};
+
+function searchView({ find, isOpen, first, choose }: Search): HTMLElement[] {
+  const field = make('input', { type: 'search', placeholder: 'Search GIPHY…', ariaLabel: 'Search GIPHY' });
+  const columns = [make('div'), make('div')];
+  let heights = [0, 0];
+  const note = make('p', { className: 'hint', role: 'status' });
+  const more = make('button', { type: 'button', className: 'small', hidden: true }, 'Load more');
+  const results = make(
+    'div',
+    { className: 'bc-gif-results' },
+    make('div', { className: 'bc-gif-columns' }, ...columns),
+  );
+  results.append(note, more);
+
+  let offset = 0;
+  let latest = 0;
+  let timer = 0;
+  const put = (gifs: readonly Gif[]): void => {
+    for (const gif of gifs) {
+      const { title, width, height } = gif;
+      const image = make('img', { loading: 'lazy', alt: '', width, height, draggable: false });
+      image.src = gifSource(gif.preview);
+      const button = make('button', { type: 'button', className: 'bc-giphy-result', title }, image);
+      button.ariaLabel = `Choose ${title}`;
+      button.addEventListener('click', () => choose(gif));
+      const shorter = heights[1]! < heights[0]! ? 1 : 0;
+      const column = columns[shorter]!;
+      column.append(button);
+      heights[shorter]! += ((column.clientWidth || columnWidth) * height) / width + gap;
+    }
+    offset += gifsOnPage;
+    note.textContent =
+      gifs.length || columns.some((column) => column.childElementCount) ? '' : 'No GIFs found. Try another search.';
+    more.hidden = gifs.length < gifsOnPage;
+  };
+  const load = async (isNew: boolean): Promise<void> => {
+    clearTimeout(timer);
+    const request = ++latest;
+    if (isNew) {
+      offset = 0;
+      heights = [0, 0];
+      for (const column of columns) column.replaceChildren();
+      more.hidden = true;
+    }
+    note.textContent = 'Loading GIFs…';
+    more.disabled = true;
+    try {
+      const gifs = await find(field.value.trim(), offset);
+      if (request === latest && isOpen()) put(gifs);
+    } catch (error) {
+      if (request === latest) note.textContent = sentence(error);
+    } finally {
+      if (request === latest) more.disabled = false;
+    }
+  };
+  field.addEventListener('input', () => {
+    clearTimeout(timer);
+    latest++;
+    timer = window.setTimeout(() => isOpen() && void load(true), pause);
+  });
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    void load(true);
+  });
+  more.addEventListener('click', () => void load(false));
+  if (first) queueMicrotask(() => put(first));
+  else void load(true);
+  return [field, results];
+}

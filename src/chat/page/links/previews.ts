@@ -1,0 +1,137 @@
+// The cards below a message, one for each link that it shares. The page fetches nothing: the core looks at public pages
+// alone, and only when a card comes into view.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { uid } from '../../../page/ids.ts';
+import { loadable } from '../../../page/loadable.ts';
+import { call } from '../../../page/results.ts';
+import type { LinkPreview } from '../../link-preview.ts';
+import { sharedLinks } from '../../shared-links.ts';
+
+const selector = '.bc-link-preview';
+const disposals = new WeakMap<Element, () => void>();
+
+const seen = new WeakMap<Element, () => void>();
+const watcher = new IntersectionObserver(
+  (entries) => {
+    for (const { target, isIntersecting } of entries) {
+      if (!isIntersecting) continue;
+      watcher.unobserve(target);
+      seen.get(target)?.();
+    }
+  },
+  { rootMargin: '100px' },
+);
+
+/** Adds the cards for the links in a text. */
+export function mountLinkPreviews(parent: Element, text: string): void {
+  if ('chatPreview' in board) parent.append(...sharedLinks(text).map(card));
+}
+
+/** To be called before cards leave the page for good: stops their players and what is still being fetched. */
+export function disposeLinkPreviews(root: Element): void {
+  for (const card of [root, ...root.querySelectorAll(selector)]) disposals.get(card)?.();
+}
+
+function card(url: string): HTMLElement {
+  const id = uid();
+  const { host } = new URL(url);
+  const title = make('strong', { dir: 'auto' }, host);
+  const byline = make('small', { dir: 'auto' }, 'Link preview');
+  const stage = make('div', { className: 'bc-link-stage' });
+  const note = make('p', { className: 'bc-link-note', role: 'status' });
+  const original = make('button', { type: 'button', className: 'small', ariaLabel: 'Open original link' }, 'Open');
+  original.append(icon('external'));
+  const address = make('button', { type: 'button', className: 'figure', title: url }, url.replace('https://', ''));
+  const actions = make('footer', {}, original, address);
+  const element = make('div', { className: 'bc-link-preview' }, title, byline, stage, note, actions);
+  for (const button of [original, address])
+    button.addEventListener('click', () => void board.chatPreview('open', { url }).catch(() => {}));
+
+  let isDisposed = false;
+  let stop: (() => void) | undefined;
+  disposals.set(element, () => {
+    if (isDisposed) return;
+    isDisposed = true;
+    watcher.unobserve(element);
+    stop?.();
+    void board.chatPreview('cancel', { id }).catch(() => {});
+  });
+
+  function draw(found: LinkPreview): void {
+    title.textContent = found.title || host;
+    byline.textContent = [found.author, found.provider].filter(Boolean).join(' · ');
+    if (found.description) byline.after(make('p', { dir: 'auto' }, found.description));
+    // Whatever answered: nothing but a picture that is here already.
+    if (found.thumbnail?.startsWith('data:image/')) {
+      const picture = make('img', { alt: '', draggable: false });
+      picture.addEventListener('error', () => picture.remove());
+      // The list keeps its place when it grows.
+      picture.addEventListener('load', () => element.dispatchEvent(new Event('load', { bubbles: true })));
+      picture.src = found.thumbnail;
+      stage.append(picture);
+    }
+    if (!found.available) note.textContent = 'Preview unavailable';
+    else if (found.media?.startsWith('vqchat:')) stop = offerPlayer(element, found, { stage, note, actions });
+  }
+
+  seen.set(element, async () => {
+    try {
+      const found = await call(board.chatPreview('get', { id, url }));
+      if (isDisposed || !element.isConnected) return;
+      if (found) draw(found);
+      else note.textContent = 'Preview unavailable';
+    } catch {
+      if (!isDisposed) note.textContent = 'Preview unavailable';
+    }
+  });
+  watcher.observe(element);
+  return element;
+}
+
+/** A video or a sound plays in its card. Answers the way to stop it. */
+function offerPlayer(
+  element: HTMLElement,
+  { kind, media = '' }: LinkPreview,
+  { stage, note, actions }: { stage: HTMLElement; note: HTMLElement; actions: HTMLElement },
+): () => void {
+  const play = make('button', { type: 'button', className: 'small' }, icon('play'), 'Play');
+  const close = make('button', { type: 'button', className: 'small', hidden: true }, 'Close player');
+  let player: HTMLMediaElement | undefined;
+  const show = (isPlaying: boolean): void => {
+    element.classList.toggle('playing', isPlaying);
+    play.hidden = isPlaying;
+    close.hidden = !isPlaying;
+  };
+  const stop = (): void => {
+    if (!player) return;
+    const last = player;
+    player = undefined;
+    last.pause();
+    last.removeAttribute('src');
+    last.load();
+    last.remove();
+    show(false);
+  };
+  play.addEventListener('click', () => {
+    player = make(kind === 'audio' ? 'audio' : 'video', { controls: true, preload: 'metadata' });
+    if (player instanceof HTMLVideoElement) player.playsInline = true;
+    player.addEventListener('error', () => {
+      if (!player) return;
+      stop();
+      note.textContent = 'Inline playback unavailable. Open the original link.';
+    });
+    player.src = loadable(media);
+    stage.append(player);
+    note.textContent = '';
+    show(true);
+    player.play().catch(() => {});
+  });
+  close.addEventListener('click', () => {
+    stop();
+    note.textContent = '';
+  });
+  actions.prepend(play, close);
+  return stop;
+}
