@@ -20,7 +20,7 @@ export type BoardChatOptions = {
   openBoard(): Pick<OpenBoard, 'team'>;
   /** The board whose call a window shows; undefined for all other windows. */
   callBoard?(window: HostWindow): string | undefined;
-  requests: Partial<PlaceRequests>;
+  requests: PlaceRequests;
   /** Hears everything that happens on the boards that windows have subscribed to. */
   heard?(event: ChatEvent): void;
 };

@@ -19,7 +19,7 @@ export type DirectChatOptions = {
   canvas(): HostWindow;
   /** The chat's own window, while there is one. */
   chatWindow?(): HostWindow | undefined;
-  requests: Partial<PlaceRequests>;
+  requests: PlaceRequests;
   notifications: Pick<Notifications, 'heard' | 'setUnread' | 'notice'>;
 };
 
@@ -136,7 +136,7 @@ export function directChat(options: DirectChatOptions) {
     read: ({ id }, { seq }) =>
       thenPoll(ask(api, conversationRoutes.read, { conversation: id, body: { seq: seq as number } })),
     leave: ({ id }) => thenPoll(ask(api, conversationRoutes.leave, { conversation: id })),
-    send: (place, data) => thenPoll(requests.send!(place, data)),
+    send: (place, data) => thenPoll(requests.send(place, data)),
   };
 
   async function thenPoll<T>(answer: Promise<T>): Promise<T> {

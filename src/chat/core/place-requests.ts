@@ -1,11 +1,24 @@
 // What pages ask of a board and of a conversation alike: messages, reactions, files.
 
-import type { Api } from '../../cloud/core/api.ts';
-import { ask } from '../../cloud/core/ask.ts';
+import { createWriteStream } from 'node:fs';
+import { rename, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import type { Api, ApiOptions } from '../../cloud/core/api.ts';
+import { ask, askBytes } from '../../cloud/core/ask.ts';
+import { within } from '../../cloud/core/cloud-fetch.ts';
 import { chatRoutes } from '../../cloud/routes.ts';
-import { type Fields, isText } from '../../model/reading.ts';
-import type { HostWindow } from '../../platform/host.ts';
-import type { PlaceActions } from '../requests.ts';
+import { type Fields, isList, isText } from '../../model/reading.ts';
+import type { Clipboard, Dialogs, HostWindow } from '../../platform/host.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
+import { unfinishedName } from '../../shell/core/unfinished.ts';
+import { downloadsFolder } from '../../shell/core/user-folders.ts';
+import type { ChatProgress, PlaceActions } from '../requests.ts';
+import { attachFiles } from './attaching.ts';
+import { pastedUpload, preview } from './chat-images.ts';
+import { type ChatVideo, stretchOf } from './chat-video.ts';
 
 /** Where a request belongs, and what may differ between boards and conversations. */
 export type Place = {
@@ -24,7 +37,59 @@ export function idOf(value: unknown, sentence: string): string {
   return value;
 }
 
-export function placeRequests({ api }: { api: Api }): Partial<PlaceRequests> {
+export type PlaceOptions = {
+  api: Api;
+  dialogs: Dialogs;
+  clipboard: Clipboard;
+  video: ChatVideo;
+  /** The window that dialogs belong to. */
+  canvas(): HostWindow;
+  /** Fails when the place has been left while a dialog was open. */
+  demandOpen(place: Place): void;
+  progress(record: ChatProgress): void;
+};
+
+/** In milliseconds, for a picture in a message. */
+const longestPreview = 20_000;
+
+export function placeRequests(options: PlaceOptions): PlaceRequests {
+  const { api, dialogs, clipboard, video, canvas, demandOpen, progress } = options;
+
+  const attach = (place: Place, files: readonly unknown[], requestId: unknown) =>
+    attachFiles(files, { api, video, kind: place.kind, place: place.id, requestId: String(requestId), progress });
+
+  const file = ({ kind, id }: Place, attachment: unknown, ask: ApiOptions = {}): Promise<Response> =>
+    askBytes(api, chatRoutes.file, { kind, place: id, file: idOf(attachment, 'Invalid attachment.') }, ask);
+
+  async function upload(place: Place, { requestId, paths }: Fields) {
+    if (isList(paths) && paths.length) return attach(place, paths, requestId);
+    const title = place.kind === 'boards' ? 'Attach files to board chat' : 'Attach files to conversation';
+    const chosen = await dialogs.open({ title, filters: [], several: true, parent: canvas() });
+    if (!chosen) return [];
+    demandOpen(place);
+    return attach(place, chosen, requestId);
+  }
+
+  async function download(place: Place, { id, name }: Fields): Promise<boolean> {
+    idOf(id, 'Invalid attachment.');
+    const proposed = (isText(name) && basename(name)) || 'Attachment';
+    const path = join(downloadsFolder(), proposed);
+    const target = await dialogs.save({ title: 'Save chat attachment', path, filters: [], parent: canvas() });
+    if (!target) return false;
+    demandOpen(place);
+    const { body } = await file(place, id);
+    const temporary = unfinishedName(target, 'download');
+    try {
+      await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(temporary, { flags: 'wx' }));
+      await rename(temporary, target);
+    } catch (error) {
+      throw fileFailure(error, 'save this file');
+    } finally {
+      await rm(temporary, { force: true }).catch(() => undefined);
+    }
+    return true;
+  }
+
   return {
     list: ({ kind, id }, { thread, before }) =>
       ask(api, chatRoutes.messages, {
@@ -51,5 +116,16 @@ export function placeRequests({ api }: { api: Api }): Partial<PlaceRequests> {
     'giphy-config': ({ kind, id }) => ask(api, chatRoutes.gifKey, { kind, place: id }),
     'giphy-connect': ({ kind, id }, { key }) =>
       ask(api, chatRoutes.setGifKey, { kind, place: id, body: { key: key as string } }),
+    upload,
+    'paste-image': (place, { requestId }) => pastedUpload(clipboard, (files) => attach(place, files, requestId)),
+    preview: async (place, { id, large }) =>
+      preview(await file(place, id, { signal: within(longestPreview) }), large === true),
+    async video(place, { id }) {
+      idOf(id, 'Invalid attachment.');
+      return video.remote(async (start, end) =>
+        stretchOf(await file(place, id, { headers: { Range: `bytes=${start}-${end}` } })),
+      );
+    },
+    download,
   };
 }

@@ -51,7 +51,7 @@ export function stillAddresses(stills: Stills, wanted: unknown): Promise<(string
   );
 }
 
-async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
+export async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
   const file = await stat(path).catch(() => undefined);
   if (!file?.isFile()) return missing('Media not found');
   if (request.method !== 'GET' && request.method !== 'HEAD') return { status: 405, headers: { Allow: 'GET, HEAD' } };

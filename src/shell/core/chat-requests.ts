@@ -2,23 +2,34 @@
 
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardChat } from '../../chat/core/board-chat.ts';
+import { chatVideo } from '../../chat/core/chat-video.ts';
 import { directChat } from '../../chat/core/direct-chat.ts';
 import { placeRequests } from '../../chat/core/place-requests.ts';
-import { accountEvents } from '../../cloud/core/account-events.ts';
+import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
+import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
 
-type Parts = { session: Session; canvas: Canvas; notifications: Notifications };
+type Parts = { host: Host; session: Session; events: AccountEvents; canvas: Canvas; notifications: Notifications };
 
-/** `start` begins to ask the online service. */
-export function answerChatRequests({ session, canvas, notifications }: Parts): { start(): void } {
+export function answerChatRequests({ host, session, events, canvas, notifications }: Parts): void {
   const { api } = session;
-  const events = accountEvents(session);
-  const requests = placeRequests({ api });
+  events.hear(notifications.heard);
+  const { dialogs, clipboard } = host;
+  const windows = () => [canvas.window()];
+  const requests = placeRequests({
+    ...{ api, dialogs, clipboard, video: chatVideo(host), canvas: canvas.window },
+    demandOpen({ kind, id }) {
+      if (kind === 'boards' && openBoard().team?.id !== id)
+        throw new Error('Open this team board before using its chat.');
+    },
+    progress(record) {
+      for (const window of windows()) window.tell(boardBridge.onChatProgress.channel, record);
+    },
+  });
   answerWindow(boardBridge.chat, boardChat({ api, events, openBoard, requests, heard: notifications.heard }));
   answerWindow(boardBridge.direct, directChat({ api, events, canvas: canvas.window, requests, notifications }));
-  return { start: events.start };
 }

@@ -9,6 +9,7 @@ import { inBackground } from '../../boards/core/in-background.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { queueWrite } from '../../boards/core/write-queue.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
+import { accountEvents } from '../../cloud/core/account-events.ts';
 import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
@@ -70,7 +71,8 @@ export async function startServices(
   answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
   const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
-  const chat = answerChatRequests({ session, canvas, notifications });
+  const events = accountEvents(session);
+  answerChatRequests({ host, session, events, canvas, notifications });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.
@@ -83,7 +85,7 @@ export async function startServices(
   // Once the board is there and the computer has time.
   void window.loaded
     .then(() => wait(2000))
-    .then(chat.start)
+    .then(events.start)
     .then(() => wait(1000))
     .then(account.prepare)
     .then(boards.teamBoards.finishAll)

@@ -1,0 +1,86 @@
+// Pictures in the chat as the pages show them: data addresses, because pages reach neither files nor the online service.
+
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { sharp } from '../../media/core/decoder.ts';
+import { pictureType } from '../../media/picture-type.ts';
+import type { Clipboard } from '../../platform/host.ts';
+import { isPictureName } from '../naming.ts';
+
+const largest = 20 * 1024 * 1024;
+/** Of a message's picture, and of one that is being attached. */
+const [shown, attached] = [
+  { width: 640, height: 480 },
+  { width: 320, height: 240 },
+];
+
+/** The picture that an attachment holds: as it is, or fitting into a message. */
+export async function preview(answer: Response, isLarge: boolean): Promise<string> {
+  const bytes = await readWithin(answer, largest, 'Image too large for inline preview.');
+  const address = await addressOf(bytes, isLarge ? undefined : shown);
+  if (!address) throw new Error('Image preview unavailable.');
+  return address;
+}
+
+/** Nothing for a file that isn't a picture. */
+export async function localPreview(file: string): Promise<string | undefined> {
+  if (!isPictureName(file)) return undefined;
+  try {
+    if ((await stat(file)).size > largest) return undefined;
+    return await addressOf(await readFile(file), attached);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Writes the clipboard's picture into a file, for as long as `run` takes. */
+export async function pastedUpload<T>(clipboard: Clipboard, run: (files: string[]) => Promise<T>): Promise<T> {
+  const picture = (await clipboard.read()).map((item) => item.get('image/png')).find((bytes) => bytes?.length);
+  if (!picture) throw new Error('Copy an image first.');
+  if (picture.length > largest) throw new Error('Paste an image smaller than 20 MB.');
+  const folder = await mkdtemp(join(tmpdir(), 'quillfen-chat-'));
+  try {
+    const file = join(folder, 'Pasted image.png');
+    await writeFile(file, picture, { mode: 0o600 });
+    return await run([file]);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** The body of an answer, unless it is too large. */
+export async function readWithin(answer: Response, most: number, refusal: string): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  // Leaving the loop early ends the connection.
+  for await (const part of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
+    size += part.length;
+    if (size > most) throw new Error(refusal);
+    parts.push(part);
+  }
+  return Buffer.concat(parts, size);
+}
+
+/**
+ * Undefined for what no browser shows. Pictures that move, and those that the decoder doesn't know, stay as they are,
+ * and so does everything that is wanted whole.
+ */
+async function addressOf(bytes: Buffer, fit?: { width: number; height: number }): Promise<string | undefined> {
+  const type = pictureType(bytes) ?? otherType(bytes);
+  if (!type) return undefined;
+  const whole = `data:${type};base64,${bytes.toString('base64')}`;
+  if (['image/gif', 'image/avif', 'image/bmp'].includes(type)) return whole;
+  const picture = sharp(bytes);
+  const { width, height, hasAlpha } = await picture.metadata().catch(() => ({ width: 0, height: 0, hasAlpha: false }));
+  if (!width) return undefined;
+  if (!fit || (width <= fit.width && height <= fit.height)) return whole;
+  const small = picture.autoOrient().resize({ ...fit, fit: 'inside' });
+  const still = await (hasAlpha ? small.png() : small.jpeg({ quality: 88 })).toBuffer();
+  return `data:image/${hasAlpha ? 'png' : 'jpeg'};base64,${still.toString('base64')}`;
+}
+
+function otherType(bytes: Buffer): 'image/avif' | 'image/bmp' | undefined {
+  if (bytes.toString('latin1', 4, 8) === 'ftyp' && /avi[fs]/.test(bytes.toString('latin1', 8, 32))) return 'image/avif';
+  return bytes.toString('latin1', 0, 2) === 'BM' ? 'image/bmp' : undefined;
+}
