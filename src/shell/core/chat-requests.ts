@@ -4,13 +4,14 @@ import { openBoard } from '../../boards/core/open-board.ts';
 import { boardChat } from '../../chat/core/board-chat.ts';
 import { chatVideo } from '../../chat/core/chat-video.ts';
 import { directChat } from '../../chat/core/direct-chat.ts';
+import { findGifs, gifPicture } from '../../chat/core/gifs.ts';
 import { placeRequests } from '../../chat/core/place-requests.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answerWindow } from './answers.ts';
+import { answer, answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
 
 type Parts = { host: Host; session: Session; events: AccountEvents; canvas: Canvas; notifications: Notifications };
@@ -19,9 +20,12 @@ export function answerChatRequests({ host, session, events, canvas, notification
   const { api } = session;
   events.hear(notifications.heard);
   const { dialogs, clipboard } = host;
+  const video = chatVideo(host);
+  video.add('gif', gifPicture);
+  answer(boardBridge.findGifs, (search) => findGifs(search));
   const windows = () => [canvas.window()];
   const requests = placeRequests({
-    ...{ api, dialogs, clipboard, video: chatVideo(host), canvas: canvas.window },
+    ...{ api, dialogs, clipboard, video, canvas: canvas.window },
     demandOpen({ kind, id }) {
       if (kind === 'boards' && openBoard().team?.id !== id)
         throw new Error('Open this team board before using its chat.');

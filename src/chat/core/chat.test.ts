@@ -1,0 +1,173 @@
+// The core's side of the chat, against a real service, with windows that only write down what they are told.
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { accountEvents } from '../../cloud/core/account-events.ts';
+import type { Api } from '../../cloud/core/api.ts';
+import type { HostWindow, SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
+import { chatMembers, directMembers } from '../bridge.ts';
+import type { ShownInbox } from '../conversations.ts';
+import type { Attachment, MessagePage } from '../messages.ts';
+import type { ChatProgress, DirectActions, DirectEvent } from '../requests.ts';
+import { chatVideo } from './chat-video.ts';
+import { directChat } from './direct-chat.ts';
+import { placeRequests } from './place-requests.ts';
+
+let service: TestService;
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-chat-'));
+beforeAll(async () => {
+  service = await startTestService();
+});
+afterAll(async () => {
+  await service.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const ends: (() => void)[] = [];
+afterEach(() => {
+  for (const end of ends.splice(0)) end();
+});
+
+/** The core of somebody's application. `signIn` changes the account; nobody is signed in without one. */
+function application(first: TestMember) {
+  let member: TestMember | undefined = first;
+  let changed = (): void => {};
+  const api: Api = (route, options) =>
+    member
+      ? member(route, options)
+      : Promise.reject(Object.assign(new Error('Sign in through Your boards first.'), { status: 401 }));
+  const events = accountEvents({
+    api,
+    token: async () => member?.token,
+    onChange: (listener) => {
+      changed = listener;
+      return () => {};
+    },
+  });
+  const told: { channel: string; news: unknown }[] = [];
+  const window = {
+    id: 'canvas',
+    tell: (channel: string, news: unknown) => told.push({ channel, news }),
+    on: () => () => {},
+  } as unknown as HostWindow;
+  const canvas = () => window;
+  let serve!: (request: SchemeRequest) => Promise<SchemeAnswer>;
+  const video = chatVideo({ serve: (_, handler) => (serve = handler) });
+  const notifications = { heard: vi.fn(), setUnread: vi.fn(), notice: vi.fn(async () => false) };
+  const requests = placeRequests({
+    ...{ api, video, canvas, dialogs: {} as never, clipboard: {} as never, demandOpen: () => {} },
+    progress: (record) => told.push({ channel: chatMembers.onChatProgress.channel, news: record }),
+  });
+  const answer = directChat({ api, events, canvas, requests, notifications });
+  const signIn = (next?: TestMember): void => {
+    member = next;
+    changed();
+  };
+  events.start();
+  ends.push(() => signIn());
+  const heard = <News>(channel: string): News[] =>
+    told.filter((each) => each.channel === channel).map(({ news }) => news as News);
+  const ask = <Action extends keyof DirectActions>(
+    action: Action,
+    conversationId: string,
+    data: DirectActions[Action][0],
+  ) => answer(window, action, { ...data, conversationId }) as Promise<DirectActions[Action][1]>;
+  return {
+    ...{ ask, answer: (action: string, data?: object) => answer(window, action, data as never), signIn, notifications },
+    serve: (request: SchemeRequest) => serve(request),
+    inboxes: () => heard<ShownInbox>(directMembers.onDirectInbox.channel),
+    events: () => heard<DirectEvent>(directMembers.onDirectEvent.channel),
+    progress: () => heard<ChatProgress>(chatMembers.onChatProgress.channel),
+  };
+}
+
+const send = (from: ReturnType<typeof application>, conversation: string, id: string) =>
+  from.ask('send', conversation, { id, text: id });
+
+async function two(names: readonly [string, string]) {
+  const members = [service.member(names[0]), service.member(names[1])] as const;
+  const [a, b] = [application(members[0]), application(members[1])];
+  const made = (await a.answer('create', { users: [members[1].id], name: '' })) as { conversation: { id: string } };
+  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations).toHaveLength(1));
+  return { a, b, members, id: made.conversation.id };
+}
+
+test('a message from somebody else is announced once, one’s own never', async () => {
+  const { a, b, id } = await two(['Mara', 'Ilse']);
+  await send(a, id, 'hello');
+  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 1 }));
+  await send(b, id, 'hi');
+  await vi.waitFor(() => expect(a.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
+  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
+  expect(b.notifications.notice.mock.calls).toEqual([[{ title: 'Mara', body: 'New direct message' }]]);
+  expect(a.notifications.notice.mock.calls).toEqual([[{ title: 'Ilse', body: 'New direct message' }]]);
+  // Whoever starts now finds nothing new in what was there before.
+  await send(a, id, 'later');
+  const late = application((await two(['Jonas', 'Kim'])).members[0]);
+  await vi.waitFor(() => expect(late.inboxes()).not.toEqual([]));
+  expect(late.notifications.notice).not.toHaveBeenCalled();
+});
+
+test('after a switch nothing of the other account comes any more', async () => {
+  const { a, b, members, id } = await two(['Noor', 'Olaf']);
+  await b.ask('subscribe', id, {});
+  await vi.waitFor(() => expect(b.events()).toMatchObject([{ type: 'connected', boardId: id }]));
+  b.signIn(service.member('Pia'));
+  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations).toEqual([]));
+  const [inboxes, events] = [b.inboxes().length, b.events().length];
+  await send(a, id, 'for-Olaf-alone');
+  await expect(b.ask('list', id, {})).rejects.toMatchObject({ status: 404 });
+  expect([b.inboxes().length, b.events().length]).toEqual([inboxes, events]);
+  b.signIn();
+  await vi.waitFor(() => expect(b.inboxes().at(-1)).toEqual({ me: null, conversations: [], online: [] }));
+  b.signIn(members[1]);
+  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 1 }));
+});
+
+test('a message arrives although the stream was cut, and nobody asked', async () => {
+  const { a, b, id } = await two(['Quin', 'Rosa']);
+  await b.ask('subscribe', id, {});
+  await vi.waitFor(() => expect(b.events()).toHaveLength(1));
+  await service.diagnose('streams', { place: `conversation:${id}` });
+  await send(a, id, 'while-nobody-heard');
+  // The page reads anew whenever the stream begins.
+  await vi.waitFor(() => expect(b.events()).toHaveLength(2), { timeout: 10_000 });
+  expect(b.events()[1]).toMatchObject({ type: 'connected' });
+});
+
+test('a file goes into a message although answers are lost, and a video plays from any place in it', async () => {
+  const { a, b, id } = await two(['Sami', 'Tove']);
+  const bytes = Buffer.alloc(3_000_000, 'film ');
+  const path = join(folder, 'take.mp4');
+  writeFileSync(path, bytes);
+  await service.diagnose('rules', { method: 'PUT', path: '/api/media-uploads/*', effect: { hangUp: 'after' } });
+  const [file] = (await a.ask('upload', id, { requestId: 'r', paths: [path] })) as [Attachment];
+  const [first, second] = a.progress() as { pending: Attachment; replaces?: string }[];
+  expect(second).toMatchObject({ boardId: id, requestId: 'r', replaces: first!.pending.id });
+  expect(a.progress().at(-1)).toMatchObject({ completed: { id: file.id, size: bytes.length } });
+  await a.ask('send', id, { id: 'take', text: '', files: [file.id] });
+  const { messages } = (await b.ask('list', id, {})) as MessagePage;
+  const url = await b.ask('video', id, { id: messages[0]!.files[0]!.id });
+  const read = async (range?: string) => {
+    const { status, headers, body } = await b.serve({ method: 'GET', url, ...(range && { range }) });
+    const parts: Uint8Array[] = [];
+    for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) parts.push(part);
+    return { status, range: headers['Content-Range'], bytes: Buffer.concat(parts) };
+  };
+  expect((await read()).bytes.equals(bytes)).toBe(true);
+  const rest = await read('bytes=2500000-');
+  expect(rest).toMatchObject({ status: 206, range: 'bytes 2500000-2999999/3000000' });
+  expect(rest.bytes.equals(bytes.subarray(2_500_000))).toBe(true);
+  expect((await b.serve({ method: 'GET', url: 'vqchat://nothing/video' })).status).toBe(404);
+});
+
+test('nothing is sent when one of the files is empty', async () => {
+  const { a, id } = await two(['Uma', 'Vito']);
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(folder, name), name === 'a.txt' ? 'a' : '');
+  const paths = ['a.txt', 'b.txt'].map((name) => join(folder, name));
+  await expect(a.ask('upload', id, { requestId: 'r', paths })).rejects.toThrow('Choose a nonempty file.');
+  expect(a.progress()).toEqual([]);
+});
