@@ -130,5 +130,9 @@ export function start(): void {
     () => import('../../chat/page/presence.ts'),
     ({ installPresence }) => installPresence(),
   );
+  later(
+    () => import('../../chat/page/mentions/board.ts'),
+    ({ installMentions }) => installMentions(),
+  );
   installTables();
 }

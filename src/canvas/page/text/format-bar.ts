@@ -70,12 +70,14 @@ export function showTextFormat(record: BoardText): void {
   draw();
 }
 
-/** Other features have added theirs by the time the bar is first seen. */
+const added = new Set<BarTool>();
+
+/** Other features may come with theirs after the bar was first seen. */
 function addTools(): void {
   const more = control('[data-command=more]');
-  if (more.dataset['tools']) return;
-  more.dataset['tools'] = 'added';
   for (const tool of barTools) {
+    if (added.has(tool)) continue;
+    added.add(tool);
     const button = iconButton(make('button', { type: 'button' }), tool.icon, tool.label)!;
     button.classList.toggle('extra', !!tool.extra);
     button.onclick = run(() => {

@@ -68,8 +68,9 @@ function showList(
 ): Open {
   let current = 0;
   const rows = people.map((person, at) => {
-    const row = make('button', { type: 'button', role: 'option', id: `mention-${at}`, tabIndex: -1 });
-    row.append(make('span', { dir: 'auto' }, person.name));
+    const row = make('button', { type: 'button', className: 'vq-menu-row', role: 'option', tabIndex: -1 });
+    row.id = `mention-${at}`;
+    row.append(make('span', { className: 'vq-menu-label', dir: 'auto' }, person.name));
     // The field keeps the focus.
     row.addEventListener('pointerdown', (event) => event.preventDefault());
     row.addEventListener('mousedown', (event) => event.preventDefault());
@@ -79,7 +80,7 @@ function showList(
   });
   const list = make(
     'div',
-    { className: 'mention-list', role: 'listbox', ariaLabel: 'People', popover: 'manual' },
+    { className: 'vq-menu-surface mention-list', role: 'listbox', ariaLabel: 'People', popover: 'manual' },
     ...rows,
   );
 
@@ -128,6 +129,7 @@ function showList(
 
   field.ariaExpanded = 'true';
   (field.closest('dialog[open]') ?? document.body).append(list);
+  Object.assign(list.style, { inset: 'auto', width: '240px', maxHeight: '278px' });
   list.showPopover();
   source.place(list);
   highlight(0);

@@ -1,0 +1,100 @@
+// While somebody writes on a team board (a note, a text, a comment), "@" offers its members. Whoever is chosen hears of it.
+
+import { canEdit } from '../../../canvas/page/board/access.ts';
+import { scene } from '../../../canvas/page/board/scene.ts';
+import { reviewId } from '../../../canvas/page/board/shown.ts';
+import { insertText } from '../../../canvas/page/text/format.ts';
+import { barTools } from '../../../canvas/page/text/format-bar.ts';
+import { companions, typing } from '../../../canvas/page/text/typing.ts';
+import { isNote } from '../../../canvas/text-style.ts';
+import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { placeBeside } from '../../../page/floating.ts';
+import { uid } from '../../../page/ids.ts';
+import { run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { TargetKind } from '../../../people/task.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { restoreSelection } from '../../../text/page/selection.ts';
+import type { Member } from '../../presence.ts';
+import { askChat } from '../ask-chat.ts';
+import { toggleEmojiPicker } from '../emoji/picker.ts';
+import { type MentionField, offerMentions } from './list.ts';
+
+type Context = {
+  readonly boardId: string;
+  /** The item or drawing that is written on. */
+  readonly target: { readonly id: string; readonly name?: string; readonly text?: string } | undefined;
+  readonly targetKind: TargetKind;
+};
+
+const comments = '#review-text, .review-reply textarea';
+
+function contextOf(field: EventTarget | null): Context | undefined {
+  const boardId = liveBoard();
+  if (!boardId || !canEdit()) return undefined;
+  if (typing && field === typing.editor) {
+    const { record } = typing;
+    return { boardId, target: record, targetKind: isNote(record) ? 'item' : 'annotation' };
+  }
+  if (!(field instanceof HTMLTextAreaElement) || !field.matches(comments)) return undefined;
+  return { boardId, target: scene.items.find(({ id }) => id === reviewId), targetKind: 'item' };
+}
+
+/** In milliseconds. */
+const fresh = 60_000;
+let known: { boardId: string; members: readonly Member[]; at: number } | undefined;
+
+async function membersOf(boardId: string): Promise<readonly Member[]> {
+  if (known?.boardId === boardId && Date.now() - known.at < fresh) return known.members;
+  const { members } = await askChat('members', boardId, {});
+  known = { boardId, members, at: Date.now() };
+  return members;
+}
+
+async function tell({ id }: { id: string }, { boardId, target, targetKind }: Context, text: string): Promise<void> {
+  if (!target) return;
+  await askChat('task-save', boardId, {
+    id: uid(),
+    assigneeId: id,
+    kind: 'mention',
+    title: (target.name || target.text || 'Board mention').slice(0, 200),
+    notes: text.slice(0, 4000),
+    priority: 'normal',
+    dueDate: '',
+    targetId: target.id,
+    targetKind,
+  });
+}
+
+function follow({ target }: Event): void {
+  const context = contextOf(target);
+  if (!context) return;
+  const field = target as MentionField;
+  void offerMentions(field, {
+    longest: 50,
+    people: () => membersOf(context.boardId),
+    write(name, start, end) {
+      if (field instanceof HTMLTextAreaElement) {
+        field.setRangeText(name, start, end, 'end');
+        field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+      } else if (field === typing?.editor) {
+        restoreSelection(field, start, end);
+        typing.editor._insert(name);
+      }
+      field.focus({ preventScroll: true });
+    },
+    chosen: run((person) => tell(person, context, field.value)),
+    place: (list) => placeBeside(list, field, { gap: 4 }),
+    failed: (error) => toast(sentence(error), true),
+  });
+}
+
+export function installMentions(): void {
+  for (const part of ['.mention-list', '.emoji-picker']) companions.add(part);
+  barTools.add({
+    icon: 'smile',
+    label: 'Insert emoji',
+    press: (text, button) => toggleEmojiPicker(button, (emoji) => insertText(text, emoji)),
+  });
+  document.addEventListener('input', follow);
+}
