@@ -31,7 +31,11 @@ export const workers = { board: { 'still-worker': 'src/media/page/still-worker.t
 
 /** Style sheets that a page loads later, with `laterStyle`. */
 export const laterStyles = {
-  board: { tables: 'src/tables/page/tables.css', emoji: 'src/chat/page/emoji/emoji.css' },
+  board: {
+    tables: 'src/tables/page/tables.css',
+    emoji: 'src/chat/page/emoji/emoji.css',
+    'projects-preview': 'src/tables/page/preview/preview.css',
+  },
 };
 
 async function markup(file) {
