@@ -9,9 +9,7 @@ export type LinkPreview = {
   description?: string;
   /** A data address. */
   thumbnail?: string;
-  /** The address of a player that may stand in a frame. */
-  embed?: string;
-  /** The link itself, where it leads to a video or a sound. */
+  /** The address of a video or a sound, for `loadable`. */
   media?: string;
   /** Whether there is anything worth showing. */
   available: boolean;

@@ -17,7 +17,7 @@ const [shown, attached] = [
 
 /** The picture that an attachment holds: as it is, or fitting into a message. */
 export async function preview(answer: Response, isLarge: boolean): Promise<string> {
-  const bytes = await readWithin(answer, largest, 'Image too large for inline preview.');
+  const bytes = await readWithin(answer.body, largest, 'Image too large for inline preview.');
   const address = await addressOf(bytes, isLarge ? undefined : shown);
   if (!address) throw new Error('Image preview unavailable.');
   return address;
@@ -50,11 +50,11 @@ export async function pastedUpload<T>(clipboard: Clipboard, run: (files: string[
 }
 
 /** The body of an answer, unless it is too large. */
-export async function readWithin(answer: Response, most: number, refusal: string): Promise<Buffer> {
+export async function readWithin(body: unknown, most: number, refusal: string): Promise<Buffer> {
   const parts: Uint8Array[] = [];
   let size = 0;
   // Leaving the loop early ends the connection.
-  for await (const part of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
+  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
     size += part.length;
     if (size > most) throw new Error(refusal);
     parts.push(part);

@@ -2,14 +2,16 @@
 
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardChat } from '../../chat/core/board-chat.ts';
-import { chatVideo } from '../../chat/core/chat-video.ts';
+import { type ChatVideo, chatVideo } from '../../chat/core/chat-video.ts';
 import { directChat } from '../../chat/core/direct-chat.ts';
 import { findGifs, gifPicture } from '../../chat/core/gifs.ts';
+import { linkPreviews, preview } from '../../chat/core/link-previews.ts';
 import { placeRequests } from '../../chat/core/place-requests.ts';
+import { publicURL } from '../../chat/core/public-fetch.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
-import type { Host } from '../../platform/host.ts';
+import type { Host, HostWindow } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
@@ -24,6 +26,7 @@ export function answerChatRequests({ host, session, events, canvas, notification
   video.add('gif', gifPicture);
   answer(boardBridge.findGifs, (search) => findGifs(search));
   const windows = () => [canvas.window()];
+  answerPreviews(host, video);
   const requests = placeRequests({
     ...{ api, dialogs, clipboard, video, canvas: canvas.window },
     demandOpen({ kind, id }) {
@@ -36,4 +39,22 @@ export function answerChatRequests({ host, session, events, canvas, notification
   });
   answerWindow(boardBridge.chat, boardChat({ api, events, openBoard, requests, heard: notifications.heard }));
   answerWindow(boardBridge.direct, directChat({ api, events, canvas: canvas.window, requests, notifications }));
+}
+
+function answerPreviews(host: Pick<Host, 'openLink'>, video: ChatVideo): void {
+  const previews = linkPreviews((url, signal) => preview(url, signal, video));
+  const watched = new WeakSet<HostWindow>();
+  answerWindow(boardBridge.chatPreview, async (window, action, data) => {
+    if (!watched.has(window)) window.on('closed', () => previews.cancel(window.id));
+    watched.add(window);
+    try {
+      const { id, url } = data as { id?: string; url?: string };
+      if (action === 'cancel') previews.cancel(window.id, id);
+      else if (action === 'open') await host.openLink(publicURL(url).href);
+      else return await previews.get(window.id, String(id).slice(0, 80), url);
+      return undefined;
+    } catch (cause) {
+      throw new Error('Preview unavailable. Open the original link.', { cause });
+    }
+  });
 }
