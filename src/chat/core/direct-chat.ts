@@ -152,7 +152,7 @@ export function directChat(options: DirectChatOptions) {
       turn++;
       unsubscribe();
     }
-    if (['account', 'connected', 'inbox'].includes(type)) void poll();
+    if (['account', 'connected', 'inbox', 'members'].includes(type)) void poll();
   });
 
   return async (window: HostWindow, action: string, data: DirectRequest = {}): Promise<unknown> => {

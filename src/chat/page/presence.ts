@@ -62,26 +62,27 @@ export function installPresence(): void {
     clearInterval(timer);
     paint();
     if (!id) return;
-    const isHere = (): boolean => boardId === id;
     void askChat('subscribe', id, {}).catch(() => {});
-    askChat('members', id, {}).then(
-      (answer) => {
-        if (!isHere()) return;
-        ({ members, me } = answer);
-        paint();
-      },
-      () => {},
-    );
+    void readMembers(id);
     void report();
     timer = window.setInterval(report, pause);
   };
   liveLoaded.hear(({ id }) => begin(id));
   boardLeaves.hear(() => begin(undefined));
   board.onChatEvent((event) => {
-    if (event.type !== 'presence' || event.boardId !== boardId) return;
+    if (event.boardId !== boardId) return;
+    if (event.type === 'members') void readMembers(event.boardId);
+    if (event.type !== 'presence') return;
     people = event.people;
     paint();
   });
+
+  async function readMembers(id: string): Promise<void> {
+    const answer = await askChat('members', id, {}).catch(() => undefined);
+    if (!answer || boardId !== id) return;
+    ({ members, me } = answer);
+    paint();
+  }
 
   addEventListener('pointermove', (event) => {
     const target = event.target as Element;

@@ -38,9 +38,9 @@ export const profileOf = (store: Store, account: string): Profile =>
     account,
   )!;
 
-/** Changes what is named, or nothing at all. */
+/** Changes what is named, or nothing at all. Whoever shows people somewhere reads them anew. */
 export function changeProfile(
-  store: Store,
+  { store, streams }: Pick<Service, 'store' | 'streams'>,
   account: string,
   fields: { [Name in keyof ProfileFields]?: unknown },
 ): void {
@@ -49,6 +49,7 @@ export function changeProfile(
     'UPDATE accounts SET name = ?, avatar = ?, contact = ?, website = ?, socials = ? WHERE id = ?',
     ...[profile.name, profile.avatar, profile.email, profile.website, profile.socials, account],
   );
+  for (const place of streams.places) streams.tell(place, { type: 'members' });
 }
 
 /** Answers the id. The first account owns the workspace, and names it. */
@@ -133,7 +134,7 @@ export const accounts: Subject = {
 
       on(accountRoutes.changeProfile, member, async ({ account, body }) => {
         const fields = await body();
-        store.write(() => changeProfile(store, account.id, fields));
+        store.write(() => changeProfile(service, account.id, fields));
         return {};
       }),
     ];

@@ -86,7 +86,7 @@ export function profilePages(service: Service): Handler[] {
         ...(picture !== undefined && { avatar: picture }),
       };
       try {
-        changeProfile(store, request.account.id, fields);
+        changeProfile(service, request.account.id, fields);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return profilePage(request.account, '', fields, error);
