@@ -138,6 +138,15 @@ test('a message arrives although the stream was cut, and nobody asked', async ()
   expect(b.events()[1]).toMatchObject({ type: 'connected' });
 });
 
+test('messages keep the order in which they were written', async () => {
+  const { a, b, id } = await two(['Wim', 'Xenia']);
+  const path = `/api/conversations/${id}/chat/messages`;
+  await service.diagnose('rules', { method: 'POST', path, effect: { delay: 200 } });
+  await Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
+  const { messages } = await b.ask('list', id, {});
+  expect(messages.map(({ text }) => text)).toEqual(['first', 'second', 'third']);
+});
+
 test('a file goes into a message although answers are lost, and a video plays from any place in it', async () => {
   const { a, b, id } = await two(['Sami', 'Tove']);
   const bytes = Buffer.alloc(3_000_000, 'film ');

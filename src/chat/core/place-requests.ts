@@ -10,11 +10,13 @@ import type { Api, ApiOptions } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { within } from '../../cloud/core/cloud-fetch.ts';
 import { chatRoutes } from '../../cloud/routes.ts';
+import { lanesOf } from '../../media/lanes.ts';
 import { type Fields, isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Dialogs, HostWindow } from '../../platform/host.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
 import { unfinishedName } from '../../shell/core/unfinished.ts';
 import { downloadsFolder } from '../../shell/core/user-folders.ts';
+import type { NewMessage } from '../messages.ts';
 import type { ChatProgress, PlaceActions } from '../requests.ts';
 import { attachFiles } from './attaching.ts';
 import { pastedUpload, preview } from './chat-images.ts';
@@ -61,6 +63,15 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
   const file = ({ kind, id }: Place, attachment: unknown, ask: ApiOptions = {}): Promise<Response> =>
     askBytes(api, chatRoutes.file, { kind, place: id, file: idOf(attachment, 'Invalid attachment.') }, ask);
 
+  /** By place: what is written quickly arrives in the order in which it was written. */
+  const sending = new Map<string, ReturnType<typeof lanesOf>>();
+  function send({ kind, id }: Place, { id: message, text, parentId, files, gif, mentions }: Fields) {
+    const body = { id: message, text, parentId, files, gif, ...(kind === 'boards' && { mentions }) };
+    const inTurn = sending.get(id) ?? lanesOf(1);
+    sending.set(id, inTurn);
+    return inTurn(() => ask(api, chatRoutes.send, { kind, place: id, body: body as NewMessage }));
+  }
+
   async function upload(place: Place, { requestId, paths }: Fields) {
     if (isList(paths) && paths.length) return attach(place, paths, requestId);
     const title = place.kind === 'boards' ? 'Attach files to board chat' : 'Attach files to conversation';
@@ -96,10 +107,7 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
         ...{ kind, place: id },
         query: { thread: isText(thread) ? thread : undefined, before: before == null ? undefined : String(before) },
       }),
-    send: ({ kind, id }, { id: message, text, parentId, files, gif, mentions }) => {
-      const body = { id: message, text, parentId, files, gif, ...(kind === 'boards' && { mentions }) };
-      return ask(api, chatRoutes.send, { kind, place: id, body: body as never });
-    },
+    send,
     edit: async ({ kind, id }, { id: message, text }) =>
       ask(api, chatRoutes.edit, {
         ...{ kind, place: id, message: idOf(message, 'Invalid message.') },
