@@ -269,7 +269,11 @@ export const chatRoutes = {
 };
 
 export const conversationRoutes = {
-  inbox: get('/api/conversations')<{ answer: { me: string; conversations: Conversation[] } }>(),
+  /** `pictures` stands for those of all members. Whoever names the same gets none. */
+  inbox: get('/api/conversations')<{
+    query: { pictures?: string };
+    answer: { me: string; conversations: Conversation[]; pictures: string };
+  }>(),
   people: get('/api/conversations/people')<{
     query: { q?: string };
     answer: { people: { id: string; name: string; avatar: string }[] };

@@ -7,6 +7,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { accountRoutes, conversationRoutes } from '../../cloud/routes.ts';
 import type { HostWindow, SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { chatMembers, directMembers } from '../bridge.ts';
 import type { ShownInbox } from '../conversations.ts';
@@ -136,6 +138,21 @@ test('a message arrives although the stream was cut, and nobody asked', async ()
   // The page reads anew whenever the stream begins.
   await vi.waitFor(() => expect(b.events()).toHaveLength(2), { timeout: 10_000 });
   expect(b.events()[1]).toMatchObject({ type: 'connected' });
+});
+
+test('a new picture shows at once, and is sent once', async () => {
+  const { a, b, members, id } = await two(['Yara', 'Zeno']);
+  const avatar = 'data:image/png;base64,AAAA';
+  await ask(members[0], accountRoutes.changeProfile, { body: { avatar } });
+  const shown = () => b.inboxes().at(-1)?.conversations[0];
+  const picture = () => shown()?.members.find((member) => member.id === members[0].id)?.avatar;
+  await vi.waitFor(() => expect(picture()).toBe(avatar));
+  await send(a, id, 'look');
+  await vi.waitFor(() => expect(shown()?.lastId).toBe('look'));
+  expect(picture()).toBe(avatar);
+  const { pictures } = await ask(members[1], conversationRoutes.inbox, { query: {} });
+  const again = await ask(members[1], conversationRoutes.inbox, { query: { pictures } });
+  expect(JSON.stringify(again)).not.toContain('data:image');
 });
 
 test('messages keep the order in which they were written', async () => {

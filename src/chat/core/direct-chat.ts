@@ -11,6 +11,7 @@ import type { HostWindow } from '../../platform/host.ts';
 import { directMembers } from '../bridge.ts';
 import type { Conversation, ShownInbox } from '../conversations.ts';
 import type { ChatEvent, DirectActions, DirectEvent, DirectRequest, InboxActions } from '../requests.ts';
+import { inboxReader } from './inbox.ts';
 import type { Place, PlaceRequests } from './place-requests.ts';
 
 export type DirectChatOptions = {
@@ -28,6 +29,7 @@ const pollEvery = 60_000;
 
 export function directChat(options: DirectChatOptions) {
   const { api, events, canvas, chatWindow, requests, notifications } = options;
+  const readInbox = inboxReader(api);
   const sessionId = crypto.randomUUID();
   const windows = (): HostWindow[] => [canvas(), chatWindow?.()].filter((window) => window !== undefined);
   const tellAll = (channel: string, news: ShownInbox | DirectEvent): void => {
@@ -75,7 +77,7 @@ export function directChat(options: DirectChatOptions) {
 
   async function look(): Promise<void> {
     const asked = turn;
-    const inbox = await ask(api, conversationRoutes.inbox, {}).catch((error) => {
+    const inbox = await readInbox().catch((error) => {
       if ([401, 403].includes(error.status)) signedOut();
       throw error;
     });
@@ -118,7 +120,7 @@ export function directChat(options: DirectChatOptions) {
 
   type General = { [Name in keyof InboxActions]: (data: Fields) => unknown };
   const general: General = {
-    inbox: () => ask(api, conversationRoutes.inbox, {}),
+    inbox: readInbox,
     people: ({ q }) => ask(api, conversationRoutes.people, { query: { q: isText(q) ? q : '' } }),
     create: ({ users, name }) =>
       thenPoll(ask(api, conversationRoutes.create, { body: { users: users as string[], name: String(name ?? '') } })),

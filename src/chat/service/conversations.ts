@@ -4,6 +4,7 @@ import { conversationRoutes, eventRoutes } from '../../cloud/routes.ts';
 import { profileOf } from '../../cloud/service/accounts.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
+import { hash } from '../../cloud/service/sessions.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
@@ -114,10 +115,13 @@ export const conversations: Subject = {
         });
       }),
 
-      on(conversationRoutes.inbox, member, ({ account }) => ({
-        me: account.id,
-        conversations: inboxOf(store, account.id),
-      })),
+      on(conversationRoutes.inbox, member, ({ account, query }) => {
+        const conversations = inboxOf(store, account.id);
+        const members = conversations.flatMap((conversation) => conversation.members);
+        const pictures = hash(JSON.stringify(members.map(({ id, avatar }) => [id, avatar]).sort()));
+        if (pictures === query.pictures) for (const member of members) member.avatar = '';
+        return { me: account.id, conversations, pictures };
+      }),
 
       on(conversationRoutes.people, member, ({ account, query }) => {
         const words = (query.q ?? '').trim().toLocaleLowerCase();

@@ -127,7 +127,7 @@ test('the inbox counts what others wrote, and every device of the reader hears o
   const place = await conversation(jonas, ilse);
   expect(await conversation(ilse, jonas)).toEqual(place);
   const inbox = async (api: Api) =>
-    (await ask(api, conversationRoutes.inbox, {})).conversations.find(({ id }) => id === place.place)!;
+    (await ask(api, conversationRoutes.inbox, { query: {} })).conversations.find(({ id }) => id === place.place)!;
   const heard = vi.fn();
   const end = new AbortController();
   const hearing = hear(ilse, 'account', heard, end.signal).catch(() => {});
