@@ -1,0 +1,57 @@
+import { createServer, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import type { Api } from './api.ts';
+import { hear } from './events.ts';
+
+let server: Server;
+let api: Api;
+let answer: (response: ServerResponse) => void;
+beforeAll(async () => {
+  server = createServer((_, response) => answer(response)).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const { port } = server.address() as AddressInfo;
+  api = (route, options) => fetch(`http://127.0.0.1:${port}${route}`, options);
+});
+afterEach(() => vi.useRealTimers());
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+const listen = (listener: (event: object) => void) =>
+  hear(api, 'account', listener, new AbortController().signal).then(
+    () => 'ended',
+    (error: Error) => error.message,
+  );
+
+test('two events may share a part, and one may take several', async () => {
+  answer = async (response) => {
+    const bytes = Buffer.from('{"type":"a","name":"Zoë"}\n\n{"type":"b"}\n{"type":"c"}\n');
+    // In the middle of the ë.
+    for (const part of [bytes.subarray(0, 23), bytes.subarray(23)]) {
+      response.write(part);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    response.end();
+  };
+  const heard = vi.fn();
+  expect(await listen(heard)).toBe('ended');
+  expect(heard.mock.calls.flat()).toEqual([{ type: 'a', name: 'Zoë' }, { type: 'b' }, { type: 'c' }]);
+});
+
+test('a line without an end breaks the stream', async () => {
+  answer = (response) => response.write('x'.repeat(70_000));
+  expect(await listen(() => {})).toBe('Event too large.');
+});
+
+test('a stream that has fallen silent while the computer slept is given up', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'] });
+  answer = (response) => response.write('{"type":"connected"}\n');
+  const heard = vi.fn();
+  const ended = listen(heard);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(5000);
+  expect(await ended).toBe('The stream has fallen silent.');
+});
