@@ -12,6 +12,25 @@ export function nextFrame(work: FrameWork): void {
   request ||= requestAnimationFrame(drawNow);
 }
 
+/**
+ * Work for when something that moves has come to rest; each movement calls `wait` again. What the user does during a long
+ * frame is heard only after it, and counts as movement: else a slow moment would bring the heaviest work of all.
+ */
+export function atRest(work: () => void): { wait(): void; cancel(): void } {
+  let [timer, frame] = [0, 0];
+  const cancel = (): void => {
+    clearTimeout(timer);
+    cancelAnimationFrame(frame);
+  };
+  return {
+    cancel,
+    wait() {
+      cancel();
+      timer = window.setTimeout(() => (frame = requestAnimationFrame(work)), 150);
+    },
+  };
+}
+
 /** Resolves once what has changed can be seen, or soon in a window that nobody looks at. */
 export const painted = (): Promise<void> =>
   new Promise((resolve) => {

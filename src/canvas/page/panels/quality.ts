@@ -2,6 +2,7 @@
 
 import type { MediaStats } from '../../../media/page/resource-manager.ts';
 import { hearAll } from '../../../page/announcement.ts';
+import { atRest } from '../../../page/frames.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { camera, cameraMoved, isFar } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -32,13 +33,15 @@ export function installQuality(): void {
 
   const soon = (): void => budget.schedule();
   hearAll([selectionChanged, shownChanged, boardChanged], soon);
-  let rest = 0;
+  const rest = atRest(soon);
   let zoom = 0;
   cameraMoved.hear(() => {
-    clearTimeout(rest);
     // Each picture would come in size after size, and from afar hundreds of small ones come and go with every move.
-    if (isFar() || camera().z !== zoom) rest = window.setTimeout(soon, 150);
-    else soon();
+    if (isFar() || camera().z !== zoom) rest.wait();
+    else {
+      rest.cancel();
+      soon();
+    }
     zoom = camera().z;
   });
   boardLoaded.hear(() => budget.refresh());

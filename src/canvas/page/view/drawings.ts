@@ -6,7 +6,7 @@ import { annotationOpacity } from '../../../media/resource-policy.ts';
 import { changesAround } from '../../../model/changes.ts';
 import type { Annotation, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
-import { nextFrame } from '../../../page/frames.ts';
+import { atRest, nextFrame } from '../../../page/frames.ts';
 import { drawingGeometry, isIn } from '../../strokes.ts';
 import { around, camera, cameraMoved, covers } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -53,7 +53,7 @@ export function installDrawings(): void {
   const some = { draw: () => redraw(waiting) };
   const changed = new Set<Annotation>();
   const follow = { draw: () => renderChanged(changed) };
-  let rest = 0;
+  const rest = atRest(() => request());
 
   touched.hear(({ drawings }) => {
     if (!drawings?.length) return;
@@ -83,9 +83,9 @@ export function installDrawings(): void {
   });
   cameraMoved.hear(() => {
     if (!covers(covered)) nextFrame(more);
-    clearTimeout(rest);
+    rest.cancel();
     // To draw strokes more exactly on the way would take longer than the way itself.
-    if (camera().z >= 2 * exactAt) rest = window.setTimeout(request, 150);
+    if (camera().z >= 2 * exactAt) rest.wait();
   });
   followVideos(document.getElementById('items')!, request);
 }

@@ -3,7 +3,7 @@
 
 import type { Point, Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { nextFrame } from '../../../page/frames.ts';
+import { atRest, nextFrame } from '../../../page/frames.ts';
 import { busy } from '../board/busy.ts';
 import { around, camera, cameraMoved, covers, isFar } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -38,12 +38,12 @@ export function installPlaces(): void {
     },
   };
   const shift = { draw: () => places.forEach(shiftHome) };
-  let rest = 0;
+  const rest = atRest(() => nextFrame(hide));
   const hideSoon = (): void => {
-    clearTimeout(rest);
+    rest.cancel();
     if (places.size - away.size <= many) return;
     // From afar most of the board stays in view anyway.
-    if (isFar()) rest = window.setTimeout(nextFrame, 150, hide);
+    if (isFar()) rest.wait();
     else nextFrame(hide);
   };
   look();

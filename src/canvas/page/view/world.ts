@@ -3,7 +3,7 @@
 
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
-import { nextFrame } from '../../../page/frames.ts';
+import { atRest, nextFrame } from '../../../page/frames.ts';
 import { camera, cameraMoved, setViewport, viewport } from '../board/camera.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
 import { boardLoaded } from '../board/scene.ts';
@@ -25,7 +25,7 @@ export function installWorld(): void {
   const grid = make('div', { id: 'grid' });
   view.prepend(grid);
   const showZoom = screenSizes();
-  let still = 0;
+  let isMoving = false;
   let hasLayer = false;
   /** From dot to dot, as they were last painted. */
   let dots = 0;
@@ -36,7 +36,7 @@ export function installWorld(): void {
     const { x, y, z } = camera();
     world.style.transform = `translate(${x}px, ${y}px) scale(${z})`;
     // On a full board each of these sizes takes as long as all the rest: while it moves they follow now and then.
-    if (!still || !hasLayer || performance.now() - written > 200) writeSizes(z);
+    if (!isMoving || !hasLayer || performance.now() - written > 200) writeSizes(z);
     drawGrid(x, y, z);
   };
 
@@ -47,7 +47,7 @@ export function installWorld(): void {
   const drawGrid = (x: number, y: number, z: number): void => {
     let tile = prefs.spacing * z;
     while (tile < leastTile) tile *= 2;
-    if (!still || tile < dots * 0.8 || tile > dots * 1.25) {
+    if (!isMoving || tile < dots * 0.8 || tile > dots * 1.25) {
       if (tile !== dots) {
         grid.style.inset = `${-tile}px -25% -25% ${-tile}px`;
         grid.style.backgroundSize = `${tile}px ${tile}px`;
@@ -72,16 +72,16 @@ export function installWorld(): void {
     // zooming in, it would leave all blurred; and to drop it halfway would be a stutter.
     hasLayer ||= placesTaken() + drawingsShown() > few;
     world.style.willChange = hasLayer ? 'transform' : '';
-    clearTimeout(still);
-    still = window.setTimeout(() => {
-      still = 0;
-      hasLayer = false;
-      world.style.willChange = '';
-      nextFrame(work);
-    }, 150);
+    isMoving = true;
+    rest.wait();
     nextFrame(work);
   });
   const work = { draw };
+  const rest = atRest(() => {
+    isMoving = hasLayer = false;
+    world.style.willChange = '';
+    nextFrame(work);
+  });
   hearAll([looksChanged, boardLoaded], () => nextFrame(work));
 
   const measure = (): void => {
