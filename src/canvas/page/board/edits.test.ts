@@ -1,11 +1,12 @@
 import fc from 'fast-check';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { accepted } from '../../../model/accepted.ts';
 import { diff, shared } from '../../../model/changes.ts';
 import { makeEdits, randomEdits, randomScene } from '../../../model/random-scene.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
 import { board, drawing, group, item } from '../../../model/small-scene.ts';
+import { loadRest } from '../../../page/later.ts';
 import { setAccess, setOpening } from './access.ts';
 import { busy } from './busy.ts';
 import * as edits from './edits.ts';
@@ -30,6 +31,7 @@ function others(change: (theirs: Scene) => unknown): void {
   edits.receive(accepted(before, diff(before, shared(theirs))).board);
 }
 
+beforeAll(loadRest);
 beforeEach(() => {
   setAccess(undefined);
   setOpening(false);

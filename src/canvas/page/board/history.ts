@@ -1,31 +1,35 @@
 // Undo and redo. A step applies only where the board still stands as that edit left it; what others have
 // changed since stays.
 
-import { apply, type Change } from '../../../model/apply.ts';
 import { reversal } from '../../../model/changes.ts';
-import { type Shared, sharedAfter } from '../../../model/shared.ts';
 import { later } from '../../../page/later.ts';
+import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from './access.ts';
 import { markChanged, now, takeOver } from './edits.ts';
 import { type Direction, returnStep, takeStep } from './steps.ts';
 
-/**
- * The board after a step. Others may have removed the group that an item now wants to return to, or the picture that a
- * drawing was on: what mends that has arrived long before their first edit.
- */
-let taken: (board: Shared, step: readonly Change[]) => Shared = (board, step) => sharedAfter(apply(board, step));
-later(
+/** Nobody has done anything to undo before this has arrived. */
+let accepted: typeof import('../../../model/accepted.ts')['accepted'] | undefined;
+const rules = later(
   () => import('../../../model/accepted.ts'),
-  ({ accepted }) => (taken = (board, step) => accepted(board, step).board),
+  (part) => void ({ accepted } = part),
 );
 
 function travelHistory(direction: Direction): void {
   requireEdit();
+  if (!accepted) {
+    void run(async () => {
+      await rules();
+      travelHistory(direction);
+    })();
+    return;
+  }
   const step = takeStep(direction);
   if (!step) return;
   const before = now();
-  const next = taken(before, step);
+  // Others may have removed the group that an item now wants to return to, or the picture that a drawing was on.
+  const next = accepted(before, step).board;
   const back = reversal(before, next);
   if (!back.length) {
     toast('That edit has since changed. Earlier history is still available.');
