@@ -4,7 +4,7 @@
 import { showOrganize } from '../../../chrome/page/board-tabs.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { byId, findBesideBoard, make } from '../../../page/elements.ts';
+import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { boardLeaves, editable, modes, press } from '../board/host.ts';
@@ -77,6 +77,14 @@ export function installShell(): void {
     ...elements(beside),
   );
   document.getElementById('viewport')!.after(panel);
+
+  // Files that nothing here takes aren't for the board behind it.
+  hearDrag(panel, (event) => {
+    if (!event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    event.dataTransfer.dropEffect = 'none';
+  });
 
   let drawnWidth: number | undefined;
   const draw = (): void => {

@@ -7,6 +7,8 @@ import { losesOptions, withField, withNewField } from '../../changes/field-chang
 import type { Column } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
+import { shown } from '../state/records.ts';
+import { range, selectCell } from '../state/selection.ts';
 import { isStale, save, table } from '../state/tables.ts';
 import { entryOf, type FieldKind, fieldKinds, kindOf, type Preset, presets } from './field-types.ts';
 import { optionSettings } from './options.ts';
@@ -84,8 +86,9 @@ export function openFieldEditor(
       return;
     }
     let changed: ReturnType<typeof table>;
+    let made: Column;
     try {
-      const made = read();
+      made = read();
       changed = field ? withField(table(), made) : withNewField(table(), made, at);
     } catch (fault) {
       error.textContent = sentence(fault);
@@ -96,7 +99,10 @@ export function openFieldEditor(
       return;
     }
     dialog.close();
-    await save(changed);
+    if (!(await save(changed)) || field) return;
+    // It may lie beyond the edge.
+    const row = range?.end.row ?? shown().rows[0]?.id;
+    if (row) selectCell({ row, column: made.id });
   };
 
   const submit = button(field ? 'Apply' : 'Add column', apply, { className: 'primary' });
