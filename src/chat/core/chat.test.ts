@@ -3,6 +3,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
@@ -12,6 +13,7 @@ import { accountRoutes, conversationRoutes } from '../../cloud/routes.ts';
 import type { HostWindow, SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { chatMembers, directMembers } from '../bridge.ts';
 import type { ShownInbox } from '../conversations.ts';
+import { emptyPage, extended, refreshed } from '../message-pages.ts';
 import type { Attachment, MessagePage } from '../messages.ts';
 import type { ChatProgress, DirectActions, DirectEvent } from '../requests.ts';
 import { chatVideo } from './chat-video.ts';
@@ -50,9 +52,13 @@ function application(first: TestMember) {
     },
   });
   const told: { channel: string; news: unknown }[] = [];
+  let hearEvent = (): void => {};
   const window = {
     id: 'canvas',
-    tell: (channel: string, news: unknown) => told.push({ channel, news }),
+    tell(channel: string, news: unknown) {
+      told.push({ channel, news });
+      if (channel === directMembers.onDirectEvent.channel) hearEvent();
+    },
     on: () => () => {},
   } as unknown as HostWindow;
   const canvas = () => window;
@@ -80,6 +86,9 @@ function application(first: TestMember) {
   return {
     ...{ ask, answer: (action: string, data?: object) => answer(window, action, data as never), signIn, notifications },
     serve: (request: SchemeRequest) => serve(request),
+    hear(listener: () => void) {
+      hearEvent = listener;
+    },
     inboxes: () => heard<ShownInbox>(directMembers.onDirectInbox.channel),
     events: () => heard<DirectEvent>(directMembers.onDirectEvent.channel),
     progress: () => heard<ChatProgress>(chatMembers.onChatProgress.channel),
@@ -162,6 +171,72 @@ test('messages keep the order in which they were written', async () => {
   await Promise.all(['first', 'second', 'third'].map((text) => send(a, id, text)));
   const { messages } = await b.ask('list', id, {});
   expect(messages.map(({ text }) => text)).toEqual(['first', 'second', 'third']);
+});
+
+test('whatever the network does, everybody ends with the same messages, each once', async () => {
+  const names = ['Ann', 'Ben', 'Cleo'];
+  const members = names.map((name) => service.member(name));
+  const apps = members.map(application);
+  const users = members.slice(1).map((member) => member.id);
+  const made = await apps[0]!.answer('create', { users, name: 'Chairs' });
+  const { id } = (made as { conversation: { id: string } }).conversation;
+  const path = `/api/conversations/${id}/chat`;
+
+  /** As a page keeps what it has loaded. */
+  const pages = await Promise.all(
+    apps.map(async (app) => {
+      let loaded = emptyPage;
+      const refresh = async (): Promise<void> => {
+        const newest = await app.ask('list', id, {}).catch(() => undefined);
+        if (newest) loaded = refreshed(loaded, newest);
+        else setTimeout(refresh, 20);
+      };
+      app.hear(refresh);
+      await app.ask('subscribe', id, {});
+      return async (): Promise<string[]> => {
+        while (loaded.hasMore)
+          loaded = extended(loaded, await app.ask('list', id, { before: loaded.messages[0]!.seq }));
+        return loaded.messages.map(({ text }) => text);
+      };
+    }),
+  );
+
+  let isOver = false;
+  const trouble = (async () => {
+    const effects = [{ hangUp: 'before' }, { hangUp: 'after' }, { status: 503 }, { delay: 30 }] as const;
+    for (let round = 0; !isOver; round++) {
+      await service.diagnose('rules', { method: 'POST', path: `${path}/messages`, effect: effects[round % 4]! });
+      await service.diagnose('rules', { method: 'GET', path, effect: effects[(round + 1) % 4]! });
+      if (round % 5 === 0) await service.diagnose('streams', { place: `conversation:${id}` });
+      await wait(10);
+    }
+  })();
+  const written = names.map((name) => Array.from({ length: 30 }, (_, at) => `${name}-${at}`));
+  await Promise.all(
+    apps.map(async (app, who) => {
+      for (const text of written[who]!)
+        while (
+          (await send(app, id, text).then(
+            () => true,
+            () => false,
+          )) === false
+        )
+          await wait(5);
+    }),
+  );
+  isOver = true;
+  await trouble;
+
+  await vi.waitFor(
+    async () => {
+      const [first, ...others] = await Promise.all(pages.map((read) => read()));
+      expect(first).toHaveLength(90);
+      for (const other of others) expect(other).toEqual(first);
+      for (const [who, texts] of written.entries())
+        expect(first!.filter((text) => text.startsWith(names[who]!))).toEqual(texts);
+    },
+    { timeout: 20_000, interval: 200 },
+  );
 });
 
 test('a file goes into a message although answers are lost, and a video plays from any place in it', async () => {
