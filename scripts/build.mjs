@@ -35,6 +35,7 @@ export const laterStyles = {
     tables: 'src/tables/page/tables.css',
     emoji: 'src/chat/page/emoji/emoji.css',
     'projects-preview': 'src/tables/page/preview/preview.css',
+    people: 'src/people/page/people.css',
   },
 };
 

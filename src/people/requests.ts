@@ -24,8 +24,8 @@ export type NotificationRequest = { readonly [field: string]: unknown };
 
 export type ShownNotifications = {
   notifications: MemberNotification[];
-  /** Nobody is signed in. */
-  isSignedOut: boolean;
+  /** Whose they are; null while nobody is signed in. */
+  me: string | null;
   /** There is anything unread, conversations included. */
   isUnread: boolean;
 };

@@ -8,7 +8,7 @@ import { installShortcuts } from '../../chrome/page/panel-keys.ts';
 import { panelLayout } from '../../chrome/page/panel-layout.ts';
 import { installWindowButtons } from '../../chrome/page/window-buttons.ts';
 import { installLiveEntry } from '../../cloud/page/live-entry.ts';
-import { later } from '../../page/later.ts';
+import { later, laterStyle } from '../../page/later.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installTables } from '../../tables/page/panel.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
@@ -134,5 +134,10 @@ export function start(): void {
     () => import('../../chat/page/mentions/board.ts'),
     ({ installMentions }) => installMentions(),
   );
+  const people = later(
+    async () => (await Promise.all([import('../../people/page/board/install.ts'), laterStyle('people')]))[0],
+    ({ installPeople }) => installPeople(),
+  );
+  commandsOf(people, 'top-profile');
   installTables();
 }

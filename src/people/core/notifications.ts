@@ -60,7 +60,7 @@ export function notificationService(options: NotificationOptions) {
 
   const shown = (): ShownNotifications => ({
     notifications: list,
-    isSignedOut: !me,
+    me: me ?? null,
     isUnread: [...unread.values()].some((count) => count > 0),
   });
 

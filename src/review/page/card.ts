@@ -5,6 +5,7 @@ import { edit } from '../../canvas/page/board/edits.ts';
 import { type Item, limits, type ReviewComment } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
+import { textPainted } from '../../text/page/paint.ts';
 import {
   changeComment,
   commentsOf,
@@ -99,6 +100,7 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
       );
       say(whose, 'textContent', visibility(comment));
       say(text, 'textContent', comment.text);
+      textPainted.tell(text);
       if (comment.replies !== drawnReplies) {
         drawnReplies = comment.replies;
         replies.replaceChildren(
@@ -106,6 +108,7 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
             make('li', {}, make('strong', { dir: 'auto' }, each.author), make('p', { dir: 'auto' }, each.text)),
           ),
         );
+        textPainted.tell(replies);
       }
       actions.hidden = !isEditable;
       const isInternal = comment.shared === false;

@@ -1,5 +1,6 @@
 // Texts as page content. What shows is the record's text to the letter: the editor reads it back from there.
 
+import { announcement } from '../../page/announcement.ts';
 import { call, run } from '../../page/results.ts';
 import { fontStack } from '../fonts.ts';
 import { linkParts, normalizeLinks } from '../links.ts';
@@ -11,12 +12,17 @@ export type PaintOptions = {
   markdown?: boolean;
 };
 
+/** A text at rest that may name somebody has been written anew. */
+export const textPainted = announcement<HTMLElement>();
+
 /** Fills an element with the record's text and styles. Markdown links in the record become labels first. */
 export function paintRich(node: HTMLElement, record: StyledText, options: PaintOptions = {}): void {
   if (!options.markdown) normalizeLinks(record);
   node.style.whiteSpace = 'pre-wrap';
   node.replaceChildren(...pieces(record).map((piece) => draw(piece, record)));
-  if (isEditable(node) && needsTail(record.text)) node.append(caretTail());
+  if (isEditable(node)) {
+    if (needsTail(record.text)) node.append(caretTail());
+  } else if (record.text?.includes('@')) textPainted.tell(node);
 }
 
 /** Does the element still show what the record says, after the browser has written in it? */

@@ -23,7 +23,6 @@ const commands: Readonly<Record<string, () => unknown>> = {
   save: () => saveScene(),
   'save-as': () => saveScene(true),
   'cloud-home': () => call(board.cloudHome()),
-  'top-profile': () => call(board.profile()),
   import: () => importReferences(),
   'welcome-import': () => importReferences(),
   paste: pasteReferences,

@@ -1,38 +1,11 @@
-// Fields of forms, with their labels above them.
+// Fields of the panel's forms.
 
 import { make } from '../../../page/elements.ts';
 
-export const labelled = (label: string, field: HTMLElement): HTMLLabelElement =>
-  make('label', {}, make('span', {}, label), field);
+export { type Choice, fillSelect, labelled, selectOf } from '../../../page/inputs.ts';
 
 export const ticked = (label: string, box: HTMLInputElement): HTMLLabelElement =>
   make('label', { className: 'project-tick' }, box, label);
-
-export type Choice = readonly [value: string, label: string, color?: string | undefined];
-
-/** A list to choose one from. Long names are cut. */
-export function selectOf(choices: readonly Choice[], value = ''): HTMLSelectElement {
-  const select = make('select');
-  fillSelect(select, choices, value);
-  return select;
-}
-
-/** The first is chosen where `value` isn't among them. */
-export function fillSelect(select: HTMLSelectElement, choices: readonly Choice[], value: string): void {
-  const shown = make('button', {}, document.createElement('selectedcontent'));
-  select.replaceChildren(shown, ...choices.map(optionOf));
-  select.value = choices.some(([each]) => each === value) ? value : (choices[0]?.[0] ?? '');
-}
-
-function optionOf([value, text, color]: Choice): HTMLOptionElement {
-  const option = make('option', { value, text });
-  if (color) {
-    const swatch = make('i', { className: 'swatch' });
-    swatch.style.setProperty('--c', color);
-    option.prepend(swatch);
-  }
-  return option;
-}
 
 /** A reason why a form can't be taken, and the field that it is about. */
 export class FieldFault extends Error {

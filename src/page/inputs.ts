@@ -1,0 +1,32 @@
+// Fields of forms, with their labels above them.
+
+import { make } from './elements.ts';
+
+export const labelled = (label: string, field: HTMLElement): HTMLLabelElement =>
+  make('label', {}, make('span', {}, label), field);
+
+export type Choice = readonly [value: string, label: string, color?: string | undefined];
+
+/** A list to choose one from. Long names are cut. */
+export function selectOf(choices: readonly Choice[], value = ''): HTMLSelectElement {
+  const select = make('select');
+  fillSelect(select, choices, value);
+  return select;
+}
+
+/** The first is chosen where `value` isn't among them. */
+export function fillSelect(select: HTMLSelectElement, choices: readonly Choice[], value: string): void {
+  const shown = make('button', {}, document.createElement('selectedcontent'));
+  select.replaceChildren(shown, ...choices.map(optionOf));
+  select.value = choices.some(([each]) => each === value) ? value : (choices[0]?.[0] ?? '');
+}
+
+function optionOf([value, text, color]: Choice): HTMLOptionElement {
+  const option = make('option', { value, text });
+  if (color) {
+    const swatch = make('i', { className: 'swatch' });
+    swatch.style.setProperty('--c', color);
+    option.prepend(swatch);
+  }
+  return option;
+}

@@ -1,0 +1,82 @@
+// Tasks about what lies on the board: made from the selection, and found again from their list or a notification.
+
+import { canEdit } from '../../../canvas/page/board/access.ts';
+import { camera, moveCamera, viewport } from '../../../canvas/page/board/camera.ts';
+import { scene } from '../../../canvas/page/board/scene.ts';
+import {
+  selectAnnotations,
+  selectedItems,
+  selectionGroups,
+  setSelection,
+  updateSelection,
+} from '../../../canvas/page/board/selection.ts';
+import { assetFocus, parentOf } from '../../../canvas/page/board/shown.ts';
+import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
+import { command } from '../../../canvas/page/panels/buttons.ts';
+import { closeSelectionMenu, menuEntries } from '../../../canvas/page/panels/selection-menu.ts';
+import { finishTyping } from '../../../canvas/page/text/typing.ts';
+import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
+import { seenBounds } from '../../../canvas/strokes.ts';
+import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import type { Annotation, Item } from '../../../model/scene.ts';
+import { byId } from '../../../page/elements.ts';
+import { run } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import { openTableRecord } from '../../../tables/page/panel.ts';
+import type { Task } from '../../task.ts';
+import { notificationOpened } from '../news.ts';
+import { type TaskTarget, taskPanel } from '../tasks.ts';
+
+export function installTasks(): void {
+  byId('board-tasks').hidden = false;
+  command('board-tasks', () => openBoardTask());
+  command('context-mention', () => {
+    const [item] = selectedItems();
+    const [group] = selectionGroups();
+    closeSelectionMenu();
+    if (item) openBoardTask({ id: item.id, kind: 'item', name: item.name || item.text || '' });
+    else if (group) openBoardTask({ id: group.id, kind: 'group', name: group.name });
+  });
+  menuEntries.add({ id: 'context-mention', fits: () => !!liveBoard() && canEdit() });
+
+  // Its board is on the page by now.
+  notificationOpened.hear(
+    run(({ kind, board_id, message_id, record }) => {
+      if (kind === 'task' || kind === 'board-mention') openBoardTask(undefined, message_id, board_id);
+      return record && openTableRecord(record.tableId, record.recordId);
+    }),
+  );
+}
+
+function openBoardTask(target?: TaskTarget, focus?: string, boardId = liveBoard()): void {
+  finishTyping();
+  (document.activeElement as HTMLElement | null)?.blur();
+  taskPanel({ boardId, target, focus, canEdit: canEdit(), onLocate: locateTask });
+}
+
+function locateTask({ target_id: id }: Task): void {
+  boardWanted.tell();
+  const item = scene.items.find((each) => each.id === id);
+  const drawing = scene.annotations.find((each) => each.id === id);
+  if (item) {
+    setSelection([id]);
+    // On the one that is shown alone already, it would go back to the board.
+    if (item.type === 'note') center(item);
+    else if (assetFocus?.id !== id) fitAsset(item);
+  } else if (scene.groups.some((each) => each.id === id)) {
+    setSelection([], [id]);
+    fitBoard();
+  } else if (drawing) {
+    setSelection([]);
+    selectAnnotations([id], id);
+    center(drawing);
+  } else toast('The original item is no longer on this board.');
+  updateSelection();
+}
+
+/** Brings it to the middle of the view, as large as it is. */
+function center(thing: Item | Annotation): void {
+  const { x, y, w, h } = 'points' in thing ? seenBounds(thing, parentOf(thing)) : thing;
+  const { z } = camera();
+  moveCamera({ x: viewport.w / 2 - (x + w / 2) * z, y: viewport.h / 2 - (y + h / 2) * z, z });
+}

@@ -1,0 +1,68 @@
+// Dialogs about people: one at a time, with a heading and the way out above everything else.
+
+import { make } from '../../page/elements.ts';
+import { iconButton } from '../../page/icons.ts';
+import { sentence } from '../../shell/bridge.ts';
+
+let shown: HTMLDialogElement | undefined;
+
+/** Takes the place of the one that is open. It leaves the page once it is closed. */
+export function openPeopleDialog(title: string, className = ''): HTMLDialogElement {
+  closePeopleDialog();
+  const close = make('button', { type: 'button', value: 'cancel' });
+  iconButton(close, 'close', `Close ${title}`);
+  const dialog = make(
+    'dialog',
+    { className: `people-dialog ${className}`.trim(), ariaLabel: title },
+    make('header', {}, make('h2', { dir: 'auto' }, title), close),
+  );
+  shown = dialog;
+  dialog.addEventListener('close', () => {
+    dialog.remove();
+    if (shown === dialog) shown = undefined;
+  });
+  document.body.append(dialog);
+  dialog.showModal();
+  return dialog;
+}
+
+export const closePeopleDialog = (): void => shown?.close('cancel');
+
+/**
+ * Fills the dialog with what takes a moment to get. A failure stands in its place, with the way to try again; what comes
+ * after the dialog was closed is dropped.
+ */
+export async function fillLater<Found>(
+  dialog: HTMLDialogElement,
+  loading: string,
+  get: () => Promise<Found>,
+  fill: (found: Found) => void,
+): Promise<void> {
+  const line = make('p', { role: 'status' }, loading);
+  dialog.append(line);
+  try {
+    const found = await get();
+    line.remove();
+    if (dialog.open) fill(found);
+  } catch (error) {
+    line.textContent = sentence(error);
+    const retry = make('button', { type: 'button', className: 'retry' }, 'Retry');
+    retry.addEventListener('click', () => {
+      line.remove();
+      retry.remove();
+      void fillLater(dialog, loading, get, fill);
+    });
+    line.after(retry);
+  }
+}
+
+/** A line for what went wrong, at the end of what it is about. */
+export function faultLine(): HTMLElement & { say(error?: unknown): void } {
+  const line = make('p', { className: 'field-error', role: 'alert', hidden: true });
+  return Object.assign(line, {
+    say(error?: unknown) {
+      line.textContent = error === undefined ? '' : sentence(error);
+      line.hidden = error === undefined;
+    },
+  });
+}

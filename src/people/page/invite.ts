@@ -1,0 +1,51 @@
+// Asks members of a board to join its call.
+
+import { askChat } from '../../chat/page/ask-chat.ts';
+import { avatar } from '../../chat/page/avatar.ts';
+import { make } from '../../page/elements.ts';
+import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
+
+export function inviteToCall(boardId: string): void {
+  const dialog = openPeopleDialog('Invite people to this call');
+  void fillLater(
+    dialog,
+    'Loading people…',
+    () => askChat('members', boardId, {}),
+    ({ members, me }) => {
+      const others = members.filter(({ id }) => id !== me);
+      const boxes = others.map(({ id }) => make('input', { type: 'checkbox', value: id }));
+      const fault = faultLine();
+      const send = make('button', { type: 'submit', className: 'primary' }, 'Send invitations');
+      const showSend = (): void => void (send.disabled = !boxes.some(({ checked }) => checked));
+      showSend();
+      const form = make(
+        'form',
+        {},
+        make(
+          'div',
+          { className: 'people-checks is-long' },
+          ...others.map((person, at) =>
+            make('label', {}, boxes[at]!, avatar(person), make('span', { dir: 'auto' }, person.name)),
+          ),
+        ),
+        fault,
+        make('footer', {}, send),
+      );
+      form.addEventListener('change', showSend);
+      form.addEventListener('submit', async (event) => {
+        event.preventDefault();
+        fault.say();
+        send.disabled = true;
+        try {
+          const users = boxes.flatMap(({ checked, value }) => (checked ? [value] : []));
+          await askChat('invite-call', boardId, { users });
+          dialog.close();
+        } catch (error) {
+          fault.say(error);
+          send.disabled = false;
+        }
+      });
+      dialog.append(others.length ? form : make('p', {}, 'Nobody else is on this board yet.'));
+    },
+  );
+}

@@ -1,0 +1,125 @@
+// What people tell of themselves: somebody else's profile, and one's own to write.
+
+import { askInbox, askPlace } from '../../chat/page/ask-chat.ts';
+import { avatar } from '../../chat/page/avatar.ts';
+import { conversationWanted, loadMembers } from '../../chat/page/state.ts';
+import type { Profile, ProfileFields } from '../../cloud/routes.ts';
+import { announcement } from '../../page/announcement.ts';
+import { make } from '../../page/elements.ts';
+import { labelled } from '../../page/inputs.ts';
+import { call, run } from '../../page/results.ts';
+import { cropField } from './crop-field.ts';
+import { closePeopleDialog, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
+import { signedIn } from './news.ts';
+import { linkButtons, socialFields } from './profile-links.ts';
+
+/** A team board, which has no `kind`, or a conversation: whoever is there too may see the profile. */
+export type Place = { readonly id: string; readonly kind?: 'direct' | 'group' | undefined };
+
+/** The user has changed his own. */
+export const profileChanged = announcement();
+
+export function openProfile(id: string, place: Place): void {
+  if (id === signedIn()) {
+    openMyProfile(openPeopleDialog('Your profile', 'profile large'), place);
+    return;
+  }
+  const dialog = openPeopleDialog('Profile', 'profile');
+  void fillLater(
+    dialog,
+    'Loading profile…',
+    () => askPlace('profile', place, { user: id }),
+    ({ profile }) => {
+      const name = make('strong', { dir: 'auto' }, profile.name);
+      const head = make('div', { className: 'profile-head' }, avatar(profile), name);
+      if (canWrite()) {
+        const message = make('button', { type: 'button' }, 'Message');
+        message.addEventListener(
+          'click',
+          run(() => writeTo(id)),
+        );
+        head.append(message);
+      }
+      dialog.append(head, ...linkButtons(profile));
+    },
+  );
+}
+
+/** Conversations between people aren't shown beside a board's call. */
+export const canWrite = (): boolean => 'direct' in board;
+
+/** Shows the conversation with somebody, which begins with this if there is none. */
+export async function writeTo(id: string): Promise<void> {
+  const { conversation } = await askInbox('create', { users: [id], name: '' });
+  const { conversations } = await askInbox('inbox', {});
+  closePeopleDialog();
+  conversationWanted.tell(
+    conversations.find((each) => each.id === conversation.id) ?? { ...conversation, kind: 'direct', name: '' },
+  );
+}
+
+/** One's own profile, as the account has it where there is no place. */
+export function openMyProfile(dialog: HTMLDialogElement, place?: Place): void {
+  const read = (): Promise<{ profile: Profile }> =>
+    place ? askPlace('profile', place, {}) : (call(board.accountProfile('get')) as Promise<{ profile: Profile }>);
+  const save = (fields: ProfileFields): Promise<unknown> =>
+    place ? askPlace('profile-save', place, fields) : call(board.accountProfile('save', fields));
+  void fillLater(dialog, 'Loading profile…', read, ({ profile }) => dialog.append(...editor(dialog, profile, save)));
+}
+
+function editor(
+  dialog: HTMLDialogElement,
+  profile: Profile,
+  save: (fields: ProfileFields) => Promise<unknown>,
+): HTMLElement[] {
+  const field = (value: string, properties: Partial<HTMLInputElement>): HTMLInputElement => {
+    const input = make('input', { dir: 'auto', ...properties });
+    input.value = value;
+    return input;
+  };
+  const name = field(profile.name, { maxLength: 100, required: true });
+  const email = field(profile.email, { type: 'email', maxLength: 254 });
+  const website = field(profile.website, { type: 'url', maxLength: 500 });
+  const socials = socialFields(profile.socials);
+  const picture = cropField(profile.avatar);
+  dialog.addEventListener('close', picture.end);
+
+  const fault = faultLine();
+  const send = make('button', { type: 'submit', className: 'primary' }, 'Save profile');
+  const form = make(
+    'form',
+    { className: 'profile-form' },
+    make(
+      'div',
+      {},
+      labelled('Display name', name),
+      labelled('Contact email', email),
+      labelled('Website (https://)', website),
+      socials.element,
+    ),
+    picture.element,
+    make('footer', {}, fault, send),
+  );
+  form.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    if (send.disabled) return;
+    fault.say();
+    send.disabled = true;
+    send.textContent = 'Saving profile…';
+    const avatar = picture.value();
+    try {
+      await save({
+        ...{ name: name.value.trim(), email: email.value.trim(), website: website.value.trim() },
+        ...{ socials: socials.text(), ...(avatar !== undefined && { avatar }) },
+      });
+      dialog.close();
+      profileChanged.tell();
+      void loadMembers();
+    } catch (error) {
+      fault.say(error);
+      send.disabled = false;
+      send.textContent = 'Save profile';
+    }
+  });
+  return [make('p', {}, 'Optional. These details are visible to people who share a board with you.'), form];
+}

@@ -1,0 +1,143 @@
+// What members of the board ask each other to look at or to do: the list of it, and the form for something new.
+
+import { askChat } from '../../chat/page/ask-chat.ts';
+import type { Profile } from '../../cloud/routes.ts';
+import { make } from '../../page/elements.ts';
+import { uid } from '../../page/ids.ts';
+import { labelled, selectOf } from '../../page/inputs.ts';
+import { type NewTask, priorities, type TargetKind, type Task, type TaskKind } from '../task.ts';
+import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
+
+export type TaskTarget = { id: string; kind: TargetKind; name: string };
+export type TaskPanel = {
+  /** None where no team board is open. */
+  boardId: string | undefined;
+  /** Something on the board that a new task is about. */
+  target?: TaskTarget | undefined;
+  /** The id of the task that the user came for. */
+  focus?: string | undefined;
+  canEdit: boolean;
+  /** Shows on the board what the task is about. */
+  onLocate(task: Task): void;
+};
+
+export function taskPanel(panel: TaskPanel): void {
+  const { boardId, target, focus, canEdit, onLocate } = panel;
+  const dialog = openPeopleDialog(target ? 'Mention or assign' : 'Board mentions & tasks', 'tasks medium');
+  dialog.ariaLabel = 'Board mentions and tasks';
+  if (!boardId) {
+    dialog.append(make('p', {}, 'Open a shared board to mention teammates or assign tasks.'));
+    return;
+  }
+  const again = (focus?: string): void => taskPanel({ ...panel, target: undefined, focus });
+
+  const entry = (task: Task): HTMLElement => {
+    const { id, kind, assignee, title, priority, due_date, completed, notes } = task;
+    const state = [priority, due_date && `Due ${due_date}`, completed ? 'Completed' : 'Open']
+      .filter(Boolean)
+      .join(' · ');
+    const fault = faultLine();
+    const button = (label: string, press: (button: HTMLButtonElement) => unknown): HTMLButtonElement => {
+      const made = make('button', { type: 'button', className: 'small' }, label);
+      made.addEventListener('click', () => press(made));
+      return made;
+    };
+    const locate = button('Show on board', () => {
+      dialog.close();
+      onLocate(task);
+    });
+    const turn = button(completed ? 'Reopen' : 'Complete', async (pressed) => {
+      pressed.disabled = true;
+      try {
+        await askChat('task-status', boardId, { id, completed: !completed });
+        if (dialog.open) again();
+      } catch (error) {
+        fault.say(error);
+        pressed.disabled = false;
+      }
+    });
+    return make(
+      'article',
+      { className: `people-card${id === focus ? ' is-focus' : ''}` },
+      make('strong', { dir: 'auto' }, `@${assignee} - ${title}`),
+      make('span', {}, kind === 'task' ? state : 'Mention'),
+      ...(notes ? [make('p', { dir: 'auto' }, notes)] : []),
+      make('footer', {}, locate, ...(canEdit && kind === 'task' ? [turn] : [])),
+      fault,
+    );
+  };
+
+  void fillLater(
+    dialog,
+    'Loading mentions and tasks…',
+    () => Promise.all([askChat('members', boardId, {}), askChat('tasks', boardId, {})]),
+    ([{ members }, { tasks }]) => {
+      if (target && canEdit) dialog.append(taskForm(boardId, target, members, again));
+      const shown = tasks.filter(({ target_id }) => !target || target_id === target.id);
+      if (shown.length) dialog.append(make('div', { className: 'people-list' }, ...shown.map(entry)));
+      else if (!target)
+        dialog.append(make('p', {}, 'Select a board item, then use @ to mention someone or assign a task.'));
+      dialog.querySelector('.is-focus')?.scrollIntoView({ block: 'center' });
+    },
+  );
+}
+
+function taskForm(
+  boardId: string,
+  target: TaskTarget,
+  members: readonly Profile[],
+  sent: (id: string) => void,
+): HTMLFormElement {
+  // Sent twice because an answer was lost, it is still one task.
+  const id = uid();
+  const person = selectOf(members.map(({ id, name }) => [id, name]));
+  const kind = selectOf([
+    ['mention', 'Notify about this item'],
+    ['task', 'Assign a task'],
+  ]);
+  const title = make('input', { required: true, maxLength: 200, dir: 'auto' });
+  title.value = (target.name || 'Board item').slice(0, 200);
+  const notes = make('textarea', { maxLength: 4000, rows: 2, dir: 'auto' });
+  const priority = selectOf(
+    priorities.map((each) => [each, each]),
+    'normal',
+  );
+  const due = make('input', { type: 'date' });
+  const send = make('button', { type: 'submit', className: 'primary' }, 'Send');
+  const fault = faultLine();
+  const pair = (...fields: HTMLElement[]): HTMLElement => make('div', { className: 'people-pair' }, ...fields);
+  const forTask = pair(labelled('Priority', priority), labelled('Due date', due));
+  const showFields = (): void => void (forTask.hidden = kind.value !== 'task');
+  kind.addEventListener('change', showFields);
+  showFields();
+
+  const form = make(
+    'form',
+    {},
+    pair(labelled('@ Person', person), labelled('Action', kind)),
+    labelled('Title', title),
+    labelled('Notes', notes),
+    forTask,
+    fault,
+    make('footer', {}, send),
+  );
+  form.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    if (send.disabled) return;
+    fault.say();
+    send.disabled = true;
+    const task: NewTask = {
+      ...{ id, assigneeId: person.value, kind: kind.value as TaskKind, title: title.value, notes: notes.value },
+      ...{ priority: priority.value as NewTask['priority'], dueDate: kind.value === 'task' ? due.value : '' },
+      ...{ targetId: target.id, targetKind: target.kind },
+    };
+    try {
+      await askChat('task-save', boardId, task);
+      if (form.isConnected) sent(id);
+    } catch (error) {
+      fault.say(error);
+      send.disabled = false;
+    }
+  });
+  return form;
+}
