@@ -30,8 +30,8 @@ export type NotificationOptions = {
 
 export type Notifications = ReturnType<typeof notificationService>;
 
-/** In milliseconds. */
-const [firstLook, pause] = [1500, 15_000];
+/** In milliseconds. The service tells when there is something new; the pause is for what gets lost. */
+const [firstLook, pause] = [1500, 60_000];
 /** An event that comes later tells nothing new. */
 const longestDelay = 30_000;
 /** Whoever comes back to a long list finds the rest in it. */
@@ -76,7 +76,7 @@ export function notificationService(options: NotificationOptions) {
     account = new AbortController();
     me = seen = undefined;
     list = [];
-    unread.clear();
+    unread.set('boards', 0);
     show();
   }
 
@@ -173,7 +173,10 @@ export function notificationService(options: NotificationOptions) {
   };
 
   session.onChange(() => {
-    if (session.user()?.id !== me) forget();
+    if (session.user()?.id !== me) {
+      unread.clear();
+      forget();
+    }
     void look();
   });
 
@@ -191,7 +194,8 @@ export function notificationService(options: NotificationOptions) {
 
     /** Takes every event of boards and conversations: new messages can be heard, and the list is renewed at once. */
     async heard({ type, messageId, senderId, createdAt }: HeardEvent): Promise<void> {
-      if (type === 'notifications') return look();
+      // After a pause of the stream, something may have been missed.
+      if (type === 'notifications' || type === 'connected') return look();
       if (!messageId || !senderId || !createdAt || Date.now() - Number(new Date(createdAt)) > longestDelay) return;
       if (senderId !== (me ?? (await session.accountId()))) offer(messageId);
     },

@@ -1,6 +1,7 @@
 // The one way to tell members of something. Call it in the transaction that makes what they are told of.
 
 import { mayOpen } from '../../cloud/service/board-access.ts';
+import { accountPlace } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
 import type { MemberNotification } from '../notification.ts';
 import type { RecordDetails } from '../record-details.ts';
@@ -47,7 +48,6 @@ export function notify(service: Service, { kind, board, by, to, about = '', pare
   }
 }
 
-/** Wherever the member listens, his list has changed. */
-export function tellNotified({ streams }: Pick<Service, 'streams'>, account: string): void {
-  for (const place of streams.places) streams.tell(place, { type: 'notifications' }, account);
-}
+/** Wherever the member is signed in, his list is read anew. */
+export const tellNotified = ({ streams }: Pick<Service, 'streams'>, account: string): void =>
+  streams.tell(accountPlace(account), { type: 'notifications' });

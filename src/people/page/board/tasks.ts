@@ -13,7 +13,7 @@ import {
 import { assetFocus, parentOf } from '../../../canvas/page/board/shown.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
-import { closeSelectionMenu, menuEntries } from '../../../canvas/page/panels/selection-menu.ts';
+import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { finishTyping } from '../../../canvas/page/text/typing.ts';
 import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../../canvas/strokes.ts';
@@ -33,7 +33,7 @@ export function installTasks(): void {
   command('context-mention', () => {
     const [item] = selectedItems();
     const [group] = selectionGroups();
-    closeSelectionMenu();
+    menusClose.tell();
     if (item) openBoardTask({ id: item.id, kind: 'item', name: item.name || item.text || '' });
     else if (group) openBoardTask({ id: group.id, kind: 'group', name: group.name });
   });

@@ -1,0 +1,59 @@
+// What people ask of each other on a team board reaches them, wherever they are, and leads them to it.
+
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
+import { type App, startApp, until } from './app.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
+
+let service: TestService;
+let mara: TestMember;
+let ilse: TestMember;
+const apps: App[] = [];
+beforeAll(async () => {
+  service = await startTestService();
+  [mara, ilse] = [service.member('Mara Lind'), service.member('Ilse Verhoeven')];
+});
+afterEach(async () => {
+  for (const app of apps.splice(0)) await app.stop();
+});
+afterAll(() => service.stop());
+
+async function open(member: TestMember, boardId?: string): Promise<App> {
+  const app = await startApp({ member });
+  apps.push(app);
+  if (boardId) await app.page.evaluate((id) => board.openLinkedBoard(id), boardId);
+  return app;
+}
+
+test('a task on a note reaches a colleague elsewhere, and leads her to the note', async () => {
+  const body = { name: 'Chairs', visibility: 'team' } as const;
+  const { board } = await ask(mara, boardRoutes.createBoard, { body });
+  const there = await open(mara, board.id);
+  const elsewhere = await open(ilse);
+  const bell = elsewhere.page.getByRole('button', { name: /^Notifications/ });
+  await bell.click();
+  await elsewhere.page.getByLabel('Desktop notifications').check();
+  await elsewhere.page.keyboard.press('Escape');
+
+  there.setClipboard({ formats: { 'text/plain': 'Oak' } });
+  await there.page.keyboard.press('Control+v');
+  await there.page.locator('.reference').click({ button: 'right', position: { x: 8, y: 8 } });
+  await there.page.click('#context-mention');
+  const form = there.page.locator('dialog form');
+  await form.getByLabel('@ Person').selectOption('Ilse Verhoeven');
+  await form.getByLabel('Action').selectOption('Assign a task');
+  await form.getByLabel('Title').fill('Find a darker oak');
+  await form.getByRole('button', { name: 'Send' }).click();
+  await there.page.waitForSelector('.is-focus');
+
+  const notice = await until(() => [...elsewhere.notices.keys()][0]);
+  expect(notice).toBe('Find a darker oak · Mara Lind assigned you this task · Chairs');
+  await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications (1 unread)');
+  elsewhere.clickNotice(notice);
+  await elsewhere.page.locator('.is-focus', { hasText: 'Find a darker oak' }).getByText('Show on board').click();
+  await expect.poll(() => elsewhere.page.textContent('.reference')).toContain('Oak');
+  await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications');
+});
