@@ -40,10 +40,9 @@ export async function fillLater<Found>(
 ): Promise<void> {
   const line = make('p', { role: 'status' }, loading);
   dialog.append(line);
+  let found: Found;
   try {
-    const found = await get();
-    line.remove();
-    if (dialog.open) fill(found);
+    found = await get();
   } catch (error) {
     line.textContent = sentence(error);
     const retry = make('button', { type: 'button', className: 'retry' }, 'Retry');
@@ -53,7 +52,10 @@ export async function fillLater<Found>(
       void fillLater(dialog, loading, get, fill);
     });
     line.after(retry);
+    return;
   }
+  line.remove();
+  if (dialog.open) fill(found);
 }
 
 /** A line for what went wrong, at the end of what it is about. */

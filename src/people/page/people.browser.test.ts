@@ -29,8 +29,9 @@ const page = await openPage(
   },
   {
     markup: '<p id="text"></p><button id="author">Ann</button>',
-    before() {
-      const core: Core = { answers: {}, asked: [], tell: {} };
+    before: () => {
+      const settings = { enabled: false, sounds: true, callSounds: true };
+      const core: Core = { answers: { settings }, asked: [], tell: {} };
       const ask = async (action: string, data: Record<string, unknown>) => {
         core.asked.push([action, data]);
         const value = core.answers[action];
@@ -77,7 +78,7 @@ test('notifications are texts, and open what they are about', async () => {
     list.showNotifications();
   }, notifications);
   await page.waitForSelector('.people-list');
-  expect((await page.locator('.people-list').innerText()).split('\n').filter(Boolean)).toEqual([
+  expect(await page.locator('.people-row, .people-card :is(strong, span, button)').allInnerTexts()).toEqual([
     `${markup} mentioned you · new`,
     ...[markup, 'Ann assigned you this task', 'Kiln', 'Read', 'Open task'],
     ...['Crates', 'Ann assigned you this record', 'Deliveries · Kiln', 'Record deleted', 'Unread', 'Open record'],
@@ -175,11 +176,7 @@ test('the card of a person opens beside the pointer, and leaves with it or with 
   );
   await page.hover('#author');
   await page.waitForSelector('.person-card');
-  expect((await page.locator('.person-card').innerText()).split('\n')).toEqual([
-    'Ann',
-    'View profile',
-    'Direct message',
-  ]);
+  expect(await page.locator('.person-card > *').allInnerTexts()).toEqual(['Ann', 'View profile', 'Direct message']);
   await page.hover('text=Direct message');
   await page.mouse.move(900, 700);
   await page.waitForSelector('.person-card', { state: 'detached' });
