@@ -7,6 +7,7 @@ import type { Presence, Report } from '../chat/presence.ts';
 import type { Change, Shared } from '../model/changes.ts';
 import type { MemberNotification } from '../people/notification.ts';
 import type { NewTask, Task } from '../people/task.ts';
+import type { BugReport, Platform } from '../reports/report.ts';
 import type {
   Catalog,
   NewGrant,
@@ -203,6 +204,10 @@ export const uploadRoutes = {
   /** Answers what the kind says. */
   completeUpload: post('/api/media-uploads/:upload/complete')<{ answer: Record<string, unknown> }>(),
   cancelUpload: remove('/api/media-uploads/:upload')<{ answer: Done }>(),
+};
+
+export const reportRoutes = {
+  send: post('/api/bug-reports')<{ body: BugReport & Platform; answer: { id: string } }>(),
 };
 
 export const usageRoutes = {

@@ -16,6 +16,7 @@ import { usage } from '../cloud/service/usage.ts';
 import { notifications } from '../people/service/notifications.ts';
 import { profiles } from '../people/service/profiles.ts';
 import { tasks } from '../people/service/tasks.ts';
+import { reports } from '../reports/service/reports.ts';
 import { tableCalendars } from '../tables/service/calendars.ts';
 import { tableImages } from '../tables/service/images.ts';
 import { tableSharing } from '../tables/service/sharing.ts';
@@ -29,6 +30,7 @@ export const subjects: readonly Subject[] = [
   liveBoards,
   pages,
   usage,
+  reports,
   people,
   emoji,
   profiles,

@@ -20,6 +20,7 @@ import type { ProfileFields } from '../cloud/routes.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
+import { updateMembers } from '../updates/bridge.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
@@ -104,6 +105,13 @@ export const boardBridge = {
   /** Something new may be heard. */
   onNotificationDing: event<null>('notification-ding'),
   ...directMembers,
+  ...updateMembers,
+  /** Typed by `askReports` in src/reports/page. */
+  bugReport: request<[action: string, data?: unknown], unknown>('bug-report'),
+  /** Home asks for a report. */
+  onOpenBugReport: event<null>('open-bug-report'),
+  /** What the owner of the workspace has to know, as a sentence. */
+  onUsageAlert: event<string>('usage-alert'),
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

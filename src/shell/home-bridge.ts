@@ -2,6 +2,7 @@
 // online service's.
 
 import type { LocalBoard } from '../boards/board-files.ts';
+import { updateMembers } from '../updates/bridge.ts';
 import { type BridgeObject, event, request } from './bridge.ts';
 
 export type HomeAction = 'signin' | 'new' | 'open' | 'retry' | 'dismiss' | 'quit';
@@ -23,6 +24,7 @@ export const sitePageBridge = {
   /** Only "list" answers something; "switch" needs the id of an account. */
   accounts: request<[action: 'list' | 'switch' | 'add' | 'logout', id?: string], Accounts | undefined>('home-accounts'),
   localBoards,
+  ...updateMembers,
 };
 
 declare global {

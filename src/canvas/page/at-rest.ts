@@ -1,5 +1,8 @@
 // What nobody misses in the first moment of the board's page.
 
+import { toast } from '../../page/toast.ts';
+import { installBugReport } from '../../reports/page/reports.ts';
+import { installUpdates } from '../../updates/page/updates.ts';
 import { installObjectLinks } from './commands/object-link.ts';
 import { installRecoveries } from './commands/recoveries.ts';
 import { installReviewBadge } from './panels/review-badge.ts';
@@ -12,4 +15,7 @@ export function installAtRest(): void {
   installRowTags();
   installObjectLinks();
   installRecoveries();
+  installBugReport();
+  installUpdates();
+  board.onUsageAlert((text) => toast(text, true));
 }

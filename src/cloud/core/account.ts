@@ -27,6 +27,8 @@ export type AccountOptions = {
   getParent(): HostWindow;
   /** Begins a board on this computer, or asks for one. */
   onLocal(wish: 'new' | 'open'): void;
+  /** Opens the dialog for reports. */
+  onReport(): void;
   /** Opens a team board on the canvas; false when the canvas stays as it is. */
   onBoard(board: string): Promise<boolean>;
   /** Makes the canvas ready for another account. Fails with the reason when it can't be. */
@@ -42,7 +44,8 @@ const partition = 'pelliton-cloud';
 const week = 604_800;
 
 export function setupCloudAccount(options: AccountOptions) {
-  const { host, session, cloudFetch, address, showDialog, getParent, onLocal, onBoard, prepareSwitch } = options;
+  const { host, session, cloudFetch, address, showDialog, getParent, onLocal, onReport, onBoard, prepareSwitch } =
+    options;
   const { accounts } = session;
   /** Where a sign-in leads. */
   let goal = '/account';
@@ -85,6 +88,7 @@ export function setupCloudAccount(options: AccountOptions) {
   const exits: Record<string, () => void> = {
     '/desktop/quit': () => {},
     '/desktop/local': () => onLocal('new'),
+    '/desktop/report': () => onReport(),
     '/desktop/close-app': () => getParent().close(),
   };
 

@@ -5,6 +5,7 @@ import { setUpAccountMenu } from './account-menu.ts';
 import { takeOverCreating, takeOverDeleting } from './board-dialogs.ts';
 import { addLocalBoards } from './local-boards.ts';
 import { quietLinks } from './quiet-links.ts';
+import { addUpdateControl } from './update-control.ts';
 
 addEventListener('DOMContentLoaded', () => {
   if (location.pathname === '/account') addControls();
@@ -19,6 +20,7 @@ function addControls(): void {
   if (boards) scrollByKeys(boards);
   const menu = document.querySelector<HTMLDetailsElement>('details.home-account');
   if (menu) setUpAccountMenu(menu);
+  addUpdateControl();
   takeOverDeleting();
   takeOverCreating();
   if (!location.search) void addLocalBoards(desk.localBoards, (section) => (boards ?? document.body).prepend(section));

@@ -41,6 +41,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     showDialog,
     getParent: canvas.window,
     onLocal: canvas.sendCommand,
+    onReport: () => canvas.window().tell(boardBridge.onOpenBugReport.channel, null),
     onBoard: teamBoards.open,
     prepareSwitch: () => emptyForSwitch(setting.profile, canvas, teamBoards.hasPending),
   });

@@ -13,9 +13,11 @@ import { accountEvents } from '../../cloud/core/account-events.ts';
 import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
+import { watchUsage } from '../../cloud/core/usage-alerts.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { Launched } from '../../platform/launch.ts';
+import { reportRequests } from '../../reports/core/reports.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answerAccountRequests } from './account-requests.ts';
@@ -25,6 +27,7 @@ import { type Canvas, canvasWindow } from './canvas-window.ts';
 import { answerChatRequests } from './chat-requests.ts';
 import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
+import { answerUpdateRequests } from './update-requests.ts';
 
 /** `isSingle` tells that no other application works on this profile. */
 export async function startServices(
@@ -72,7 +75,12 @@ export async function startServices(
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
   const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
   const events = accountEvents(session);
+  answerUpdateRequests({
+    ...{ host, app, profile, canvas, account, showDialog },
+    isSyncing: boards.teamBoards.hasPending,
+  });
   answerChatRequests({ host, session, events, canvas, notifications });
+  answer(boardBridge.bugReport, reportRequests({ api: session.api, dialogs: host.dialogs, canvas: canvas.window }));
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.
@@ -82,6 +90,9 @@ export async function startServices(
   const window = await canvas.create();
   widgets.attach(window);
   void window.loaded.then(notifications.start);
+  // A test profile is nobody's workspace.
+  if (!process.env['PELLITON_TEST_PROFILE'])
+    watchUsage({ profile, api: session.api, tell: (text) => window.tell(boardBridge.onUsageAlert.channel, text) });
   // Once the board is there and the computer has time.
   void window.loaded
     .then(() => wait(2000))

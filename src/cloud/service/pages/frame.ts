@@ -168,6 +168,7 @@ export function homePage(
             <hr />
             <a class="vq-menu-row" href="/profile">${icon('user')}Your profile</a>
             ${isOwner && html`<a class="vq-menu-row" href="/people">${icon('userPlus')}Members and invitations</a>`}
+            <a class="vq-menu-row desktop-only" href="/desktop/report">${icon('bug')}Submit bug/feature</a>
             <hr />
             <form method="post" action="/auth/logout">
               <button class="vq-menu-row">${icon('leave')}Sign out</button>

@@ -5,7 +5,7 @@ import type { Column, Row } from '../../table.ts';
 import { accessEntries } from '../access/access-list.ts';
 import { fieldEntries } from '../fields/column-entries.ts';
 import { csvEntries } from '../grid/csv.ts';
-import { resetView, setSelected } from '../grid/entries.ts';
+import { report, resetView, setSelected } from '../grid/entries.ts';
 import { fieldsTool } from '../grid/fields-tool.ts';
 import { recordDetails } from '../record/details.ts';
 import { rowEntries } from '../record/entries.ts';
@@ -46,7 +46,7 @@ export const besideView: readonly (() => Block)[] = [recordDetails];
 
 /** At the end of the heading, behind "⋯": a line divides the groups. */
 export const tableEntries: readonly (readonly TableEntry[])[] = [
-  ...[[setSelected, resetView], templateEntries, csvEntries],
+  ...[[setSelected, resetView, report], templateEntries, csvEntries],
   ...[accessEntries, [timeZone, reload]],
 ];
 

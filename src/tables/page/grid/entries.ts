@@ -6,8 +6,8 @@ import { toast } from '../../../page/toast.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
-import { isLocked } from '../state/tables.ts';
-import { updateView } from '../state/view.ts';
+import { isLocked, table } from '../state/tables.ts';
+import { updateView, view } from '../state/view.ts';
 
 export const setSelected = (): MenuEntry => ({
   label: 'Set selected cells…',
@@ -39,6 +39,15 @@ export const setSelected = (): MenuEntry => ({
       labelled('Value', field),
       make('footer', {}, cancelButton(), apply),
     );
+  },
+});
+
+export const report = (): MenuEntry => ({
+  label: 'Report / request',
+  icon: 'bug',
+  run() {
+    const context = `Table: ${table().name} · ${view.view ?? 'table'}`;
+    dispatchEvent(new CustomEvent('open-bug-report', { detail: { context } }));
   },
 });
 

@@ -1,0 +1,52 @@
+// What the core does for a report: it makes the screenshot, and sends the whole to the online service.
+
+import { readFile, stat } from 'node:fs/promises';
+import { release, type } from 'node:os';
+import { version } from '../../../package.json';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { reportRoutes } from '../../cloud/routes.ts';
+import type { Host, HostWindow } from '../../platform/host.ts';
+import { isScreenshot, limits, type Platform, type ReportRequests } from '../report.ts';
+import { screenshotOf } from './screenshot.ts';
+
+type Parts = { api: Api; dialogs: Host['dialogs']; canvas(): HostWindow };
+type Actions = { [Name in keyof ReportRequests]: (data: ReportRequests[Name][0]) => Promise<ReportRequests[Name][1]> };
+
+const platform = (): Platform => ({
+  appVersion: version,
+  platform: process.platform,
+  os: `${type()} ${release()}`,
+  arch: process.arch,
+});
+
+export function reportRequests({ api, dialogs, canvas }: Parts) {
+  const actions: Actions = {
+    async image({ bytes }) {
+      if (typeof bytes !== 'string' || bytes.length > 16_777_216 || !/^[A-Za-z0-9+/=]+$/.test(bytes))
+        throw new Error('Invalid image.');
+      return screenshotOf(Buffer.from(bytes, 'base64'));
+    },
+    metadata: async () => platform(),
+    capture: async () => screenshotOf(await canvas().capture()),
+    async choose() {
+      const filters = [{ name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] }];
+      const [file] = (await dialogs.open({ title: 'Attach screenshot', filters, parent: canvas() })) ?? [];
+      if (!file) return null;
+      const found = await stat(file);
+      if (!found.isFile() || found.size > limits.file) throw new Error('Choose an image under 12 MB.');
+      return screenshotOf(await readFile(file));
+    },
+    async submit({ id, description, screenshot }) {
+      if (typeof description !== 'string' || !description.trim() || description.length > limits.description)
+        throw new Error('Describe what happened (up to 6,000 characters).');
+      if (screenshot && !isScreenshot(screenshot)) throw new Error('Screenshot is invalid or too large.');
+      const report = { id, description: description.trim(), screenshot: screenshot || null, ...platform() };
+      return ask(api, reportRoutes.send, { body: report });
+    },
+  };
+  return (action: string, data: unknown = {}): Promise<unknown> => {
+    if (!Object.hasOwn(actions, action)) throw new Error('Unknown report action.');
+    return actions[action as keyof Actions](Object(data) as never);
+  };
+}

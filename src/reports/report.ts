@@ -1,0 +1,30 @@
+// A report about the application: a bug, or a wish.
+
+/** Where the application runs. */
+export type Platform = { appVersion: string; platform: string; os: string; arch: string };
+export type BugReport = {
+  /** The same for every attempt to send it. */
+  id: string;
+  description: string;
+  /** A PNG data address. */
+  screenshot: string | null;
+};
+
+export const limits = { description: 6000, screenshot: 2_800_000, file: 12 * 1024 * 1024 };
+
+export const isScreenshot = (value: unknown): value is string =>
+  typeof value === 'string' &&
+  value.length <= limits.screenshot &&
+  /^data:image\/png;base64,[A-Za-z0-9+/]+=*$/.test(value);
+
+/** What the page may ask the core for. */
+export type ReportRequests = {
+  /** `bytes` is base64 text. Answers a screenshot. */
+  image: [data: { bytes: string }, answer: string];
+  metadata: [data: undefined, answer: Platform];
+  /** A screenshot of the application's own window. */
+  capture: [data: undefined, answer: string];
+  /** The user chooses a file; nothing when he doesn't. */
+  choose: [data: undefined, answer: string | null];
+  submit: [data: BugReport, answer: { id: string }];
+};

@@ -1,0 +1,10 @@
+// What the windows that show updates have in their bridge objects.
+
+import { event, plain } from '../shell/bridge.ts';
+import type { UpdateAction, UpdateState } from './update.ts';
+
+export const updateMembers = {
+  updates: plain<[action: UpdateAction], UpdateState>('app-updates'),
+  /** The whole state, after every change. */
+  onUpdate: event<UpdateState>('app-update-state'),
+};
