@@ -15,6 +15,7 @@ const core = {
   'core/save-worker': 'src/boards/core/save-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
   'service/main': 'src/service/main.ts',
+  'host/main': 'src/hosting/service/main.ts',
 };
 
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */

@@ -15,7 +15,7 @@ import {
 } from './changes.ts';
 import { idsOf } from './ids.ts';
 import { isInOrder, normalizeLayers } from './layers.ts';
-import { fields, isList, isObject } from './reading.ts';
+import { demand, fields, isList, isObject } from './reading.ts';
 import { isSound } from './record-validation.ts';
 import { type Collection, limits } from './scene.ts';
 import { seenByOthers, sharedAfter } from './shared.ts';
@@ -37,17 +37,17 @@ const carriedOut = (board: Shared, changes: readonly Change[]): Shared =>
   changes.length ? sharedAfter(apply(board, changes)) : board;
 
 /** Without what stays on the sender's computer. */
-const withoutOwn = (changes: readonly Change[]): readonly Change[] =>
-  isList(changes)
-    ? changes.map((change) => {
-        const { collection, create, set } = fields(change) as Partial<Change>;
-        return {
-          ...change,
-          ...(isObject(create) && { create: seenByOthers(collection!, create) }),
-          ...(isObject(set) && { set: seenByOthers(collection!, set) }),
-        };
-      })
-    : changes;
+function withoutOwn(changes: readonly Change[]): readonly Change[] {
+  demand(isList(changes), 'Invalid board changes.');
+  return changes.map((change) => {
+    const { collection, create, set } = fields(change) as Partial<Change>;
+    return {
+      ...change,
+      ...(isObject(create) && { create: seenByOthers(collection!, create) }),
+      ...(isObject(set) && { set: seenByOthers(collection!, set) }),
+    };
+  });
+}
 
 function mended(before: Shared, after: Shared): Shared {
   if (after === before) return before;

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { apply, type Change, diff, shared } from './changes.ts';
-import { apply as applyHosted, shared as sharedByHost } from './hosted-changes.ts';
+import { apply, type Change } from './changes.ts';
 import type { Records } from './scene-index.ts';
 import { board, drawing, item } from './small-scene.ts';
 
@@ -87,16 +86,4 @@ test('drawings of old boards that share an id are found one after the other', ()
     assert.deepEqual(apply(twins, [...before, remove]).annotations, twins.annotations.slice(1));
     assert.deepEqual(apply(twins, [...before, remove, remove]).annotations, [twins.annotations[1]]);
   }
-});
-
-test('the host of a board keeps stills and refuses what could not be opened; pages do neither', () => {
-  const still = { thumbnail: 'data:image/jpeg;base64,AA==' };
-  const before = board({ items: [item('v', { type: 'video', ...still, page: 3 })] });
-  const { page, thumbnail, ...seen } = before.items[0]!;
-  assert.deepEqual(shared(before).items, [seen]);
-  assert.deepEqual(sharedByHost(before).items, [{ ...seen, ...still }]);
-  const broken = diff(shared(before), shared(board({ items: [item('v', { type: 'video', w: 0 })] })));
-  assert.equal(apply(before, broken).items[0]!.w, 0);
-  assert.equal(applyHosted(before, broken, false).items[0]!.w, 0);
-  assert.throws(() => applyHosted(before, broken), { message: 'Invalid reference size.' });
 });

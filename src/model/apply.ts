@@ -37,6 +37,13 @@ export type Change = {
   readonly expectedOrder?: readonly string[];
 };
 
+/** Longer lists can't be carried out. */
+export const mostChanges = 60_000;
+
+/** The media that a list puts on the board. */
+export const mediaIn = (changes: readonly Change[]): string[] =>
+  changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]).filter((id) => isText(id));
+
 /** The same scene, but with collections that never change. */
 export type Applied<S> = Omit<S, Collection> & Omit<Shared, 'version'>;
 
@@ -45,7 +52,7 @@ export type Applied<S> = Omit<S, Collection> & Omit<Shared, 'version'>;
  * records that no change touches are in both.
  */
 export function apply<S extends Shared | Scene>(scene: S, changes: readonly Change[]): Applied<S> {
-  if (!Array.isArray(changes) || changes.length > 60_000) throw new Error('Invalid board changes.');
+  if (!Array.isArray(changes) || changes.length > mostChanges) throw new Error('Invalid board changes.');
   const lists = Object.fromEntries(collections.map((name) => [name, new ListInWork(scene[name] ?? [])])) as Lists;
   const dependents = new Dependents(lists, changes);
   const applied = { ...scene } as Record<Collection, readonly Fields[]>;

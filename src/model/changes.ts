@@ -1,14 +1,14 @@
 // The difference between two moments of a board, as a list of changes that others can carry out, and the
 // guarded list that undoes an edit.
 
-import { type Applied, apply, type Change } from './apply.ts';
+import { type Applied, apply, type Change, mediaIn, mostChanges } from './apply.ts';
 import { idsOf, placesOf } from './ids.ts';
 import { mergedFields } from './merging.ts';
 import { moves } from './moves.ts';
 import { type Collection, collections, type Scene } from './scene.ts';
 import { isShared, own, type Shared, same, sameFields, shared } from './shared.ts';
 
-export { type Applied, apply, type Change, type Shared, shared };
+export { type Applied, apply, type Change, mediaIn, mostChanges, type Shared, shared };
 
 type Fields = Readonly<Record<string, unknown>>;
 

@@ -14,53 +14,40 @@ export type Shared = {
 };
 
 type Fields = Readonly<Record<string, unknown>>;
-type Leaves = (collection: Collection, field: string, value: unknown) => boolean;
 
 const ownFields = new Set(['playback', 'page', 'url', 'path']);
 
-/** For hosts of a board, who keep the stills of videos for those who join. */
-const staysHere: Leaves = (collection, field) => collection === 'items' && ownFields.has(field);
-
-const staysOnPage: Leaves = (collection, field, value) =>
-  staysHere(collection, field, value) ||
-  (field === 'thumbnail' && collection === 'items' && typeof value === 'string' && value.startsWith('data:'));
+const staysHere = (collection: Collection, field: string, value: unknown): boolean =>
+  collection === 'items' &&
+  (ownFields.has(field) || (field === 'thumbnail' && typeof value === 'string' && value.startsWith('data:')));
 
 /** The board as it stands now. Give it the last answer: then it copies only the records that changed since. */
 export const shared = (scene: Shared | Scene, last?: Shared): Shared =>
-  isShared(scene) ? scene : project(scene, last, staysOnPage);
+  isShared(scene) ? scene : withRecordsOf(last, scene);
 
-export const sharedWithStills = (scene: Shared | Scene): Shared =>
-  made.get(scene) === staysHere ? (scene as Shared) : project(scene, undefined, staysHere);
+/** What was made here needs no second look. */
+const made = new WeakSet<object>();
 
-/** What was made here, and what it leaves out: it needs no second look. */
-const made = new WeakMap<object, Leaves>();
-
-export const isShared = (scene: Shared | Scene): scene is Shared => made.get(scene) === staysOnPage;
+export const isShared = (scene: Shared | Scene): scene is Shared => made.has(scene);
 
 /** Changes made to such a part give another one, as long as they bring nothing that stays on a computer. */
 export function sharedAfter(applied: Omit<Shared, 'version'>): Shared {
-  made.set(applied, staysOnPage);
+  made.add(applied);
   return applied as Shared;
 }
 
-/** The same board as `next`, made of the records of `last` wherever they are alike. */
-export const withRecordsOf = (last: Shared, next: Shared): Shared => project(next, last, staysOnPage);
-
-/** Fields as others may see them. */
-export const seenByOthers = (collection: Collection, record: Fields): Fields => strip(collection, record, staysOnPage);
-
-function project(scene: Shared | Scene, last: Shared | undefined, leaves: Leaves): Shared {
-  const isMade = made.get(scene) === leaves;
-  const copy = (collection: Collection, record: Fields): Fields =>
-    isMade ? record : strip(collection, record, leaves);
+/** The same board as `scene`, made of the records of `last` wherever they are alike. */
+export function withRecordsOf(last: Shared | undefined, scene: Shared | Scene): Shared {
+  const isMade = isShared(scene);
+  const copy = (collection: Collection, record: Fields): Fields => (isMade ? record : seenByOthers(collection, record));
   const lists = collections.map((collection) => {
     const before: readonly Fields[] | undefined = last?.[collection];
     const now: readonly Fields[] = scene[collection] ?? [];
-    return [collection, before === now ? now : projectList(collection, now, before, leaves, copy)] as const;
+    return [collection, before === now ? now : projectList(collection, now, before, copy)] as const;
   });
   if (last && lists.every(([collection, list]) => list === last[collection])) return last;
   const projected = { version: 1, ...Object.fromEntries(lists) } as unknown as Shared;
-  made.set(projected, leaves);
+  made.add(projected);
   return projected;
 }
 
@@ -68,13 +55,12 @@ function projectList(
   collection: Collection,
   records: readonly Fields[],
   last: readonly Fields[] = [],
-  leaves: Leaves,
   copy: (collection: Collection, record: Fields) => Fields,
 ): readonly Fields[] {
   const find = finder(last);
   const take = (record: Fields, place: number): Fields => {
     const before = find(record['id'], place);
-    return before && isUnchanged(collection, record, before, leaves) ? before : copy(collection, record);
+    return before && isUnchanged(collection, record, before) ? before : copy(collection, record);
   };
   /** As far as both lists hold the same, none is made anew. */
   let start = 0;
@@ -115,14 +101,14 @@ function finder(records: readonly Fields[]): (id: unknown, place: number) => Fie
 }
 
 /** The order of fields doesn't count: no list of changes ever tells others of it. */
-function isUnchanged(collection: Collection, record: Fields, before: Fields, leaves: Leaves): boolean {
+function isUnchanged(collection: Collection, record: Fields, before: Fields): boolean {
   if (record === before) return true;
   let more = 0;
   for (const field in record) {
     const value = record[field];
     if (value === undefined) continue;
     if (value !== before[field]) {
-      if (leaves(collection, field, value)) continue;
+      if (staysHere(collection, field, value)) continue;
       if (!same(value, before[field])) return false;
     }
     more++;
@@ -131,11 +117,12 @@ function isUnchanged(collection: Collection, record: Fields, before: Fields, lea
   return more === 0;
 }
 
-function strip(collection: Collection, record: Fields, leaves: Leaves): Fields {
+/** The record as others may see it. */
+export function seenByOthers(collection: Collection, record: Fields): Fields {
   for (const field in record)
-    if (record[field] === undefined || leaves(collection, field, record[field]))
+    if (record[field] === undefined || staysHere(collection, field, record[field]))
       return Object.fromEntries(
-        Object.entries(record).filter(([name, value]) => value !== undefined && !leaves(collection, name, value)),
+        Object.entries(record).filter(([name, value]) => value !== undefined && !staysHere(collection, name, value)),
       );
   return { ...record };
 }

@@ -32,14 +32,19 @@ export function incoming(
   };
 }
 
-async function readBytes(message: IncomingMessage, largest: number): Promise<Buffer> {
-  if (Number(message.headers['content-length']) > largest) throw tooLarge();
+/** Refuses a longer body as soon as that is known. */
+export async function readBytes(
+  message: IncomingMessage,
+  largest: number,
+  refusal: Error = tooLarge(),
+): Promise<Buffer> {
+  if (Number(message.headers['content-length']) > largest) throw refusal;
   const parts: Buffer[] = [];
   let size = 0;
   try {
     for await (const part of message.iterator({ destroyOnReturn: false })) {
       size += part.length;
-      if (size > largest) throw tooLarge();
+      if (size > largest) throw refusal;
       parts.push(part);
     }
   } catch (cause) {

@@ -22,9 +22,12 @@ export function readSettings(folder: string): Settings | undefined {
   }
 }
 
-export function writeSettings(folder: string, settings: Settings): void {
-  const file = settingsFile(folder);
-  writeFileSync(`${file}.new`, JSON.stringify(settings), { mode: 0o600, flush: true });
+export const writeSettings = (folder: string, settings: Settings): void =>
+  writeForOwner(settingsFile(folder), settings);
+
+/** A small JSON file that nobody else on this computer can read. */
+export function writeForOwner(file: string, value: object): void {
+  writeFileSync(`${file}.new`, JSON.stringify(value), { mode: 0o600, flush: true });
   renameSync(`${file}.new`, file);
 }
 

@@ -17,6 +17,7 @@ import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
+import type { HostingEvent } from '../hosting/requests.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
@@ -52,6 +53,8 @@ export const boardBridge = {
     [{ boardId: string } & ({ action: 'status'; revision: number } | { action: 'retry'; assetId: string })],
     Asset[]
   >('canvas-media'),
+  /** Typed by `askHosting` in src/hosting/page. */
+  collaborate: request<[action: string, data?: unknown], unknown>('collaboration'),
   recentBoards: request<[], RecentBoard[]>('recent-boards'),
   /** Shows the Home window. With "create", answers the team board that the user makes there, if any. */
   cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),
@@ -115,6 +118,7 @@ export const boardBridge = {
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),
+  onCollaboration: event<HostingEvent>('collaboration'),
   onActivity: event<boolean>('activity'),
   /** Somebody has signed in or out, or switched accounts. */
   onTestUserIdentity: event<null>('test-user-identity-ready'),

@@ -27,6 +27,8 @@ export type OpeningOptions = {
   showDialog: ShowDialog;
   /** Hears of each board that takes the place of another, with the archive that it was opened from. */
   buildOn(archive?: SavedArchive): void;
+  /** Does the open board belong to others as well, through its host? Nothing may take its place before it is left. */
+  isHosted(): boolean;
 };
 
 /** With its place, or with the path of a copy that was opened instead. */
@@ -35,8 +37,16 @@ export type FoundBoard = { load: BoardLoad } & Partial<Pick<OpenBoard, 'path' | 
 export type BoardOpener = ReturnType<typeof boardOpener>;
 
 export function boardOpener(options: OpeningOptions) {
-  const { profile, cacheDir, dialogs, library, canvas, showDialog, buildOn } = options;
-  const { confirmDiscard } = canvas;
+  const { profile, cacheDir, dialogs, library, canvas, showDialog, buildOn, isHosted } = options;
+
+  function requireFree(refusal = 'Leave the hosted board before opening another board.'): void {
+    if (isHosted()) throw new Error(refusal);
+  }
+
+  async function confirmDiscard(refusal?: string): Promise<boolean> {
+    requireFree(refusal);
+    return canvas.confirmDiscard();
+  }
 
   /** Runs the job in its turn. Until then the user can't change the last board: nobody would save that. */
   async function replaceBoard<T>(job: () => Promise<T>): Promise<T> {
@@ -96,13 +106,17 @@ export function boardOpener(options: OpeningOptions) {
     });
   }
 
-  async function newScene(): Promise<boolean> {
-    if (!(await confirmDiscard())) return false;
+  const newScene = async (): Promise<boolean> => !!(await openUntitled(async () => true));
+
+  /** Has the page show a board that is kept nowhere yet. Answers null when the user keeps the one that is open. */
+  async function openUntitled<Board>(find: () => Promise<Board>): Promise<Board | null> {
+    if (!(await confirmDiscard())) return null;
     return replaceBoard(async () => {
+      const found = await find();
       await preserveUntitled();
       buildOn();
       switchBoard(null);
-      return true;
+      return found;
     });
   }
 
@@ -113,6 +127,7 @@ export function boardOpener(options: OpeningOptions) {
 
   /** Offers the last autosave, whichever board it is of. */
   async function recover(): Promise<BoardLoad | null> {
+    requireFree();
     const autosave = autosaveFile(profile);
     if (!(await inBackground('isThere', autosave))) return null;
     const { response } = await showDialog(canvas.window(), {
@@ -127,7 +142,7 @@ export function boardOpener(options: OpeningOptions) {
 
   /** Opens a board of the library; answers false when the user keeps the one that is open. */
   async function openLocal(id: string): Promise<BoardLoad | false> {
-    if (!(await confirmDiscard())) return false;
+    if (!(await confirmDiscard('Leave the hosted board first.'))) return false;
     const { name } = await library.read(id);
     return replaceBoard(async () => ({ ...(await openFile(library.target(id), name)), cloud: false }));
   }
@@ -152,5 +167,5 @@ export function boardOpener(options: OpeningOptions) {
     });
   }
 
-  return { preserveUntitled, open, newScene, openRecovery, recover, openLocal, openElsewhere };
+  return { preserveUntitled, open, newScene, openUntitled, openRecovery, recover, openLocal, openElsewhere };
 }

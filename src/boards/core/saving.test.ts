@@ -44,7 +44,8 @@ beforeEach(async () => {
   const cacheDir = join(profile, 'media-cache');
   const saveToCloud = () =>
     Promise.reject(new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.'));
-  saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud });
+  const isHosted = () => false;
+  saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud, isHosted });
   opener = boardOpener({
     profile,
     cacheDir,
@@ -52,6 +53,7 @@ beforeEach(async () => {
     library,
     canvas,
     showDialog,
+    isHosted,
     buildOn: saver.buildOn,
   });
   mayDiscard = true;

@@ -35,6 +35,8 @@ export type SavingOptions = {
   showDialog: ShowDialog;
   /** The first save to the online service, which puts a team board in the place of the one that is open. */
   saveToCloud: (scene: BoardText, choice: SaveChoice) => Promise<Saved>;
+  /** Is the open board shared through a host? Then it can't become a team's as well. */
+  isHosted(): boolean;
 };
 
 export type BoardSaver = ReturnType<typeof boardSaver>;
@@ -45,7 +47,7 @@ type Account = { canCreateBoards?: boolean; user?: { id: string }; team?: { name
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
 export function boardSaver(options: SavingOptions) {
-  const { profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud } = options;
+  const { profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud, isHosted } = options;
   let earlier: EarlierSaves = { profile, archives: [] };
 
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
@@ -180,7 +182,7 @@ export function boardSaver(options: SavingOptions) {
       .catch(() => ({}));
     return {
       needsName: true,
-      cloud: canCreateBoards === true,
+      cloud: canCreateBoards === true && !isHosted(),
       workspace: team?.name || 'My workspace',
       ...(user?.id && { accountId: user.id }),
     };

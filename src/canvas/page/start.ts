@@ -122,10 +122,11 @@ export function start(): void {
   installBoards();
   installSettling();
   installLiveEntry();
-  later(
+  const teamControls = later(
     () => import('../../cloud/page/team-controls.ts'),
     ({ installTeamControls }) => installTeamControls(),
   );
+  commandsOf(teamControls, 'collaborate');
   later(
     () => import('../../chat/page/presence.ts'),
     ({ installPresence }) => installPresence(),

@@ -1,8 +1,9 @@
 // Every account that has signed in on this computer, with its token: one encrypted list.
 
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rename, rm } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { Secrets } from '../../platform/host.ts';
+import { replaceFile } from '../../shell/core/json-file.ts';
 
 export type SavedAccount = { id: string; name: string; email: string };
 type Entry = SavedAccount & { token: string };
@@ -23,8 +24,7 @@ export function accountLibrary(file: string, secrets: Secrets) {
 
   async function write(entries: Entry[]): Promise<void> {
     if (!(await secrets.available())) throw new Error('Secure account storage unavailable.');
-    await writeFile(`${file}.tmp`, await secrets.encrypt(JSON.stringify(entries)), { mode: 0o600, flush: true });
-    await rename(`${file}.tmp`, file);
+    await replaceFile(file, await secrets.encrypt(JSON.stringify(entries)), 0o600);
   }
 
   return {

@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
-import { apply, type Change, compare, type Shared, shared } from '../../model/changes.ts';
+import { apply, type Change, compare, mediaIn, type Shared, shared } from '../../model/changes.ts';
 import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
@@ -245,8 +245,7 @@ export class LiveBoard {
 
   /** Files that the service may not have yet. */
   #mediaIn(changes: readonly Change[]): LocalMedium[] {
-    const named = new Set(changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]));
-    return [...named].flatMap((id) => {
+    return [...new Set(mediaIn(changes))].flatMap((id) => {
       const asset = findAsset(id);
       return asset && !this.media.isHeld(asset.id) ? { id: asset.id, path: asset.path, name: asset.name } : [];
     });

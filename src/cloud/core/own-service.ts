@@ -2,10 +2,9 @@
 // user, and ends by itself when nobody uses it. Another user's program may stand at its address, so nothing goes there
 // before the answer has proved that it serves this very folder.
 
-import { spawn } from 'node:child_process';
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
-import { closeSync, openSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { Agent, get, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
@@ -19,6 +18,7 @@ import {
   type Settings,
   usualPort,
 } from '../../service/settings.ts';
+import { startApart } from '../../shell/core/apart.ts';
 import type { ServiceAddress } from './service-address.ts';
 
 /** In milliseconds. */
@@ -52,21 +52,11 @@ export function ownService(program: string, folder: string): ServiceAddress {
     }
   }
 
-  /** Answers whether that service has ended again. */
-  function start(): () => boolean {
-    const log = openSync(join(folder, 'service.log'), 'w', 0o600);
-    const service = spawn(process.execPath, [program, '--folder', folder, '--rest-after', String(patience)], {
-      cwd: folder,
-      detached: true,
-      stdio: ['ignore', log, log],
-      windowsHide: true,
+  const start = (): (() => boolean) =>
+    startApart({
+      ...{ program, folder, log: join(folder, 'service.log') },
+      args: ['--folder', folder, '--rest-after', String(patience)],
     });
-    closeSync(log);
-    service.unref();
-    let isOver = false;
-    for (const end of ['exit', 'error']) service.once(end, () => (isOver = true));
-    return () => isOver;
-  }
 
   async function find(): Promise<string> {
     let settings = makeSettings(folder);

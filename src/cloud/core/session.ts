@@ -1,8 +1,9 @@
 // Who is signed in on this profile: the stored token, the user whose it is, and the accounts that were here before.
 
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Secrets } from '../../platform/host.ts';
+import { replaceFile } from '../../shell/core/json-file.ts';
 import { type AccountLibrary, accountLibrary, type User } from './account-library.ts';
 import { type Api, type ApiSetting, createApi, readToken, tokenFile } from './api.ts';
 
@@ -43,8 +44,7 @@ export function accountSession(setting: ApiSetting & { secrets: Secrets }): Sess
       return stored && (await accounts.owner(stored).catch(() => undefined));
     },
     async keep(next) {
-      await writeFile(`${file}.tmp`, await secrets.encrypt(next), { mode: 0o600, flush: true });
-      await rename(`${file}.tmp`, file);
+      await replaceFile(file, await secrets.encrypt(next), 0o600);
     },
     async confirm(next, stored) {
       user = next;

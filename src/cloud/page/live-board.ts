@@ -1,99 +1,72 @@
-// The live team board on this page. What is done here goes to the core as lists of changes, and what others did comes
-// back; it waits until nobody drags or types, so that nothing ever moves under somebody's hands.
+// The live team board on this page: the way from there to the core, and what the page shows of the connection.
 
 import { sceneAccess, setAccess, uploads } from '../../canvas/page/board/access.ts';
-import { busy } from '../../canvas/page/board/busy.ts';
 import { cameraMoved, cameraToKeep, moveCamera } from '../../canvas/page/board/camera.ts';
-import {
-  boardChanged,
-  boardMarked,
-  dirty,
-  markSaved,
-  markUnsaved,
-  receive,
-  standing,
-} from '../../canvas/page/board/edits.ts';
+import { dirty, markSaved, markUnsaved } from '../../canvas/page/board/edits.ts';
 import { boardLeaves, thisBoard } from '../../canvas/page/board/scene.ts';
 import { type LiveArrival, liveLoaded } from '../../canvas/page/commands/load.ts';
 import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { downloads, updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { notices, noticesChanged } from '../../canvas/page/panels/status.ts';
-import type { Shared } from '../../model/changes.ts';
 import type { Camera } from '../../model/scene.ts';
-import { withRecordsOf } from '../../model/shared.ts';
-import { uid } from '../../page/ids.ts';
 import { call } from '../../page/results.ts';
 import { keep, keptFields } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
-import { heard, type Live, type LiveEvent, merged, opened, type Sent, unsent } from '../live.ts';
+import type { LiveEvent, Sent } from '../live.ts';
+import { type InStep, keepInStep, type Way } from './in-step.ts';
 
 type Snapshot = (LiveEvent & { type: 'snapshot' })['value'];
 
-/** The open live board; none on other boards. */
-let boardId: string | undefined;
-let live: Live;
+/** The current live board; none on other boards. */
+let current: { readonly id: string; readonly edits: InStep } | undefined;
 /** Why the service isn't heard at the moment. */
 let offline: string | undefined;
-/** Lists that the core hasn't answered yet. */
-const flights = new Set<Promise<void>>();
 /** The key of the views of team boards, by their ids. */
 const views = 'team-board-views';
 /** With these the service says no for good. */
 const final = [401, 403, 404];
-/** In milliseconds. */
-const patience = 100;
-let timer = 0;
+
+const way: Way = {
+  isOpen: uploads,
+  deliver,
+  joined({ isTold }) {
+    if (isTold) markSaved();
+    else if (!dirty) markUnsaved();
+  },
+};
 
 /** `arrived`: the board that is there already. */
 export function installLiveBoard(arrived?: LiveArrival): void {
   const begin = ({ id, revision, scene }: LiveArrival): void => {
-    boardId = id;
-    live = opened(withRecordsOf(standing(), scene), revision);
+    current = { id, edits: keepInStep(scene, revision, way) };
     const view = keptFields(views)[id] as Camera | undefined;
     if (view?.z) moveCamera(view);
-    void askForNews();
+    void askForNews(current);
     syncCloud();
   };
   liveLoaded.hear(begin);
   // Everybody looks where they like, and goes on there the next time.
   const keepView = (): void => {
-    if (boardId) keep(views, JSON.stringify({ ...keptFields(views), [boardId]: cameraToKeep() }));
+    if (current) keep(views, JSON.stringify({ ...keptFields(views), [current.id]: cameraToKeep() }));
   };
   let viewTimer = 0;
   cameraMoved.hear(() => {
     clearTimeout(viewTimer);
-    if (boardId) viewTimer = window.setTimeout(keepView, 500);
+    if (current) viewTimer = window.setTimeout(keepView, 500);
   });
   boardLeaves.hear(() => {
     clearTimeout(viewTimer);
     keepView();
-    boardId = undefined;
-    clearTimeout(timer);
-    timer = 0;
-    flights.clear();
+    current?.edits.stop();
+    current = undefined;
     setOffline();
-  });
-  boardChanged.hear(({ by, before, after }) => {
-    if (!boardId || by !== 'undo') return;
-    // An undo goes by itself: it takes back nothing that others have changed since.
-    send(before);
-    send(after, true);
-  });
-  let isDue = false;
-  boardMarked.hear(() => {
-    if (!boardId || isDue) return;
-    isDue = true;
-    queueMicrotask(() => {
-      isDue = false;
-      syncCloud();
-    });
   });
   beforeSaving.add(async () => {
     syncCloud();
-    await Promise.all(flights);
+    await current?.edits.delivered();
   });
   downloads.add(async (assetId) => {
-    if (boardId) updateMedia(await call(board.canvasMedia({ boardId, action: 'retry', assetId })));
+    if (current) updateMedia(await call(board.canvasMedia({ boardId: current.id, action: 'retry', assetId })));
   });
   notices.add(() =>
     offline === undefined
@@ -101,29 +74,20 @@ export function installLiveBoard(arrived?: LiveArrival): void {
       : { mark: 'Live sync paused', text: 'Live sync paused · changes kept locally', reason: offline },
   );
   // Then the core has all that there is to lose.
-  Object.assign(globalThis, { isHandedOver: () => !!boardId && unsent(live, standing(), '') === live });
+  Object.assign(globalThis, { isHandedOver: () => !!current?.edits.isHandedOver() });
   board.onCanvasLive(hear);
   if (arrived) begin(arrived);
 }
 
 /** Sends what the service doesn't know yet of this board. */
 export function syncCloud(): void {
-  if (boardId) send(standing());
-}
-
-function send(next: Shared, isUndo = false): void {
-  if (!uploads()) return;
-  const before = live;
-  live = unsent(live, next, uid(), isUndo);
-  if (live === before) return;
-  const flight = deliver(live.pending.at(-1)!).finally(() => flights.delete(flight));
-  flights.add(flight);
+  current?.edits.sync();
 }
 
 async function deliver({ id, changes }: Sent): Promise<void> {
   const isHere = thisBoard();
   try {
-    await call(board.canvasLive({ boardId: boardId!, id, changes }));
+    await call(board.canvasLive({ boardId: current!.id, id, changes }));
   } catch (error) {
     if (!isHere()) return;
     const { message } = error as Error;
@@ -134,7 +98,7 @@ async function deliver({ id, changes }: Sent): Promise<void> {
 }
 
 function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unknown {
-  if (id !== boardId) return undefined;
+  if (id !== current?.id) return undefined;
   switch (event.type) {
     case 'snapshot':
       return acceptCloud(event.value);
@@ -154,36 +118,21 @@ function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unkno
 
 /** Takes in what the service says of the board. */
 export function acceptCloud(news: Snapshot): void {
-  if (!boardId) return;
-  const next = heard(live, news);
-  if (!next) {
-    void askForNews();
+  if (!current) return;
+  if (!current.edits.hear(news)) {
+    void askForNews(current);
     return;
   }
-  live = next;
   setOffline();
   takeAccess(news.access);
   if (news.assets.length) updateMedia(news.assets);
-  join();
-}
-
-function join(): void {
-  clearTimeout(timer);
-  timer = busy() ? window.setTimeout(join, patience) : 0;
-  if (timer) return;
-  const mine = standing();
-  const joined = merged(live, mine);
-  live = joined.live;
-  if (joined.board !== mine) receive(joined.board);
-  syncCloud();
-  if (!live.pending.length) markSaved();
-  else if (!dirty) markUnsaved();
+  current.edits.join();
 }
 
 /** Tells the core how far this page has come, and learns what is missing. */
-async function askForNews(): Promise<void> {
+async function askForNews({ id, edits }: NonNullable<typeof current>): Promise<void> {
   const isHere = thisBoard();
-  const media = await call(board.canvasMedia({ boardId: boardId!, action: 'status', revision: live.revision }));
+  const media = await call(board.canvasMedia({ boardId: id, action: 'status', revision: edits.revision() }));
   if (isHere()) updateMedia(media);
 }
 

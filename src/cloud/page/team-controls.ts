@@ -1,12 +1,12 @@
 // What the board's page offers to whoever has an account: the boards opened lately, links to objects of a team board,
 // and who may open it.
 
-import { accessChanged, sceneAccess } from '../../canvas/page/board/access.ts';
+import { sceneAccess } from '../../canvas/page/board/access.ts';
 import { boardLoaded } from '../../canvas/page/board/scene.ts';
 import { teamBoards } from '../../canvas/page/commands/object-link.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { installRecentBoards } from '../../chrome/page/board-tabs.ts';
-import { byId } from '../../page/elements.ts';
+import { installSharing, showSharing } from '../../hosting/page/sharing.ts';
 import { call } from '../../page/results.ts';
 import { liveBoard } from './live-entry.ts';
 
@@ -17,13 +17,10 @@ export function installTeamControls(): void {
   board.onTestUserIdentity(() => void refresh());
   teamBoards.add({ open: liveBoard, address: () => call(board.boardLink()), visit });
 
+  installSharing();
   command('collaborate', () => {
+    if (!sceneAccess) return showSharing();
     if (sceneAccess !== 'owner') throw new Error('Ask the board creator to manage access.');
     return call(board.boardAccess());
   });
-  const showSharing = (): void => {
-    byId('collaborate').hidden = !sceneAccess;
-  };
-  accessChanged.hear(showSharing);
-  showSharing();
 }

@@ -3,7 +3,7 @@
 // that somebody works on.
 
 import { type Accepted, accepted } from '../../model/accepted.ts';
-import { apply, type Change, type Shared, shared } from '../../model/changes.ts';
+import { apply, type Change, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import type { Scene } from '../../model/scene.ts';
 import { sharedAfter } from '../../model/shared.ts';
@@ -32,7 +32,6 @@ export const liveTables: Migrations = [
 
 /** Whoever is behind by more lists, or by more changes, reads the whole board. */
 const keptLists = 2000;
-const mostChanges = 60_000;
 /** Signs of JSON. */
 const leastRewritten = 256 * 1024;
 const mostInMemory = 256 * 1024 * 1024;
@@ -73,9 +72,6 @@ export function tellOfLive(service: Service, board: string, list?: TakenList): v
   const news = isTold && { since: list.since, changes: list.changes };
   service.streams.tell(boardPlace(board), { type: 'canvas', revision, ...news });
 }
-
-const mediaIn = (changes: readonly Change[]): unknown[] =>
-  changes.flatMap(({ create, set }) => [create?.['assetId'], set?.['assetId']]).filter(Boolean);
 
 class LiveStore {
   readonly #store: Store;
@@ -182,7 +178,7 @@ class LiveStore {
     const changes = lists.flatMap((list) => JSON.parse(list.changes!) as Change[]);
     if (changes.length > mostChanges) return undefined;
     const media = lists.flatMap(({ medium }) => medium ?? []);
-    return { changes, media: new Set([...mediaIn(changes), ...media] as string[]) };
+    return { changes, media: new Set([...mediaIn(changes), ...media]) };
   }
 
   /** Somebody knows more than the service does, whose folder was restored from an older copy: its number must not fall. */

@@ -9,6 +9,7 @@ import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.t
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { TeamBoards } from '../../cloud/core/team-boards.ts';
+import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { homeBridge } from '../home-bridge.ts';
@@ -25,12 +26,13 @@ type Parts = {
   session: Session;
   canvas: Canvas;
   showDialog: ShowDialog;
+  collaboration: Pick<Collaboration, 'session'>;
   localBoards: LocalBoards;
   teamBoards: Pick<TeamBoards, 'open' | 'hasPending'>;
 };
 
 export function answerAccountRequests(parts: Parts): CloudAccount {
-  const { host, app, setting, session, canvas, showDialog, localBoards, teamBoards } = parts;
+  const { host, app, setting, session, canvas, showDialog, collaboration, localBoards, teamBoards } = parts;
   const account = setupCloudAccount({
     host,
     session,
@@ -43,7 +45,10 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     onLocal: canvas.sendCommand,
     onReport: () => canvas.window().tell(boardBridge.onOpenBugReport.channel, null),
     onBoard: teamBoards.open,
-    prepareSwitch: () => emptyForSwitch(setting.profile, canvas, teamBoards.hasPending),
+    async prepareSwitch() {
+      if (collaboration.session) throw new Error('Leave the hosted session before switching accounts.');
+      await emptyForSwitch(setting.profile, canvas, teamBoards.hasPending);
+    },
   });
   session.onChange(() => canvas.window().tell(boardBridge.onTestUserIdentity.channel, null));
 

@@ -16,6 +16,8 @@ import { cloudBoardSaver } from '../../cloud/core/first-save.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
+import type { Collaboration } from '../../hosting/core/collaboration.ts';
+import { answerHosting } from '../../hosting/core/requests.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
@@ -46,17 +48,20 @@ export function answerBoardRequests(
   canvas: Canvas,
   showDialog: ShowDialog,
   session: Session,
+  collaboration: Collaboration,
 ): { localBoards: LocalBoards; teamBoards: TeamBoards } {
   const { api } = session;
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
   const { dialogs } = host;
   const library = boardLibrary(join(profile, 'My boards'));
+  const isHosted = () => !!collaboration.session;
   answer(boardBridge.dirty, heardDirty);
 
   const saver = boardSaver({
     ...{ profile, cacheDir, dialogs, library, api, canvas, showDialog },
     saveToCloud: (scene, choice) => saveToCloud(scene, choice),
+    isHosted,
   });
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
   answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
@@ -66,7 +71,11 @@ export function answerBoardRequests(
     return true;
   });
 
-  const opener = boardOpener({ profile, cacheDir, dialogs, library, canvas, showDialog, buildOn: saver.buildOn });
+  const opener = boardOpener({
+    ...{ profile, cacheDir, dialogs, library, canvas, showDialog, isHosted },
+    buildOn: saver.buildOn,
+  });
+  answerHosting(collaboration, opener);
   const chooseRecovery = recoveryQuestions(canvas, showDialog);
   const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery });
   const saveToCloud = cloudBoardSaver({

@@ -15,11 +15,11 @@ export async function metadata(file: string): Promise<unknown> {
 export const writeMetadata = (file: string, value: unknown): Promise<void> =>
   replaceFile(file, JSON.stringify(value, null, 2));
 
-/** Puts the text in place of the file's. */
-export async function replaceFile(file: string, text: string): Promise<void> {
+/** Puts this in place of what is in the file. */
+export async function replaceFile(file: string, text: string | Uint8Array, mode = 0o666): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, text, { flag: 'wx', flush: true });
+    await writeFile(temporary, text, { flag: 'wx', flush: true, mode });
     await rename(temporary, file);
   } finally {
     await rm(temporary, { force: true });

@@ -14,6 +14,8 @@ import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
 import { watchUsage } from '../../cloud/core/usage-alerts.ts';
+import { Collaboration } from '../../hosting/core/collaboration.ts';
+import { localHost } from '../../hosting/core/local-host.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { Launched } from '../../platform/launch.ts';
@@ -66,17 +68,25 @@ export async function startServices(
     address: serviceAddress(app, profile),
   };
   const session = accountSession(setting);
+  const collaboration = new Collaboration({
+    ...{ profile, secrets: host.secrets, localHost: localHost(app, profile) },
+    emit: (event) => canvas.window().tell(boardBridge.onCollaboration.channel, event),
+  });
   const notifications = notificationService({
     ...{ host, profile, session, canvas, openBoard },
-    showBoard: (id) => account.openBoard(id),
+    showBoard(id) {
+      if (collaboration.session) throw new Error('Leave the hosted board before opening a notification.');
+      return account.openBoard(id);
+    },
     ring: () => canvas.window().tell(boardBridge.onNotificationDing.channel, null),
   });
   answer(boardBridge.notifications, notifications.answer);
-  const boards = answerBoardRequests(host, profile, canvas, showDialog, session);
-  const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, ...boards });
+  const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration);
+  const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, collaboration, ...boards });
   const events = accountEvents(session);
   answerUpdateRequests({
     ...{ host, app, profile, canvas, account, showDialog },
+    isHosting: () => !!collaboration.session,
     isSyncing: boards.teamBoards.hasPending,
   });
   answerChatRequests({ host, session, events, canvas, notifications });
@@ -88,6 +98,8 @@ export async function startServices(
   void keepAutosave();
 
   const window = await canvas.create();
+  // The page that comes next knows of no session.
+  window.on('crashed', () => collaboration.leave());
   widgets.attach(window);
   void window.loaded.then(notifications.start);
   // A test profile is nobody's workspace.

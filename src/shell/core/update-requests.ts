@@ -22,16 +22,18 @@ type Parts = {
   canvas: Canvas;
   account: Pick<CloudAccount, 'getWindow' | 'showsBoards'>;
   showDialog: ShowDialog;
+  isHosting(): boolean;
   isSyncing(): boolean;
 };
 
-export function answerUpdateRequests({ host, app, profile, canvas, account, showDialog, isSyncing }: Parts): void {
+export function answerUpdateRequests(parts: Parts): void {
+  const { host, app, profile, canvas, account, showDialog, isHosting, isSyncing } = parts;
   const { updater, why } = updaterOf(app, profile);
   const updates = appUpdates({
     ...{ updater, why, current, showDialog },
     isBusy: busyRule({
       isCalling: () => false,
-      isHosting: () => false,
+      isHosting,
       isSyncing,
       isDirty: () => openBoard().dirty,
       writesDone,

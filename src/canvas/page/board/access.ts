@@ -24,13 +24,17 @@ export function setOpening(isOpening: boolean): void {
   accessChanged.tell();
 }
 
+export const viewOnly = 'This board is view only.';
+/** Is the user here to look, and no more? */
+export const isViewer = (): boolean => refusal() === viewOnly;
+
 /** Why the board can't be edited now. */
 export const refusal = (): string | undefined => {
   for (const reason of refusals) {
     const sentence = reason();
     if (sentence) return sentence;
   }
-  if (sceneAccess === 'viewer') return 'This board is view only.';
+  if (sceneAccess === 'viewer') return viewOnly;
   if (opening) return 'Wait until the board has opened.';
   return undefined;
 };

@@ -1,6 +1,7 @@
 // Other boards on this page: opened or begun by the user, or handed over by the core.
 
 import type { BoardLoad, Command } from '../../../boards/board-files.ts';
+import { openList } from '../../../page/announcement.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { setOpening } from '../board/access.ts';
@@ -10,7 +11,19 @@ import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
+type Successor = 'opened' | 'new' | 'home' | 'team';
+/** Whoever shares the board with others says why it can't make way for another. */
+export const ties = openList<(next: Successor) => string | undefined>();
+
+export function requireFree(next: Successor): void {
+  const [reason] = [...ties].flatMap((tie) => tie(next) ?? []);
+  if (!reason) return;
+  setOpening(false);
+  throw new Error(reason);
+}
+
 export const openScene = oneAtATime(async () => {
+  requireFree('opened');
   const opened = await call(board.open());
   if (!opened) return;
   loadScene(opened);
@@ -19,6 +32,7 @@ export const openScene = oneAtATime(async () => {
 });
 
 export const newScene = oneAtATime(async () => {
+  requireFree('new');
   if (!(await call(board.newScene()))) return;
   loadScene({ scene: emptyScene(), assets: [], name: 'Untitled board' });
   scheduleAutosave();
@@ -44,6 +58,7 @@ function obey(command: Command): unknown {
 }
 
 function takeBoard(opened: BoardLoad): void {
+  requireFree('team');
   loadScene(opened);
   if (opened.recovery === 'resume') markChanged();
   toast(welcome(opened));

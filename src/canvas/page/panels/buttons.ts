@@ -6,7 +6,7 @@ import { command as addCommand, editing } from '../board/command-table.ts';
 import { redo, undo } from '../board/history.ts';
 import { future, past } from '../board/steps.ts';
 import { setTool } from '../board/tool.ts';
-import { newScene, openScene } from '../commands/boards.ts';
+import { newScene, openScene, requireFree } from '../commands/boards.ts';
 import { pasteReferences, snipReference } from '../commands/clipboard.ts';
 import { deleteSelected } from '../commands/delete.ts';
 import { duplicateSelected } from '../commands/duplicate.ts';
@@ -22,7 +22,10 @@ const commands: Readonly<Record<string, () => unknown>> = {
   open: openScene,
   save: () => saveScene(),
   'save-as': () => saveScene(true),
-  'cloud-home': () => call(board.cloudHome()),
+  'cloud-home'() {
+    requireFree('home');
+    return call(board.cloudHome());
+  },
   import: () => importReferences(),
   'welcome-import': () => importReferences(),
   paste: pasteReferences,

@@ -3,7 +3,7 @@
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { accessChanged, opening, sceneAccess, uploads } from '../board/access.ts';
+import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
@@ -57,7 +57,7 @@ function updateStatus(): void {
   name!.textContent = opening ? 'Opening board…' : sceneName;
   const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
-  const mark = notice?.mark ?? (sceneAccess === 'viewer' ? 'View only' : undefined);
+  const mark = notice?.mark ?? (isViewer() ? 'View only' : undefined);
   unsaved!.hidden = opening || !(isDirty || mark);
   unsaved!.classList.toggle('in-words', !!mark);
   unsaved!.classList.toggle('is-failing', !!notice);

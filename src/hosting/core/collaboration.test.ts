@@ -1,0 +1,180 @@
+// This computer's side of a hosted board, against real hosts and some that are none.
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test } from 'vitest';
+import { heard, opened, type Sent, unsent } from '../../cloud/live.ts';
+import { forgetAssets, registerAsset } from '../../media/core/assets.ts';
+import { type Change, mediaIn, type Shared } from '../../model/changes.ts';
+import { board, drawing, item } from '../../model/small-scene.ts';
+import type { HostedBoard, HostingEvent } from '../requests.ts';
+import { start } from '../service/server.ts';
+import { largestMessage } from '../wire.ts';
+import { Collaboration } from './collaboration.ts';
+import { address, readInvitation, writeInvitation } from './invitation.ts';
+import { inMessages } from './messages.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-hosting-'));
+const host = await start({ directory: join(folder, 'collaboration-host'), port: 0 });
+const server = `http://127.0.0.1:${host.port}`;
+afterAll(async () => {
+  await host.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** A page without a window: it follows the news, and sends what it makes of the board. */
+class Person {
+  readonly events: HostingEvent[] = [];
+  readonly client: Collaboration;
+  live = opened(board({}), 0);
+  constructor(name: string) {
+    this.client = new Collaboration({
+      profile: join(folder, name),
+      localHost: { program: '', folder: join(folder, 'collaboration-host'), port: host.port },
+      secrets: { available: async () => false } as never,
+      emit: (event) => {
+        this.events.push(event);
+        if (event.type === 'snapshot') this.live = heard(this.live, event)!;
+      },
+    });
+    people.push(this);
+  }
+  begin({ scene, revision }: HostedBoard): void {
+    this.live = opened(scene, revision);
+  }
+  async send(changes: readonly Change[], id: string = crypto.randomUUID()): Promise<void> {
+    await this.client.publish({ id, changes, assets: mediaIn(changes) });
+  }
+  of = (type: string) => this.events.filter((event) => event.type === type);
+}
+const people: Person[] = [];
+afterEach(() => {
+  for (const { client } of people.splice(0)) client.leave();
+  forgetAssets();
+});
+
+async function pair(role = 'editor'): Promise<[Person, Person]> {
+  const [mara, ilse] = [new Person('mara'), new Person('ilse')];
+  mara.begin(await mara.client.host({ name: 'Chairs', user: 'Mara' }));
+  ilse.begin(await ilse.client.join({ code: await mara.client.invite({ server, role }), name: 'Ilse' }));
+  return [mara, ilse];
+}
+const note = (id: string): Change => ({ collection: 'items', id, create: item(id, { type: 'note', text: id }) });
+const ids = ({ live }: Person) => live.board.items.map(({ id }) => id);
+
+test('both sides come to the board that the host has', async () => {
+  const [mara, ilse] = await pair();
+  const now = board({ items: [item('a', { type: 'note', text: 'a' })] }) as unknown as Shared;
+  mara.live = unsent(mara.live, now, 'first');
+  const { id, changes } = mara.live.pending[0] as Sent;
+  await mara.send(changes, id);
+  await Promise.all(['b', 'c', 'd'].map((each) => ilse.send([note(each)])));
+  await expect.poll(() => ids(mara)).toHaveLength(4);
+  await mara.send([{ collection: 'items', id: 'b', remove: true }]);
+  for (const person of [mara, ilse]) await expect.poll(() => ids(person)).toEqual(['a', 'c', 'd']);
+  expect(mara.live.pending).toEqual([]);
+  expect(ilse.live.board).toEqual(mara.live.board);
+  expect(host.store.board({ board: mara.client.session!.board }).scene).toEqual(mara.live.board);
+});
+
+test('media go to the host before what shows them, and come from there once', async () => {
+  const [mara, ilse] = await pair();
+  const picture = join(folder, 'oak.png');
+  writeFileSync(picture, 'a picture');
+  await registerAsset(picture, '../../Oak.png', 'oak');
+  await mara.send([{ collection: 'items', id: 'a', create: item('a', { assetId: 'oak' }) }]);
+  await expect.poll(() => ids(ilse)).toEqual(['a']);
+  expect(ilse.of('snapshot')).toMatchObject([{ assets: [{ id: 'oak', type: 'image', url: 'pelmedia://asset/oak' }] }]);
+  await expect(mara.send([{ collection: 'items', id: 'b', create: item('b', { assetId: 'gone' }) }])).rejects.toThrow(
+    'Missing local reference.',
+  );
+
+  // On a computer that has never seen it.
+  ilse.client.leave();
+  forgetAssets();
+  const tomas = new Person('tomas');
+  const code = await mara.client.invite({ server, role: 'viewer' });
+  const { assets } = await tomas.client.join({ code, name: 'Tomas' });
+  expect(assets).toMatchObject([{ id: 'oak', type: 'image' }]);
+  await expect(tomas.send([note('c')])).rejects.toThrow('This board is view only.');
+});
+
+test('a lost connection is told once, leaving is not', async () => {
+  const [mara, ilse] = await pair();
+  await expect(mara.client.join({ code: '', name: 'Mara' })).rejects.toThrow('Leave the current shared board first.');
+  mara.client.leave();
+  await expect.poll(() => ilse.of('presence').at(-1)).toMatchObject({ people: [{ name: 'Ilse' }] });
+  await host.close();
+  await expect.poll(() => ilse.of('offline')).toHaveLength(1);
+  await expect(ilse.send([note('a')])).rejects.toThrow('The shared board is offline. Rejoin before editing.');
+  const code = writeInvitation({ server, invite: 'any' });
+  await expect(mara.client.join({ code, name: 'Mara' })).rejects.toThrow(/^Could not reach the host of this board\./);
+  expect(mara.client.session).toBeUndefined();
+  expect(mara.of('offline')).toEqual([]);
+});
+
+test('what answers like a host is believed only as far as it makes sense', async () => {
+  const view = { id: 'b', name: 'Chairs', revision: 1, scene: board({}), assets: [], member: { role: 'editor' } };
+  const medium = { id: 'm', name: 'Oak', type: 'image', extension: '.png', size: 5 };
+  const shown = board({ items: [item('a', { assetId: 'm' })] });
+  const cases: [told: object | string, sentence: string][] = [
+    [{ ...view, id: '../../mara' }, 'Invalid shared board ID.'],
+    [{ ...view, assets: [{ ...medium, id: '../m' }] }, 'Invalid shared media metadata.'],
+    [{ ...view, assets: [{ ...medium, extension: '.png/../../x' }] }, 'Invalid shared media metadata.'],
+    [{ ...view, scene: board({ items: [item('a', { w: 0 })] }) }, 'Invalid reference size.'],
+    [{ ...view, scene: shown, assets: [medium] }, 'Reference download was incomplete.'],
+    [{ ...view, scene: shown, assets: [{ ...medium, id: 'n' }, medium] }, 'Reference download was incomplete.'],
+    ['<html>', 'The host could not complete this request.'],
+  ];
+  let told: object | string;
+  const impostor = createServer(({ url }, response) => {
+    if (url === '/redeem') response.end('{"board":"b","token":"t"}');
+    else response.end(url === '/board' ? (typeof told === 'string' ? told : JSON.stringify(told)) : '1234');
+  }).listen(0, '127.0.0.1');
+  await expect.poll(() => impostor.listening).toBe(true);
+  const { port } = impostor.address() as AddressInfo;
+  const code = writeInvitation({ server: `http://127.0.0.1:${port}`, invite: 'any' });
+  const { client } = new Person('odile');
+  for (const [answer, sentence] of cases) {
+    told = answer;
+    await expect(client.join({ code, name: 'Odile' }), sentence).rejects.toThrow(sentence);
+    expect(client.session).toBeUndefined();
+  }
+  impostor.close();
+  impostor.closeAllConnections();
+});
+
+test('an invitation leads to an address that is safe to use', () => {
+  const cases: [typed: string, origin: string | Error][] = [
+    ['https://boards.example.com/', 'https://boards.example.com'],
+    ['http://localhost:43187', 'http://localhost:43187'],
+    ['http://[::1]:43187', 'http://[::1]:43187'],
+    ['http://boards.example.com', new Error('Internet connections require an HTTPS address.')],
+    ['https://boards.example.com/chairs', new Error('Enter only the host address.')],
+    ['https://mara:secret@boards.example.com', new Error('Enter only the host address.')],
+  ];
+  for (const [typed, origin] of cases)
+    if (origin instanceof Error) expect(() => address(typed)).toThrow(origin.message);
+    else expect(address(typed)).toBe(origin);
+  for (const code of ['', 'PN1.', 'PN1.x', 'PN1.NQ', `PN2.${btoa('{}')}`])
+    expect(() => readInvitation(code), code).toThrow('Paste a Quillfen invitation.');
+});
+
+test('a board with many drawings goes in lists that a host takes', () => {
+  const drawings = Array.from({ length: 70_000 }, (_, at): Change => {
+    const id = `d${at}`;
+    return { collection: 'annotations', id, create: drawing(id, { parent: 'a' }) };
+  });
+  const changes = [...drawings, note('a')];
+  const lists = inMessages(changes);
+  expect(lists[0]).toContainEqual(note('a'));
+  expect(lists.flat()).toHaveLength(changes.length);
+  for (const list of lists) {
+    expect(list.length).toBeLessThanOrEqual(60_000);
+    expect(JSON.stringify(list).length).toBeLessThan(largestMessage);
+  }
+  expect(inMessages([note('a')])).toEqual([[note('a')]]);
+});

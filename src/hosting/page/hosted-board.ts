@@ -1,0 +1,181 @@
+// The board on this page, as long as others share it through a host. The host may be this computer or another; when it can't
+// be reached any more the board stays, to be looked at and saved, and can be edited again once it has been left.
+
+import { accessChanged, refusals, viewOnly } from '../../canvas/page/board/access.ts';
+import { markUnsaved } from '../../canvas/page/board/edits.ts';
+import { boardLeaves } from '../../canvas/page/board/scene.ts';
+import { setSteps } from '../../canvas/page/board/steps.ts';
+import { ties } from '../../canvas/page/commands/boards.ts';
+import { loadScene } from '../../canvas/page/commands/load.ts';
+import { beforeSaving } from '../../canvas/page/commands/settle.ts';
+import { updateMedia } from '../../canvas/page/kinds/awaited.ts';
+import { notices, noticesChanged } from '../../canvas/page/panels/status.ts';
+import { fitBoard } from '../../canvas/page/view/focus.ts';
+import type { Sent } from '../../cloud/live.ts';
+import { type InStep, keepInStep } from '../../cloud/page/in-step.ts';
+import { mediaIn } from '../../model/changes.ts';
+import { announcement } from '../../page/announcement.ts';
+import { call } from '../../page/results.ts';
+import { toast } from '../../page/toast.ts';
+import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
+import type { Member } from '../wire.ts';
+
+type Live = {
+  readonly member: Member;
+  readonly name: string;
+  /** This computer hosts it. */
+  readonly hosting: boolean;
+  readonly edits: InStep;
+  people: readonly Pick<Member, 'name' | 'role'>[];
+  /** Why the host isn't heard any more. Only leaving the board ends that. */
+  offline?: string;
+};
+
+export let live: Live | undefined;
+export const liveChanged = announcement();
+
+/** Lists go one after the other, since each may have to wait for its media. */
+let queue: Promise<unknown> = Promise.resolve();
+/** What the host tells while the core's answer is still on its way, which brings the board that this is about. */
+let early: HostingEvent[] | undefined;
+
+export const askHosting = <Action extends keyof HostingActions>(
+  action: Action,
+  ...[data]: HostingActions[Action][0] extends undefined ? [] : [data: HostingActions[Action][0]]
+): Promise<HostingActions[Action][1]> => call(board.collaborate(action, data)) as Promise<HostingActions[Action][1]>;
+
+const left = {
+  opened: 'Leave the shared board before opening a different scene.',
+  new: 'Leave the shared board before starting another scene.',
+  home: 'Leave the hosted board before opening Your boards.',
+  team: 'Leave the hosted board before opening a team board.',
+} as const;
+
+export function installHostedBoard(): void {
+  board.onCollaboration((event) => (early ? early.push(event) : hear(event)));
+  refusals.add(() => {
+    if (live?.offline) return 'The shared board is offline. Leave it to edit a local copy.';
+    return live?.member.role === 'viewer' ? viewOnly : undefined;
+  });
+  ties.add((next) => (live ? left[next] : undefined));
+  notices.add(() =>
+    live?.offline ? { mark: 'Offline', text: 'Shared board · Connection lost', reason: live.offline } : undefined,
+  );
+  beforeSaving.add(async () => {
+    if (!live || live.offline) return;
+    live.edits.sync();
+    await sent();
+  });
+  // Nothing else takes its place while it is shared; should that happen all the same, the host hears of it.
+  boardLeaves.hear(() => {
+    if (live) void board.collaborate('leave');
+    endLive();
+  });
+  liveChanged.hear(() => {
+    accessChanged.tell();
+    noticesChanged.tell();
+  });
+}
+
+/** Asks for a hosted board, and shares it on this page. False when the user keeps the board that is open. */
+export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boolean): Promise<boolean> {
+  early = [];
+  try {
+    const hosted = await ask();
+    if (hosted) beginLive(hosted, hosting);
+    return !!hosted;
+  } finally {
+    const events = early;
+    early = undefined;
+    for (const event of events) hear(event);
+  }
+}
+
+/** With `hosting`, the page keeps its board, and all that lies on it goes to the host; otherwise the host's is shown. */
+export function beginLive({ member, name, revision, scene, assets, ...data }: HostedBoard, hosting: boolean): void {
+  setSteps();
+  if (!hosting) {
+    loadScene({ scene: { ...scene, camera: { x: 0, y: 0, z: 1 } } as never, assets, name });
+    fitBoard();
+  }
+  const edits = keepInStep(scene, revision, {
+    isOpen: () => !!live && !live.offline && live.member.role !== 'viewer',
+    deliver,
+    joined({ isChanged }) {
+      if (isChanged) markUnsaved();
+    },
+  });
+  live = { member, name, hosting: data.hosting, edits, people: [] };
+  liveChanged.tell();
+  syncShared();
+  // From now on there is a copy here, whatever becomes of the host.
+  if (!hosting) markUnsaved();
+}
+
+/** Resolves when all that was done here so far has gone to the host, or can't. */
+export const sent = (): Promise<unknown> => queue;
+
+/** Sends what the others don't know yet of this board. */
+export function syncShared(): void {
+  live?.edits.sync();
+}
+
+function deliver({ id, changes }: Sent): Promise<unknown> {
+  const mine = live;
+  queue = queue.then(async () => {
+    if (live !== mine || mine?.offline) return;
+    try {
+      await askHosting('publish', { id, changes, assets: mediaIn(changes) });
+    } catch (error) {
+      if (live === mine) setOffline((error as Error).message);
+    }
+  });
+  return queue;
+}
+
+function hear(event: HostingEvent): unknown {
+  if (!live) return undefined;
+  switch (event.type) {
+    case 'snapshot':
+      return acceptLiveSnapshot(event);
+    case 'presence':
+      live.people = event.people;
+      return liveChanged.tell();
+    case 'offline':
+    case 'error':
+      return setOffline(event.error);
+  }
+}
+
+/** Takes in what the host says of the board. */
+export function acceptLiveSnapshot(news: HostingEvent & { type: 'snapshot' }): void {
+  if (!live) return;
+  if (!live.edits.hear(news)) {
+    setOffline('Some of what others did is missing. Rejoin to see all of it.');
+    return;
+  }
+  if (news.assets.length) updateMedia(news.assets);
+  live.edits.join();
+}
+
+function setOffline(reason: string): void {
+  if (!live) return;
+  live.offline ??= reason;
+  liveChanged.tell();
+  toast(reason, true);
+}
+
+/** Leaves the board, which stays on the page as a local one. */
+export async function leave(action: 'leave' | 'stop'): Promise<void> {
+  // Without the host nothing goes any more.
+  if (!live?.offline) await sent();
+  await askHosting(action);
+  endLive();
+}
+
+function endLive(): void {
+  if (!live) return;
+  live.edits.stop();
+  live = undefined;
+  liveChanged.tell();
+}

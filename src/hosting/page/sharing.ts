@@ -1,0 +1,146 @@
+// The dialog in which a board is hosted for others, or one that others host is joined.
+
+import { sceneName } from '../../canvas/page/board/scene.ts';
+import { setSteps } from '../../canvas/page/board/steps.ts';
+import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
+import { byId } from '../../page/elements.ts';
+import { run } from '../../page/results.ts';
+import { kept } from '../../page/storage.ts';
+import { toast } from '../../page/toast.ts';
+import type { StoredMedium } from '../wire.ts';
+import { askHosting, begin, installHostedBoard, leave, live, liveChanged, sent } from './hosted-board.ts';
+
+/** Media that the owner may remove, as of the last look at the storage. */
+let removable: readonly string[] = [];
+
+const text = (id: string): string => byId<HTMLInputElement>(id).value.trim();
+
+function ownName(): string {
+  const name = text('collab-name');
+  if (!name) throw new Error('Enter your name first.');
+  return name;
+}
+
+const actions: Readonly<Record<string, () => Promise<unknown>>> = {
+  async host() {
+    const user = ownName();
+    await begin(() => askHosting('host', { name: sceneName, user }), true);
+    await sent();
+    const reason = live?.offline;
+    // What a host doesn't take keeps nobody from working on the board alone.
+    if (reason) {
+      await leave('leave');
+      throw new Error(reason);
+    }
+    toast('Board hosted. Add an HTTPS address to invite your friend.');
+  },
+  async join() {
+    const name = ownName();
+    const isJoined = await begin(() => askHosting('join', { name, code: text('collab-code') }), false);
+    if (isJoined) byId<HTMLInputElement>('collab-code').value = '';
+  },
+  resume: () => begin(() => askHosting('resume'), false),
+  async invite() {
+    const code = byId<HTMLInputElement>('collab-invitation');
+    code.value = await askHosting('invite', { server: text('collab-server'), role: text('collab-role') });
+    code.select();
+  },
+  storage: checkStorage,
+  async cleanup() {
+    const { removed } = await askHosting('cleanup', removable);
+    toast(`Removed ${removed} unused references.`);
+    await checkStorage();
+  },
+  async leave() {
+    await leave('leave');
+    setSteps();
+    toast('Left the shared board. This copy can be saved or edited locally.');
+  },
+  async stop() {
+    await leave('stop');
+    toast('Hosting stopped. Connected users are now offline.');
+  },
+};
+
+export function installSharing(): void {
+  installHostedBoard();
+  const buttons = Object.keys(actions).map((action) => byId<HTMLButtonElement>(`collab-${action}`));
+  // One thing at a time: joining and leaving at once would leave nobody knows what.
+  const act = oneAtATime(async (action: string) => {
+    for (const button of buttons) button.disabled = true;
+    try {
+      await actions[action]!();
+    } finally {
+      for (const button of buttons) button.disabled = false;
+    }
+  });
+  for (const [at, action] of Object.keys(actions).entries())
+    buttons[at]!.addEventListener('click', () => void run(act)(action));
+  byId('collab-code').addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) byId('collab-join').click();
+  });
+  liveChanged.hear(updateLive);
+  updateLive();
+}
+
+export function showSharing(): void {
+  const name = byId<HTMLInputElement>('collab-name');
+  name.value ||= kept('review-author') ?? '';
+  byId<HTMLDialogElement>('collab-dialog').showModal();
+  if (!live) name.focus();
+}
+
+/** What the dialog and the menu say of the connection. */
+function updateLive(): void {
+  const isOwner = live?.member.role === 'owner';
+  byId('collab-start').hidden = !!live;
+  for (const id of ['collab-connected', 'collab-leave']) byId(id).hidden = !live;
+  byId('collab-owner').hidden = !isOwner;
+  byId('collab-stop').hidden = !live?.hosting;
+  byId<HTMLInputElement>('collab-name').readOnly = !!live;
+  byId('collab-status').textContent = live
+    ? `${live.name} · ${live.member.role}${live.offline ? ' · Connection lost' : ''}`
+    : 'Host a board on this computer, or join an invitation.';
+  byId('collab-people').textContent = (live?.people ?? []).map(({ name, role }) => `${name} (${role})`).join(' · ');
+  if (!live) {
+    byId<HTMLInputElement>('collab-invitation').value = '';
+    showStorage([]);
+  }
+
+  const row = byId('collaborate');
+  row.querySelector('.vq-menu-label')!.textContent = live
+    ? live.offline
+      ? 'Offline'
+      : 'Shared board'
+    : 'Share board…';
+  row.classList.toggle('active', !!live && !live.offline);
+}
+
+async function checkStorage(): Promise<void> {
+  showStorage(await askHosting('storage'));
+}
+
+const megabytes = (media: readonly StoredMedium[]): string =>
+  `${(media.reduce((sum, { size }) => sum + size, 0) / 1024 ** 2).toFixed(1)} MB`;
+
+function showStorage(media: readonly StoredMedium[]): void {
+  const unused = media.filter(({ used }) => !used);
+  const eligible = media.filter((medium) => medium.eligible);
+  const line = (medium: StoredMedium): string => `${medium.name} - ${megabytes([medium])}`;
+  removable = eligible.map(({ id }) => id);
+  const report = byId('collab-report');
+  report.hidden = !live;
+  report.textContent = [
+    `${megabytes(media)} stored · ${megabytes(unused)} unused`,
+    '',
+    'Largest references:',
+    ...media
+      .toSorted((a, b) => b.size - a.size)
+      .slice(0, 8)
+      .map((medium) => line(medium) + (medium.used ? '' : ' · unused')),
+    '',
+    'Unused assets eligible for removal (older than 24 hours):',
+    ...eligible.map(line),
+  ].join('\n');
+  byId('collab-cleanup').hidden = live?.member.role !== 'owner' || !eligible.length;
+}

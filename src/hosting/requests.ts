@@ -1,0 +1,41 @@
+// What the board's page asks the core about hosted boards, through `board.collaborate(action, data)`: the data and the
+// answer. What it hears of the one that it shows.
+
+import type { News } from '../cloud/live.ts';
+import type { Change, Shared } from '../model/changes.ts';
+import type { Asset } from '../model/scene.ts';
+import type { HostMessage, Member, StoredMedium } from './wire.ts';
+
+export type HostedBoard = {
+  id: string;
+  name: string;
+  revision: number;
+  scene: Shared;
+  assets: Asset[];
+  member: Member;
+  /** This computer hosts it. */
+  hosting: boolean;
+};
+
+export type HostingActions = {
+  /** Hosts the open board: it begins empty, and gets all that lies on it as the first edit. */
+  host: [data: { name: string; user: string }, answer: HostedBoard];
+  /** These answer nothing when the user keeps the board that is open. */
+  join: [data: { name: string; code: string }, answer: HostedBoard | null];
+  resume: [data: undefined, answer: HostedBoard | null];
+  /** Sends the media first that the host lacks of `assets`. */
+  publish: [data: { id: string; changes: readonly Change[]; assets: readonly string[] }, answer: { id: string }];
+  /** `server` is the address that others reach the host at. Answers the code for one person. */
+  invite: [data: { server: string; role: string }, answer: string];
+  storage: [data: undefined, answer: StoredMedium[]];
+  /** Removes media that nothing shows. */
+  cleanup: [data: readonly string[], answer: { removed: number }];
+  leave: [data: undefined, answer: true];
+  /** Ends the host, for everybody. */
+  stop: [data: undefined, answer: true];
+};
+
+export type HostingEvent =
+  | ({ type: 'snapshot'; assets: Asset[] } & News)
+  | Extract<HostMessage, { type: 'presence' | 'cursor' | 'error' }>
+  | { type: 'offline'; error: string };

@@ -1,0 +1,249 @@
+// The host of boards: a process of its own that goes on when the application has ended. It listens on this computer
+// alone; whoever invites people from elsewhere has an HTTPS address lead here.
+
+import { mkdirSync, readFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import type { Change } from '../../model/changes.ts';
+import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
+import { file, Reply } from '../../service/reply.ts';
+import { readBytes } from '../../service/request.ts';
+import { writeForOwner } from '../../service/settings.ts';
+import {
+  type HostMessage,
+  isId,
+  largestMedium,
+  largestMessage,
+  type Member,
+  protocolVersion,
+  usualPort,
+} from '../wire.ts';
+import { hash, Store, token } from './store.ts';
+
+/** `id` tells clients whose host answers; whoever can read `admin` may host boards here, and stop it. */
+type Config = { id: string; admin: string };
+type Connection = { socket: WebSocket; member: Member; isAlive: boolean };
+
+/** In bytes. */
+const largestRequest = 4 * 1024 * 1024;
+/** In milliseconds. */
+const heartbeat = 30_000;
+const minute = 60_000;
+const patience = 5000;
+/** From one address, in a minute. */
+const mostAttempts = 20;
+
+const headers = { 'Cache-Control': 'no-store', 'X-Content-Type-Options': 'nosniff' };
+const json = (value: unknown, status = 200): Reply =>
+  new Reply(status, { 'Content-Type': 'application/json' }, JSON.stringify(value));
+
+const signIn = ({ headers }: IncomingMessage): string => (headers.authorization ?? '').replace(/^Bearer /, '');
+
+export async function start({ directory, port = usualPort }: { directory: string; port?: number }) {
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  const store = new Store(directory);
+  const connections = new Set<Connection>();
+  const redeems = attempts();
+  const server = createServer();
+  // Longer than applications keep a connection for later, or they would meet closed ones.
+  server.keepAliveTimeout = 90_000;
+  const live = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
+  let config: Config;
+  try {
+    config = makeConfig(join(directory, 'host.json'));
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(port, '127.0.0.1', resolve);
+    });
+  } catch (error) {
+    store.close();
+    throw error;
+  }
+
+  const forAll: Readonly<Record<string, (message: IncomingMessage) => unknown>> = {
+    'GET /health': () => ({ service: 'pelliton', version: protocolVersion, id: config.id }),
+    'POST /stop': (message) => {
+      requireAdmin(message);
+      return new Reply(200, { 'Content-Type': 'application/json' }, (response) => {
+        response.once('close', () => void close());
+        response.end('{"ok":true}');
+      });
+    },
+    'POST /create': async (message) => {
+      requireAdmin(message);
+      const { name, user } = await readBody(message);
+      return store.create(name, user);
+    },
+    'POST /redeem': async (message) => {
+      redeems(message.socket.remoteAddress ?? '');
+      const { invite, name } = await readBody(message);
+      return store.redeem(invite, name);
+    },
+  };
+
+  const forMembers: Readonly<Record<string, (member: Member, message: IncomingMessage) => unknown>> = {
+    'GET /board': (member) => ({ ...store.board(member), member }),
+    'POST /invite': async (member, message) => ({ invite: store.invite(member, (await readBody(message))['role']) }),
+    'GET /storage': (member) => store.storage(member),
+    'POST /cleanup': async (member, message) => ({ removed: store.cleanup(member, (await readBody(message))['ids']) }),
+  };
+
+  async function answer(message: IncomingMessage): Promise<unknown> {
+    const { method } = message;
+    const { pathname } = new URL(`http://host${message.url}`);
+    const route = `${method} ${pathname}`;
+    if (Object.hasOwn(forAll, route)) return forAll[route]!(message);
+    const member = store.authenticate(signIn(message));
+    if (Object.hasOwn(forMembers, route)) return forMembers[route]!(member, message);
+    const [, id] = /^\/assets\/([^/]*)$/.exec(pathname) ?? [];
+    if (isId(id) && method === 'PUT') return takeMedium(member, id, message);
+    if (isId(id) && method === 'GET') return giveMedium(store.asset(member, id).file, message);
+    return json({ error: 'Not found.' }, 404);
+  }
+
+  async function takeMedium(member: Member, id: string, message: IncomingMessage): Promise<unknown> {
+    const { 'x-asset-name': name, 'x-asset-type': type, 'x-asset-extension': extension } = message.headers;
+    const info = { id, name: decodeURIComponent(String(name ?? '')), type, extension };
+    store.addAsset(member, info, await readBytes(message, largestMedium, tooLarge()));
+    return { ok: true };
+  }
+
+  function requireAdmin(message: IncomingMessage): void {
+    if (hash(String(message.headers['x-host-secret'] ?? '')) !== hash(config.admin))
+      throw new Error('Host authorization required.');
+  }
+
+  server.on('request', async (message: IncomingMessage, response: ServerResponse) => {
+    try {
+      const value = await answer(message).catch((error) => json({ error: (error as Error).message }, 400));
+      const reply = value instanceof Reply ? value : json(value);
+      response.writeHead(reply.status, { ...headers, ...reply.headers });
+      await reply.write(response);
+    } catch {
+      // The caller has gone, or the file has.
+      response.destroy();
+    }
+  });
+
+  server.on('upgrade', (message: IncomingMessage, socket: Duplex, head: Buffer) => {
+    socket.on('error', () => {});
+    try {
+      if (message.url !== '/live') throw new Error('Not found.');
+      const member = store.authenticate(signIn(message));
+      live.handleUpgrade(message, socket, head, (opened) => connect(opened, member));
+    } catch {
+      socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
+    }
+  });
+
+  function connect(socket: WebSocket, member: Member): void {
+    const connection: Connection = { socket, member, isAlive: true };
+    connections.add(connection);
+    socket.on('error', () => {});
+    socket.on('pong', () => (connection.isAlive = true));
+    socket.on('close', () => {
+      connections.delete(connection);
+      tellWhoIsThere(member.board);
+    });
+    socket.on('message', (data) => {
+      try {
+        hear(member, fields(JSON.parse(String(data))));
+      } catch (error) {
+        send(connection, { type: 'error', error: (error as Error).message });
+      }
+    });
+    send(connection, { type: 'snapshot', ...store.board(member), member });
+    tellWhoIsThere(member.board);
+  }
+
+  function hear(member: Member, { type, id, changes, x, y }: Fields): void {
+    const { board, name } = member;
+    if (type === 'edit') {
+      if (!isText(id, 100)) throw new Error('Invalid message ID.');
+      const { revision } = store.edit(member, changes);
+      tell(board, { type, id, actor: member.id, changes: changes as readonly Change[], revision });
+    }
+    if (type === 'cursor' && isWithin(x, -Infinity, Infinity) && isWithin(y, -Infinity, Infinity))
+      tell(board, { type, id: member.id, name, x, y });
+  }
+
+  const on = (board: string): Connection[] => [...connections].filter(({ member }) => member.board === board);
+
+  function tell(board: string, message: HostMessage): void {
+    const text = JSON.stringify(message);
+    for (const { socket } of on(board)) if (socket.readyState === socket.OPEN) socket.send(text);
+  }
+
+  const send = ({ socket }: Connection, message: HostMessage): void => socket.send(JSON.stringify(message));
+
+  function tellWhoIsThere(board: string): void {
+    const people = on(board).map(({ member: { id, name, role } }) => ({ id, name, role }));
+    tell(board, { type: 'presence', people });
+  }
+
+  /** Who hasn't answered since the last time is gone, whatever the network says. */
+  const beat = setInterval(() => {
+    for (const connection of connections) {
+      if (!connection.isAlive) connection.socket.terminate();
+      connection.isAlive = false;
+      if (connection.socket.readyState === connection.socket.OPEN) connection.socket.ping();
+    }
+  }, heartbeat).unref();
+
+  let closed: Promise<void> | undefined;
+  function close(): Promise<void> {
+    closed ??= new Promise((resolve) => {
+      clearInterval(beat);
+      for (const { socket } of connections) socket.terminate();
+      live.close();
+      server.close(() => {
+        store.close();
+        resolve();
+      });
+      // A slow upload has this much time left.
+      setTimeout(() => server.closeAllConnections(), patience).unref();
+    });
+    return closed;
+  }
+
+  return { port: (server.address() as AddressInfo).port, store, config, close };
+}
+
+const tooLarge = (): Error => new Error('Upload is too large.');
+
+const readBody = async (message: IncomingMessage): Promise<Fields> =>
+  fields(JSON.parse(String(await readBytes(message, largestRequest, tooLarge()))));
+
+/** A media file; of ranges only those that say where they begin. */
+function giveMedium(path: string, message: IncomingMessage): Reply | Promise<Reply> {
+  const { range } = message.headers;
+  if (range && !/^bytes=\d+-\d*$/.test(range)) return new Reply(416, {});
+  return file(path, 'application/octet-stream', { message });
+}
+
+/** Nobody finds an invitation by trying. Answers what counts an attempt from an address, or refuses it. */
+function attempts(): (address: string) => void {
+  const times = new Map<string, number[]>();
+  return (address) => {
+    const since = Date.now() - minute;
+    const recent = (times.get(address) ?? []).filter((time) => time > since);
+    if (recent.length >= mostAttempts) throw new Error('Too many attempts. Try again in a minute.');
+    times.set(address, [...recent, Date.now()]);
+  };
+}
+
+/** Made at the first start, and kept for good. */
+function makeConfig(path: string): Config {
+  let config: Config;
+  try {
+    config = JSON.parse(readFileSync(path, 'utf8'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    config = { id: token(), admin: token() };
+  }
+  writeForOwner(path, config);
+  return config;
+}

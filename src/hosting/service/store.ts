@@ -1,0 +1,257 @@
+// The boards that this computer hosts, who may do what on them, and their media: one database, and one file for each
+// distinct content, named by its digest. Every rule of a hosted board stands here; the server only passes things on.
+
+import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Access } from '../../boards/board-files.ts';
+import { accepted } from '../../model/accepted.ts';
+import { type Change, type Shared, shared } from '../../model/changes.ts';
+import { isList, isOneOf, isText } from '../../model/reading.ts';
+import type { Scene } from '../../model/scene.ts';
+import { Store as Database } from '../../service/store.ts';
+import {
+  type BoardView,
+  type HostedMedium,
+  isHostable,
+  isId,
+  type Member,
+  mediumTypes,
+  type StoredMedium,
+} from '../wire.ts';
+
+// Times are milliseconds. Tokens and invitations are kept as digests alone.
+const tables = [
+  `boards (id TEXT PRIMARY KEY, name TEXT NOT NULL, scene TEXT NOT NULL, revision INTEGER NOT NULL DEFAULT 0)`,
+  `members (
+     id TEXT PRIMARY KEY, board TEXT NOT NULL, name TEXT NOT NULL, role TEXT NOT NULL,
+     secret TEXT UNIQUE NOT NULL, revoked INTEGER NOT NULL DEFAULT 0
+   )`,
+  `invites (
+     secret TEXT PRIMARY KEY, board TEXT NOT NULL, role TEXT NOT NULL, expires INTEGER NOT NULL,
+     used INTEGER NOT NULL DEFAULT 0
+   )`,
+  `assets (
+     id TEXT NOT NULL, board TEXT NOT NULL, name TEXT NOT NULL, type TEXT NOT NULL, extension TEXT NOT NULL,
+     hash TEXT NOT NULL, size INTEGER NOT NULL, created INTEGER NOT NULL, PRIMARY KEY (id, board)
+   )`,
+  `events (
+     board TEXT NOT NULL, revision INTEGER NOT NULL, actor TEXT NOT NULL, created INTEGER NOT NULL,
+     changes TEXT NOT NULL, PRIMARY KEY (board, revision)
+   )`,
+];
+
+const day = 86_400_000;
+const mostBytes = 2 ** 31;
+
+type MediumRow = HostedMedium & { board: string; hash: string; created: number };
+type Held = { readonly revision: number; readonly scene: Shared };
+
+export const token = (): string => randomBytes(32).toString('base64url');
+export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
+
+/** As much of a name as there is room for; `usual` if there is none. */
+const named = (name: unknown, usual: string, longest: number): string => String(name || usual).slice(0, longest);
+
+export class Store {
+  readonly #database: Database;
+  readonly #blobs: string;
+  readonly #now: () => number;
+  /** The board that was worked on last. Reading it is what costs. */
+  #last: (Held & { readonly id: string }) | undefined;
+
+  constructor(directory: string, now: () => number = Date.now) {
+    this.#now = now;
+    this.#blobs = join(directory, 'blobs');
+    mkdirSync(this.#blobs, { recursive: true });
+    // What was being written when the host was killed.
+    for (const name of readdirSync(this.#blobs)) if (name.endsWith('.part')) rmSync(join(this.#blobs, name));
+    this.#database = new Database(join(directory, 'boards.sqlite'));
+    for (const table of tables) this.#database.run(`CREATE TABLE IF NOT EXISTS ${table}`);
+  }
+
+  create(name: unknown, user: unknown): { board: string; token: string } {
+    const board = randomUUID();
+    const scene = JSON.stringify({ version: 1, items: [], groups: [], annotations: [] });
+    return this.#database.write(() => {
+      this.#database.run(
+        'INSERT INTO boards (id, name, scene) VALUES (?, ?, ?)',
+        ...[board, named(name, 'Shared board', 100), scene],
+      );
+      return { board, token: this.#admit(board, named(user, 'Owner', 60), 'owner') };
+    });
+  }
+
+  authenticate(secret: unknown): Member {
+    const member = this.#database.get<Member>(
+      'SELECT id, board, name, role FROM members WHERE secret = ? AND revoked = 0',
+      hash(String(secret ?? '')),
+    );
+    if (!member) throw new Error('Invitation or sign-in is no longer valid.');
+    return member;
+  }
+
+  /** Answers what lets one person in, once, within a day. */
+  invite({ board, role: own }: Member, role: unknown): string {
+    if (own !== 'owner') throw new Error('Only the owner can invite people.');
+    if (!isOneOf(role, ['editor', 'viewer'])) throw new Error('Invalid role.');
+    const invitation = token();
+    this.#database.run(
+      'INSERT INTO invites (secret, board, role, expires) VALUES (?, ?, ?, ?)',
+      ...[hash(invitation), board, role as string, this.#now() + day],
+    );
+    return invitation;
+  }
+
+  redeem(invitation: unknown, name: unknown): { board: string; token: string } {
+    if (!isText(name, 60) || !name.trim()) throw new Error('Enter your name (up to 60 characters).');
+    const secret = hash(String(invitation ?? ''));
+    return this.#database.write(() => {
+      const found = this.#database.get<{ board: string; role: Access }>(
+        'UPDATE invites SET used = 1 WHERE secret = ? AND used = 0 AND expires > ? RETURNING board, role',
+        ...[secret, this.#now()],
+      );
+      if (!found) throw new Error('This invitation has expired or has already been used.');
+      return { board: found.board, token: this.#admit(found.board, name.trim(), found.role) };
+    });
+  }
+
+  board({ board: id }: Pick<Member, 'board'>): BoardView {
+    const { name } = this.#database.get<{ name: string }>('SELECT name FROM boards WHERE id = ?', id)!;
+    const { revision, scene } = this.#read(id);
+    return { id, name, revision, scene, assets: this.#media(id).map(described) };
+  }
+
+  /** What others have changed meanwhile is respected, and a valid board stays valid whatever is sent. */
+  edit({ id: actor, board: id, role }: Member, changes: unknown): Held {
+    requireEditor(role);
+    const before = this.#read(id);
+    const { board: scene } = accepted(before.scene, changes as readonly Change[]);
+    const held = new Set<unknown>(this.#media(id).map((medium) => medium.id));
+    if (!scene.items.every(({ type, assetId }) => type === 'note' || held.has(assetId)))
+      throw new Error('Upload this reference before adding it to the board.');
+    const next = { revision: before.revision + 1, scene };
+    this.#database.write(() => {
+      this.#database.run(
+        'UPDATE boards SET scene = ?, revision = ? WHERE id = ?',
+        ...[JSON.stringify(scene), next.revision, id],
+      );
+      this.#database.run(
+        'INSERT INTO events VALUES (?, ?, ?, ?, ?)',
+        ...[id, next.revision, actor, this.#now(), JSON.stringify(changes)],
+      );
+    });
+    this.#last = { id, ...next };
+    return next;
+  }
+
+  /** The same file under the same id can come again: its first answer may have been lost. */
+  addAsset(
+    { board, role }: Member,
+    { id, name, type, extension }: Readonly<Record<string, unknown>>,
+    bytes: Uint8Array,
+  ): void {
+    requireEditor(role);
+    if (!isId(id) || !isOneOf(type, mediumTypes) || !isHostable(extension)) throw new Error('Unsupported media.');
+    const digest = hash(bytes);
+    const media = this.#media(board);
+    const known = media.find((medium) => medium.id === id);
+    if (known && known.hash !== digest) throw new Error('Conflicting asset ID.');
+    if (!known && sizeOf(media) + bytes.length > mostBytes)
+      throw new Error('This test board has reached its 2 GB storage limit.');
+    this.#keep(digest, bytes);
+    if (known) return;
+    this.#database.run(
+      'INSERT INTO assets (id, board, name, type, extension, hash, size, created) VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
+      ...[id, board, named(name, 'Reference', 200), type as string, extension, digest, bytes.length, this.#now()],
+    );
+  }
+
+  asset({ board }: Member, id: string): MediumRow & { file: string } {
+    const medium = this.#database.get<MediumRow>('SELECT * FROM assets WHERE id = ? AND board = ?', id, board);
+    if (!medium) throw new Error('Reference not found.');
+    return { ...medium, file: join(this.#blobs, medium.hash) };
+  }
+
+  storage({ board }: Member): StoredMedium[] {
+    const used = new Set(
+      this.#read(board).scene.items.flatMap(({ type, assetId }) => (type === 'note' ? [] : assetId)),
+    );
+    const old = this.#now() - day;
+    return this.#media(board).map((medium) => {
+      const isUsed = used.has(medium.id);
+      return { ...described(medium), used: isUsed, eligible: !isUsed && medium.created < old };
+    });
+  }
+
+  /** Answers how many were removed: all of them or none. */
+  cleanup(member: Member, ids: unknown): number {
+    if (member.role !== 'owner') throw new Error('Only the owner can clean up assets.');
+    const eligible = new Set<unknown>(this.storage(member).flatMap((medium) => (medium.eligible ? medium.id : [])));
+    if (!isList(ids) || !ids.every((id) => eligible.has(id)))
+      throw new Error('Only unused assets older than 24 hours can be removed.');
+    const digests = this.#database.write(() =>
+      ids.flatMap(
+        (id) =>
+          this.#database.get<{ hash: string }>(
+            'DELETE FROM assets WHERE id = ? AND board = ? RETURNING hash',
+            ...[id as string, member.board],
+          )?.hash ?? [],
+      ),
+    );
+    // Only now: a file without its row does no harm, a row without its file would.
+    for (const digest of new Set(digests))
+      if (!this.#database.get('SELECT 1 FROM assets WHERE hash = ?', digest))
+        rmSync(join(this.#blobs, digest), { force: true });
+    return ids.length;
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  #admit(board: string, name: string, role: Access): string {
+    const secret = token();
+    this.#database.run(
+      'INSERT INTO members (id, board, name, role, secret) VALUES (?, ?, ?, ?, ?)',
+      ...[randomUUID(), board, name, role, hash(secret)],
+    );
+    return secret;
+  }
+
+  #read(id: string): Held {
+    if (this.#last?.id === id) return this.#last;
+    const { revision, scene } = this.#database.get<{ revision: number; scene: string }>(
+      'SELECT revision, scene FROM boards WHERE id = ?',
+      id,
+    )!;
+    this.#last = { id, revision, scene: shared(JSON.parse(scene) as Scene) };
+    return this.#last;
+  }
+
+  #media = (board: string): MediumRow[] =>
+    this.#database.all<MediumRow>('SELECT * FROM assets WHERE board = ? ORDER BY created, rowid', board);
+
+  /** Under its digest a file only ever appears whole. One of another length is what an older host has left. */
+  #keep(digest: string, bytes: Uint8Array): void {
+    const blob = join(this.#blobs, digest);
+    if (statSync(blob, { throwIfNoEntry: false })?.size === bytes.length) return;
+    const part = `${blob}.part`;
+    try {
+      writeFileSync(part, bytes, { flush: true });
+      renameSync(part, blob);
+    } finally {
+      rmSync(part, { force: true });
+    }
+  }
+}
+
+function requireEditor(role: Access): void {
+  if (role !== 'owner' && role !== 'editor') throw new Error('This board is view only.');
+}
+
+const described = ({ id, name, type, extension, size }: MediumRow): HostedMedium => ({
+  ...{ id, name, type, extension, size },
+});
+
+const sizeOf = (media: readonly HostedMedium[]): number => media.reduce((sum, { size }) => sum + size, 0);

@@ -1,0 +1,47 @@
+// What the host of a board and the people on it tell each other: over HTTP what is asked, over one WebSocket for each
+// person what happens. Other versions of the application speak it too, so fields are only ever added.
+
+import type { Access } from '../boards/board-files.ts';
+import { assetType } from '../media/media-types.ts';
+import type { Change, Shared } from '../model/changes.ts';
+import { isText } from '../model/reading.ts';
+
+export const protocolVersion = 3;
+/** On the loopback address alone. */
+export const usualPort = 43187;
+
+/** In bytes. */
+export const largestMedium = 80 * 1024 * 1024;
+export const largestMessage = 8 * 1024 * 1024;
+
+export type Member = { id: string; board: string; name: string; role: Access };
+export type HostedMedium = { id: string; name: string; type: string; extension: string; size: number };
+export type StoredMedium = HostedMedium & {
+  /** Something on the board shows it. */
+  used: boolean;
+  /** It may be removed. */
+  eligible: boolean;
+};
+
+/** The whole board, as the host has it. */
+export type BoardView = { id: string; name: string; revision: number; scene: Shared; assets: HostedMedium[] };
+
+export type HostMessage =
+  /** Once, when the connection has opened. */
+  | ({ type: 'snapshot'; member: Member } & BoardView)
+  /** To everybody, the sender included: `id` is the sender's, `changes` are as they were sent. */
+  | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number }
+  | { type: 'presence'; people: Pick<Member, 'id' | 'name' | 'role'>[] }
+  | { type: 'cursor'; id: string; name: string; x: number; y: number }
+  | { type: 'error'; error: string };
+
+/** Boards and media are named by it in addresses and paths. */
+export const isId = (value: unknown): value is string => isText(value) && /^[A-Za-z0-9-]{1,100}$/.test(value);
+
+export const mediumTypes = ['image', 'video', 'audio', 'pdf'] as const;
+
+/** Does a host take files with this extension? */
+export const isHostable = (extension: unknown): extension is string =>
+  isText(extension) &&
+  extension === extension.toLowerCase() &&
+  (mediumTypes as readonly unknown[]).includes(assetType(extension));

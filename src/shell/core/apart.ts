@@ -1,0 +1,32 @@
+// Programs of ours that go on when the application has ended.
+
+import { spawn } from 'node:child_process';
+import { closeSync, openSync } from 'node:fs';
+
+type Apart = {
+  /** The Node.js that runs it, if not our own. */
+  node?: string | undefined;
+  program: string;
+  args: readonly string[];
+  folder: string;
+  /** Gets all that it prints. */
+  log: string;
+  /** Keeps what earlier runs have printed. */
+  appends?: boolean;
+};
+
+/** Answers whether it has ended again. */
+export function startApart({ node = process.execPath, program, args, folder, log, appends }: Apart): () => boolean {
+  const output = openSync(log, appends ? 'a' : 'w', 0o600);
+  const started = spawn(node, [program, ...args], {
+    cwd: folder,
+    detached: true,
+    stdio: ['ignore', output, output],
+    windowsHide: true,
+  });
+  closeSync(output);
+  started.unref();
+  let isOver = false;
+  for (const end of ['exit', 'error']) started.once(end, () => (isOver = true));
+  return () => isOver;
+}

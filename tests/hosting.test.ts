@@ -1,0 +1,141 @@
+// A board that one computer hosts, and others join with a code. Each application has a profile of its own.
+
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+const [oak, ash] = ['Oak.png', 'Ash.png'].map((name) => join(folder, name)) as [string, string];
+const profile = join(folder, 'mara');
+let port: number;
+let mara: App;
+let ilse: App;
+beforeAll(async () => {
+  const server = createServer().listen(0, '127.0.0.1');
+  await new Promise((listening) => server.once('listening', listening));
+  port = (server.address() as { port: number }).port;
+  await new Promise((closed) => server.close(closed));
+  for (const [at, file] of [oak, ash].entries())
+    await sharp({ create: { width: 300 + at, height: 200, channels: 3, background: '#1d3557' } }).toFile(file);
+  const env = { QUILLFEN_HOST_PORT: String(port) };
+  [mara, ilse] = await Promise.all([startApp({ profile, env }), startApp({ env })]);
+});
+afterAll(async () => {
+  await Promise.all([mara?.stop(), ilse?.stop()]);
+  // The host goes on without them, should a check have failed.
+  const { admin } = JSON.parse(readFileSync(join(profile, 'collaboration-host/host.json'), 'utf8'));
+  const stop = { method: 'POST', headers: { 'X-Host-Secret': admin } };
+  await fetch(`http://127.0.0.1:${port}/stop`, stop).catch(() => {});
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const status = ({ page }: App) => page.textContent('#collab-status');
+const toast = ({ page }: App) => page.textContent('#toast');
+const notes = ({ page }: App) => page.locator('.reference:not(:has(img))').allTextContents();
+const pictures = ({ page }: App) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLImageElement>('.reference img')].map(({ naturalWidth }) => naturalWidth).sort(),
+  );
+async function writeNote(app: App, text: string): Promise<void> {
+  app.setClipboard({ formats: { 'text/plain': text } });
+  await app.page.keyboard.press('Control+v');
+  await expect.poll(() => notes(app)).toContain(text);
+}
+async function addPicture(app: App, file: string): Promise<void> {
+  app.answerDialog([file]);
+  await app.page.keyboard.press('Control+i');
+}
+async function share({ page }: App): Promise<void> {
+  await page.click('#file-menu-toggle');
+  await page.click('#collaborate');
+}
+async function joinWith({ page }: App, code: string): Promise<void> {
+  await page.fill('#collab-name', 'Ilse');
+  await page.fill('#collab-code', code);
+  await page.click('#collab-join');
+}
+
+test('a board is hosted, joined with a code, and worked on from both sides', async () => {
+  await addPicture(mara, oak);
+  await expect.poll(() => pictures(mara)).toEqual([300]);
+  await writeNote(mara, 'Oak or ash?');
+  await share(mara);
+  await mara.page.click('#collab-host');
+  await expect.poll(() => toast(mara)).toBe('Enter your name first.');
+  await mara.page.fill('#collab-name', 'Mara');
+  await mara.page.click('#collab-host');
+  await expect.poll(() => status(mara)).toBe('Untitled board · owner');
+  await mara.page.fill('#collab-server', 'http://example.com');
+  await mara.page.click('#collab-invite');
+  await expect.poll(() => toast(mara)).toBe('Internet connections require an HTTPS address.');
+  await mara.page.fill('#collab-server', `http://127.0.0.1:${port}`);
+  await mara.page.click('#collab-invite');
+  await expect.poll(() => mara.page.inputValue('#collab-invitation')).toMatch(/^PN1\./);
+  const code = await mara.page.inputValue('#collab-invitation');
+  await mara.page.click('#collab-close');
+
+  await share(ilse);
+  await joinWith(ilse, 'let me in');
+  await expect.poll(() => toast(ilse)).toBe('Paste a Quillfen invitation.');
+  await joinWith(ilse, code);
+  await expect.poll(() => status(ilse)).toBe('Untitled board · editor');
+  await expect.poll(() => ilse.page.textContent('#collab-people')).toBe('Mara (owner) · Ilse (editor)');
+  await ilse.page.click('#collab-close');
+  await expect.poll(() => pictures(ilse)).toEqual([300]);
+  expect(await notes(ilse)).toEqual(['Oak or ash?']);
+
+  await addPicture(ilse, ash);
+  await expect.poll(() => pictures(mara)).toEqual([300, 301]);
+  await writeNote(ilse, 'Ash');
+  await writeNote(mara, 'Beech');
+  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Oak or ash?', 'Ash', 'Beech']);
+  // Each takes back their own work alone.
+  await ilse.page.keyboard.press('Control+z');
+  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Oak or ash?', 'Beech']);
+  await ilse.page.keyboard.press('Control+n');
+  await expect.poll(() => toast(ilse)).toBe('Leave the shared board before starting another scene.');
+
+  // What lets people in is written down nowhere.
+  const secret = JSON.parse(Buffer.from(code.slice(4), 'base64url').toString()).invite;
+  const files = readdirSync(profile, { recursive: true }).map((name) => join(profile, String(name)));
+  const texts = files.filter((file) => /collaboration-host/.test(file) && statSync(file).isFile());
+  expect(texts.length).toBeGreaterThan(3);
+  for (const file of texts) expect(readFileSync(file).includes(secret), file).toBe(false);
+});
+
+test('when the host stops, everybody keeps the board', async () => {
+  await share(mara);
+  await mara.page.click('#collab-stop');
+  await expect.poll(() => toast(mara)).toBe('Hosting stopped. Connected users are now offline.');
+  await mara.page.click('#collab-close');
+  await writeNote(mara, 'Mine again');
+
+  await expect.poll(() => ilse.page.textContent('#scene-name')).toContain('Offline');
+  expect(await toast(ilse)).toBe('Connection lost. Rejoin before editing; your local copy can still be saved.');
+  ilse.setClipboard({ formats: { 'text/plain': 'Too late' } });
+  await ilse.page.keyboard.press('Control+v');
+  await expect.poll(() => toast(ilse)).toBe('The shared board is offline. Leave it to edit a local copy.');
+  const copy = join(folder, 'copy.pelliton');
+  ilse.answerDialog([copy]);
+  await ilse.page.keyboard.press('Control+Shift+s');
+  await expect.poll(() => toast(ilse)).toBe('Local copy saved.');
+  expect(statSync(copy).size).toBeGreaterThan(1000);
+
+  await share(ilse);
+  expect(await status(ilse)).toBe('Untitled board · editor · Connection lost');
+  await ilse.page.click('#collab-leave');
+  await expect.poll(() => toast(ilse)).toBe('Left the shared board. This copy can be saved or edited locally.');
+  await ilse.page.click('#collab-resume');
+  await expect
+    .poll(() => toast(ilse))
+    .toBe('Could not reach the host of this board. Its computer may be off, or no longer hosting.');
+  await ilse.page.click('#collab-close');
+  await writeNote(ilse, 'Mine');
+  expect(await notes(ilse)).toEqual(['Oak or ash?', 'Beech', 'Mine']);
+});
