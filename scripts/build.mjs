@@ -21,6 +21,7 @@ const core = {
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
 const pages = {
   board: 'src/canvas/page/board',
+  'chat-window': 'src/chat/page/window/chat-window',
   dialog: 'src/shell/page/dialog',
   home: 'src/shell/page/home',
   loading: 'src/shell/page/loading',
@@ -33,11 +34,13 @@ export const workers = { board: { 'still-worker': 'src/media/page/still-worker.t
 /** Style sheets that a page loads later, with `laterStyle`. */
 export const laterStyles = {
   board: {
+    chat: 'src/chat/page/chat.css',
     tables: 'src/tables/page/tables.css',
     emoji: 'src/chat/page/emoji/emoji.css',
     'projects-preview': 'src/tables/page/preview/preview.css',
     people: 'src/people/page/people.css',
   },
+  'chat-window': { emoji: 'src/chat/page/emoji/emoji.css' },
 };
 
 async function markup(file) {

@@ -1,5 +1,6 @@
 // A list that may be very long: only the rows in view, and a few beside them, are in the page.
 
+import { put } from './children.ts';
 import { nextFrame } from './frames.ts';
 
 export type Row = {
@@ -92,12 +93,6 @@ export function rowList(
 
 /** Such a row stays though it was scrolled away: the focus, or the end of the drag, would be lost with it. */
 const isInHand = (element: HTMLElement): boolean => element.matches(':focus-within, .dragging, :has(.invalid)');
-
-/** Moves an element without taking the focus from what is in it, where the browser can. */
-function put(parent: Element, element: Element, before: Element | null): void {
-  if (element.parentNode === parent && 'moveBefore' in parent) parent.moveBefore(element, before);
-  else parent.insertBefore(element, before);
-}
 
 /** The arrow keys go from row to row. */
 function walk(event: KeyboardEvent): void {

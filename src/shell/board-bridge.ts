@@ -14,6 +14,7 @@ import type {
   SaveOptions,
 } from '../boards/board-files.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
+import type { ChatSnapshot } from '../chat/snapshot.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
@@ -115,6 +116,16 @@ export const boardBridge = {
   onOpenBugReport: event<null>('open-bug-report'),
   /** What the owner of the workspace has to know, as a sentence. */
   onUsageAlert: event<string>('usage-alert'),
+  /**
+   * "open" shows the chat's own window, which takes over what it is given; "context" tells it which team board the canvas
+   * shows.
+   */
+  chatWindow: request<
+    [action: 'open', snapshot?: ChatSnapshot] | [action: 'context', board: { id: string; name: string } | null],
+    void
+  >('chat-window-open'),
+  /** That window has closed, and this is what it had. */
+  onChatWindowReturn: event<ChatSnapshot | null>('chat-window-return'),
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

@@ -140,5 +140,9 @@ export function start(): void {
     ({ installPeople }) => installPeople(),
   );
   commandsOf(people, 'top-profile');
+  later(
+    async () => (await Promise.all([import('../../chat/page/panel/board.ts'), laterStyle('chat')]))[0],
+    ({ installBoardChat }) => installBoardChat(),
+  );
   installTables();
 }

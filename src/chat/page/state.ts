@@ -21,6 +21,8 @@ const isPage = (name: string): boolean => document.body.classList.contains(name)
 export const place = isPage('chat-window') ? 'window' : isPage('call-window') ? 'call' : 'board';
 
 export let context: ChatContext | undefined;
+/** The team board that the canvas shows, if it shows one. The chat of this page may be about something else. */
+export let canvasBoard: ChatContext | undefined;
 /** The id of the message whose replies are open. */
 export let threadId: string | undefined;
 export let members: readonly Profile[] = [];
@@ -70,6 +72,11 @@ export function setContext(next: ChatContext | undefined): void {
   if (next) void loadMembers();
 }
 
+export function setCanvasBoard(next: ChatContext | undefined): void {
+  canvasBoard = next;
+  stateChanged.tell();
+}
+
 export function setThread(id: string | undefined): void {
   if (threadId === id) return;
   threadId = id;
@@ -101,14 +108,16 @@ export async function loadMembers(): Promise<void> {
 export type Status = {
   readonly text: string;
   readonly isError?: boolean;
-  readonly button?: { readonly label: string; press(): unknown } | undefined;
+  readonly button?: { readonly label: string; press(): unknown };
+  /** It says why nothing new could be read, and goes when that works again. */
+  readonly isRefresh?: boolean;
 };
 export let status: Status = { text: '' };
 export const statusChanged = announcement();
 
-export function showStatus(text: string, isError = false, button?: Status['button']): void {
-  if (text === status.text && !button && !status.button && isError === !!status.isError) return;
-  status = { text, isError, button };
+export function showStatus(text: string, isError = false, more: Pick<Status, 'button' | 'isRefresh'> = {}): void {
+  if (!text && !status.text) return;
+  status = { text, isError, ...more };
   statusChanged.tell();
 }
 

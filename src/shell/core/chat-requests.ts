@@ -3,11 +3,13 @@
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardChat } from '../../chat/core/board-chat.ts';
 import { type ChatVideo, chatVideo } from '../../chat/core/chat-video.ts';
+import { chatWindow } from '../../chat/core/chat-window.ts';
 import { directChat } from '../../chat/core/direct-chat.ts';
 import { findGifs, gifPicture } from '../../chat/core/gifs.ts';
 import { linkPreviews, preview } from '../../chat/core/link-previews.ts';
 import { placeRequests } from '../../chat/core/place-requests.ts';
 import { publicURL } from '../../chat/core/public-fetch.ts';
+import { windowBackground } from '../../chrome/core/app-theme.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
@@ -25,7 +27,8 @@ export function answerChatRequests({ host, session, events, canvas, notification
   const video = chatVideo(host);
   video.add('gif', gifPicture);
   answer(boardBridge.findGifs, (search) => findGifs(search));
-  const windows = () => [canvas.window()];
+  const own = chatWindow({ host, canvas: canvas.window, background: windowBackground, session });
+  const windows = (): HostWindow[] => [canvas.window(), own()].filter((window) => window !== undefined);
   answerPreviews(host, video);
   const requests = placeRequests({
     ...{ api, dialogs, clipboard, video, canvas: canvas.window },
@@ -38,7 +41,10 @@ export function answerChatRequests({ host, session, events, canvas, notification
     },
   });
   answerWindow(boardBridge.chat, boardChat({ api, events, openBoard, requests, heard: notifications.heard }));
-  answerWindow(boardBridge.direct, directChat({ api, events, canvas: canvas.window, requests, notifications }));
+  answerWindow(
+    boardBridge.direct,
+    directChat({ api, events, canvas: canvas.window, chatWindow: own, requests, notifications }),
+  );
 }
 
 function answerPreviews(host: Pick<Host, 'openLink'>, video: ChatVideo): void {

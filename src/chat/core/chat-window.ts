@@ -1,0 +1,100 @@
+// The window of its own that the chat can move into, and back. What the page hands over on the way (drafts, messages,
+// places) is kept here while neither of the two shows it, and is never read.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Session } from '../../cloud/core/session.ts';
+import type { Host, HostWindow } from '../../platform/host.ts';
+import { boardBridge } from '../../shell/board-bridge.ts';
+import { chatWindowBridge } from '../../shell/chat-window-bridge.ts';
+import { answer } from '../../shell/core/answers.ts';
+import type { ChatSnapshot } from '../snapshot.ts';
+
+export type ChatWindowOptions = {
+  host: Pick<Host, 'open'>;
+  canvas(): HostWindow;
+  background(): string;
+  session: Pick<Session, 'user' | 'onChange'>;
+};
+
+/** In milliseconds: so long a window that closes may take to hand over what it has. */
+const patience = 1800;
+
+/** Answers the way to that window, while there is one. */
+export function chatWindow({ host, canvas, background, session }: ChatWindowOptions): () => HostWindow | undefined {
+  let current: HostWindow | undefined;
+  let opening: Promise<HostWindow> | undefined;
+  let kept: ChatSnapshot | undefined;
+  let isOnTop = false;
+
+  async function create(): Promise<HostWindow> {
+    const window = await host.open({
+      page: 'chat-window',
+      title: 'Messages - Quillfen',
+      size: { w: 460, h: 780 },
+      least: { w: 340, h: 420 },
+      background: background(),
+      frame: true,
+      onTop: isOnTop,
+      bridge: { name: 'board', members: chatWindowBridge },
+    });
+    current = window;
+    let mayClose = false;
+    window.beforeClose = () => {
+      if (mayClose) return true;
+      mayClose = true;
+      window.tell(chatWindowBridge.onChatDockRequest.channel, null);
+      void wait(patience).then(() => window.destroy());
+      return false;
+    };
+    window.on('crashed', () => void window.destroy());
+    const board = canvas();
+    const stop = board.on('closed', () => void window.destroy());
+    window.on('closed', () => {
+      stop();
+      current = opening = undefined;
+      if (board.isOpen()) board.tell(boardBridge.onChatWindowReturn.channel, kept ?? null);
+    });
+    return window;
+  }
+
+  answer(boardBridge.chatWindow, async (...[action, data]) => {
+    if (action === 'context') {
+      if (kept) kept = { ...kept, canvasBoard: data ?? undefined };
+      current?.tell(chatWindowBridge.onChatWindowContext.channel, data);
+      return;
+    }
+    if (current?.isOpen()) {
+      await current.show();
+      return;
+    }
+    kept = data ?? kept;
+    opening ??= create();
+    await opening.then(
+      (window) => window.loaded,
+      (error) => {
+        opening = undefined;
+        throw error;
+      },
+    );
+  });
+  answer(chatWindowBridge.chatWindow, async (action, snapshot) => {
+    if (action === 'bootstrap') return kept ?? null;
+    if (action === 'state' || action === 'dock') kept = snapshot ?? kept;
+    if (action === 'dock') await current?.destroy();
+    if (action === 'pin') {
+      isOnTop = !isOnTop;
+      await current?.setOnTop(isOnTop);
+    }
+    return isOnTop;
+  });
+  let member = session.user()?.id;
+  session.onChange(() => {
+    const before = member;
+    member = session.user()?.id;
+    if (!before || before === member) return;
+    // Nothing of one account is shown to another.
+    kept = undefined;
+    void current?.destroy();
+  });
+  return () => current;
+}

@@ -1,0 +1,60 @@
+// What can be done with the message under the pointer or the focus. There is one bar, which goes from message to message.
+
+import { make } from '../../../page/elements.ts';
+import { type IconName, iconButton } from '../../../page/icons.ts';
+import { emojiPickerAnchor, toggleEmojiPicker } from '../emoji/picker.ts';
+import { askToDelete, editMessage } from './edit.ts';
+import { openThread } from './loaded.ts';
+import type { MessageRow } from './message.ts';
+import { react } from './own-changes.ts';
+
+/** `feed` holds the lists, and the question before a deletion. */
+export function installActions(feed: HTMLElement, rowOf: (element: Element) => MessageRow | undefined): void {
+  const bar = make('div', { className: 'bc-actions', role: 'toolbar', ariaLabel: 'Message' });
+  let shown: MessageRow | undefined;
+  let drawn = '';
+
+  const button = (icon: IconName, label: string, press: (row: MessageRow) => void): HTMLElement => {
+    const element = iconButton(make('button', { type: 'button' }), icon, label)!;
+    element.classList.add('small');
+    element.addEventListener('click', () => shown && press(shown));
+    return element;
+  };
+  const smile: HTMLElement = button('smile', 'Add emoji reaction', ({ message }) =>
+    toggleEmojiPicker(smile, (emoji) => react(message, emoji)),
+  );
+  const thread = button('chat', 'Reply in thread', ({ message }) => openThread(message));
+  const edit = button('pen', 'Edit message', editMessage);
+  const remove = button('trash', 'Delete message', (row) => askToDelete(row, feed));
+
+  const show = (row: MessageRow | undefined): void => {
+    const { message } = row ?? {};
+    const isUseful = !!message && !message.deleted && !message.localOnly;
+    shown = isUseful ? row : undefined;
+    if (!message || !isUseful) {
+      bar.remove();
+      return;
+    }
+    const buttons = [
+      smile,
+      ...(message.parentId || message.replies ? [] : [thread]),
+      ...(message.mine ? [edit, remove] : []),
+    ];
+    const next = buttons.map(({ title }) => title).join();
+    if (next !== drawn) bar.replaceChildren(...buttons);
+    drawn = next;
+    if (bar.parentElement !== row!.element) row!.element.append(bar);
+  };
+  /** The picker that was opened from here stands beside it. */
+  const isHeld = (): boolean => emojiPickerAnchor() === smile;
+  const follow = ({ target }: Event): void => {
+    if (isHeld()) return;
+    const message = target instanceof Element && target.closest('.bc-message');
+    if (message) show(rowOf(message));
+  };
+  feed.addEventListener('pointerover', follow);
+  feed.addEventListener('focusin', follow);
+  feed.addEventListener('pointerleave', () => {
+    if (!isHeld() && !shown?.element.contains(document.activeElement)) show(undefined);
+  });
+}

@@ -1,0 +1,126 @@
+// What hangs on a message: pictures, videos and other files.
+
+import { installVideoControls } from '../../../media/page/video-controls.ts';
+import { make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { loadable } from '../../../page/loadable.ts';
+import { openMenu } from '../../../page/menu.ts';
+import { call } from '../../../page/results.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import type { Attachment } from '../../messages.ts';
+import { fileSize, isPictureName, isVideoName } from '../../naming.ts';
+import { posterOf } from '../composer/video-posters.ts';
+import { ask, runInChat, showStatus } from '../state.ts';
+import { imagePreview } from './image-preview.ts';
+import { onceSeen } from './once-seen.ts';
+
+export function attachment(file: Attachment): HTMLElement {
+  if (isVideoName(file.name)) return video(file);
+  if (isPictureName(file.name)) return picture(file);
+  const { name, size } = file;
+  const button = make(
+    'button',
+    { type: 'button', className: 'bc-file', title: `Save ${name}`, ariaLabel: `Download ${name}` },
+    icon('download'),
+    make('span', { dir: 'auto' }, name),
+    make('span', { className: 'figure' }, fileSize(size)),
+  );
+  button.addEventListener('click', () => void download(file));
+  return button;
+}
+
+const download = runInChat(async ({ id, name }: Attachment) => {
+  showStatus(`Saving ${name}…`);
+  showStatus((await ask('download', { id, name })) ? 'File saved.' : 'Download cancelled.');
+});
+
+/** The shape of each picture and video seen so far, so that a list that is built anew doesn't jump. */
+const shapes = new Map<string, string>();
+
+function shape(frame: HTMLElement, id: string, width: number, height: number): void {
+  if (!width || !height) return;
+  const ratio = `${width} / ${height}`;
+  shapes.set(id, ratio);
+  setShape(frame, ratio);
+}
+
+function setShape(frame: HTMLElement, ratio: string): void {
+  frame.style.setProperty('--shape', ratio);
+  frame.classList.add('shaped');
+}
+
+function picture(file: Attachment): HTMLElement {
+  const save = iconButton(make('button', { type: 'button' }), 'download', 'Download image')!;
+  save.classList.add('on-picture', 'small');
+  save.addEventListener('click', () => void download(file));
+  const frame = make('div', { className: 'bc-picture image-surface' });
+  const known = shapes.get(file.id);
+  if (known) setShape(frame, known);
+  const image = imagePreview(file, frame);
+  image?.addEventListener('load', () => shape(frame, file.id, image.naturalWidth, image.naturalHeight));
+  frame.append(save);
+  frame.addEventListener('contextmenu', (event) => {
+    event.preventDefault();
+    event.stopPropagation();
+    if (!image?.isConnected || !image.src) return;
+    const copy = runInChat(async () => {
+      await call(board.copyChatImage(image.src));
+      showStatus('Image copied.');
+    });
+    openMenu('Image', [[{ label: 'Copy image', icon: 'copy', run: copy }]], { x: event.clientX, y: event.clientY });
+  });
+  return frame;
+}
+
+function video(file: Attachment): HTMLElement {
+  const player = make('video', { playsInline: true, preload: 'metadata', ariaLabel: 'Video attachment' });
+  player.dataset['file'] = file.id;
+  const frame = make('div', { className: 'bc-video' }, player);
+  installVideoControls(frame, player);
+  const known = shapes.get(file.id);
+  if (known) setShape(frame, known);
+  const { poster } = posterOf(file.id) ?? {};
+  if (poster) player.poster = poster;
+  player.addEventListener('loadedmetadata', () => shape(frame, file.id, player.videoWidth, player.videoHeight));
+  player.addEventListener('click', () => {
+    if (player.paused) player.play().catch(() => {});
+    else player.pause();
+  });
+
+  const begin = async (): Promise<void> => {
+    try {
+      const address = file.videoPreview ?? (await ask('video', { id: file.id }));
+      if (player.isConnected) player.src = loadable(address);
+    } catch (error) {
+      player.ariaLabel = `Video unavailable: ${sentence(error)}`;
+      showStatus(player.ariaLabel, true);
+      offerRetry();
+    }
+  };
+  const offerRetry = (): void => {
+    if (frame.querySelector('.bc-retry')) return;
+    const retry = make('button', { type: 'button', className: 'small bc-retry' }, 'Retry video');
+    retry.addEventListener('click', () => {
+      retry.remove();
+      player.ariaLabel = 'Video attachment';
+      player.removeAttribute('src');
+      void begin();
+    });
+    frame.append(retry);
+  };
+  player.addEventListener('error', () => {
+    // Taking its source away is no failure.
+    if (player.hasAttribute('src')) offerRetry();
+  });
+  onceSeen(player, () => void begin());
+  return frame;
+}
+
+/** The browser lets go of what it holds for the videos of a row that has left the page. */
+export function unloadVideos(element: Element): void {
+  for (const player of element.querySelectorAll('video')) {
+    player.pause();
+    player.removeAttribute('src');
+    player.load();
+  }
+}

@@ -1,0 +1,138 @@
+// The messages of the conversation that is shown, with the open thread under the message that it belongs to.
+
+import { hearAll } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import type { MessagePage } from '../../messages.ts';
+import { arrived, forgetSent, outgoingChanged, outgoingIn, sent } from '../composer/outgoing.ts';
+import { inboxChanged } from '../inbox.ts';
+import { context, contextChanged, isOpen, stateChanged, threadId } from '../state.ts';
+import { installActions } from './actions.ts';
+import type { ListPlace } from './follow.ts';
+import { messageList } from './list.ts';
+import { leaveThread, main, pagesChanged, refresh, refreshDone, root, setReadingAbove, thread } from './loaded.ts';
+import type { MessageRow, Shown } from './message.ts';
+import { asSeen, ownChange } from './own-changes.ts';
+
+export type Feed = {
+  readonly element: HTMLElement;
+  /** Brings a message into the middle, and marks it for a moment; false when it isn't there. */
+  show(id: string): boolean;
+  /** The panel has come into view. */
+  opened(): void;
+  /** Remembers where the user is. */
+  keepPlace(): void;
+};
+
+/** Where the user was in each conversation. */
+export const places = new Map<string, ListPlace>();
+
+/** What has been read, and behind it what is still on its way there. */
+function withOutgoing({ messages }: MessagePage, thread: string | undefined): Shown[] {
+  arrived(messages.map(({ id }) => id));
+  return [...messages.map(asSeen), ...(context ? outgoingIn(context.id, thread) : [])];
+}
+
+/** In milliseconds. */
+const markedFor = 4000;
+
+export function messageFeed(): Feed {
+  const back = make('button', { type: 'button', className: 'bare small', ariaLabel: 'Exit thread' });
+  back.append(icon('left'), 'Back to conversation');
+  const latest = make('button', { type: 'button', className: 'bc-latest small', ariaLabel: 'Jump to latest messages' });
+  latest.textContent = '↓ Latest messages';
+  const paintLatest = (): void => {
+    const isAbove = !list.follow.isFollowing();
+    latest.hidden = !isAbove || !!threadId;
+    setReadingAbove(isAbove);
+  };
+  const list = messageList(false, paintLatest);
+  const replies = messageList(true, () => {});
+  const close = iconButton(make('button', { type: 'button' }), 'close', 'Close thread')!;
+  close.classList.add('small');
+  const area = make('section', { className: 'bc-thread', ariaLabel: 'Thread' });
+  area.append(make('header', {}, make('span', {}, 'Thread'), close), replies.element);
+  const element = make('section', { className: 'bc-feed' });
+  element.append(make('header', {}, make('span', {}, 'Conversation'), back), list.element, latest);
+  installActions(element, (message) => {
+    const id = (message as HTMLElement).dataset['message']!;
+    return rowOf(id);
+  });
+
+  const rowOf = (id: string): MessageRow | undefined => replies.rows.get(id) ?? list.rows.get(id);
+  for (const button of [back, close])
+    button.addEventListener('click', () => {
+      leaveThread();
+      void refresh();
+    });
+  latest.addEventListener('click', () => list.follow.latest());
+
+  /** The thread that the lists show, and where the user was before it opened. */
+  let shownThread: string | undefined;
+  let before: ListPlace | undefined;
+
+  const draw = (): void => {
+    const id = threadId;
+    const isOther = id !== shownThread;
+    if (isOther && id && !shownThread) before = list.follow.place();
+    shownThread = id;
+    if (id) list.follow.leave();
+    const messages = withOutgoing(main, undefined);
+    // A thread may belong to an older message than those that are loaded.
+    if (id && root && !messages.some((message) => message.id === id)) messages.unshift(asSeen(root));
+    const above = id && (root ? id : undefined);
+    list.draw({ ...main, messages }, (each) => (id && each === above ? [area] : []));
+    if (id) replies.draw({ ...thread, messages: withOutgoing(thread, id) });
+    back.hidden = !id;
+    if (isOther) {
+      if (id) {
+        replies.follow.latest();
+        list.rows.get(id)?.element.scrollIntoView({ block: 'start' });
+      } else list.follow.restore(before);
+    }
+    paintLatest();
+  };
+  const work = { draw: () => isOpen() && draw() };
+  /** A conversation is shown anew, where the user left it. */
+  const begin = (): void => {
+    shownThread = undefined;
+    draw();
+    list.follow.restore(context && places.get(context.id));
+  };
+  /** Names and pictures of people. */
+  const people = {
+    draw() {
+      for (const rows of [list.rows, replies.rows]) for (const row of rows.values()) row.draw(row.message);
+    },
+  };
+  const latestOf = (): void => (threadId ? replies : list).follow.latest();
+  const keepPlace = (id: string): void => {
+    places.set(id, (shownThread && before) || list.follow.place());
+  };
+  hearAll([pagesChanged, ownChange, outgoingChanged], () => nextFrame(work));
+  sent.hear(latestOf);
+  refreshDone.hear(({ id }) => forgetSent(id));
+  hearAll([stateChanged, inboxChanged], () => nextFrame(people));
+  contextChanged.hear((left) => {
+    if (!isOpen()) return;
+    if (left) keepPlace(left.id);
+    begin();
+  });
+
+  return {
+    element,
+    show(id) {
+      draw();
+      const row = rowOf(id)?.element;
+      if (!row) return false;
+      (threadId ? replies : list).follow.leave();
+      row.scrollIntoView({ block: 'center' });
+      row.classList.add('found');
+      setTimeout(() => row.classList.remove('found'), markedFor);
+      return true;
+    },
+    opened: begin,
+    keepPlace: () => context && keepPlace(context.id),
+  };
+}

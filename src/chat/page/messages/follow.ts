@@ -1,0 +1,108 @@
+// A list that stays at its end while messages arrive and pictures load, until the user scrolls away from there.
+
+const near = 90;
+/** In milliseconds: so long a scroll counts as the user's after what he did. */
+const intent = 500;
+
+/** Where a list stands: at its end, or with a message that far below its upper edge. It holds in a wider list, too. */
+export type ListPlace = { readonly isFollowing: boolean; readonly message?: string; readonly offset?: number };
+
+export type Follow = {
+  isFollowing(): boolean;
+  place(): ListPlace;
+  restore(place: ListPlace | undefined): void;
+  /** Goes to the end, and stays there. */
+  latest(): void;
+  /** Stays where it is. */
+  leave(): void;
+  /** Keeps the place while the list is drawn by `work`, whatever comes above it. */
+  during(work: () => void): void;
+  stop(): void;
+};
+
+/** `content` is all that the list scrolls. `changed` hears whenever the list has been scrolled, or begins or ends to follow. */
+export function followEnd(list: HTMLElement, content: HTMLElement, changed: () => void): Follow {
+  let following = true;
+  let height = list.clientHeight;
+  let isHeld = false;
+  let until = 0;
+
+  const toEnd = (): void => {
+    list.scrollTop = list.scrollHeight;
+  };
+  const set = (next: boolean): void => {
+    following = next;
+    changed();
+  };
+  const mean = (): void => {
+    until = performance.now() + intent;
+  };
+  const release = (): void => {
+    isHeld = false;
+    mean();
+  };
+  for (const type of ['wheel', 'touchmove', 'keydown']) list.addEventListener(type, mean, { passive: true });
+  // The scroll bar may be held for long.
+  list.addEventListener('pointerdown', () => {
+    isHeld = true;
+    addEventListener('pointerup', release, { once: true });
+    addEventListener('pointercancel', release, { once: true });
+  });
+  list.addEventListener(
+    'scroll',
+    () => {
+      if (list.clientHeight !== height) return;
+      const isMeant = isHeld || performance.now() < until;
+      const distance = list.scrollHeight - list.scrollTop - list.clientHeight;
+      if (following && !isMeant) {
+        if (distance > 1) toEnd();
+      } else set(distance < near);
+    },
+    { passive: true },
+  );
+  const sizes = new ResizeObserver(() => {
+    height = list.clientHeight;
+    if (following) toEnd();
+  });
+  sizes.observe(list);
+  sizes.observe(content);
+
+  const below = (row: Element): number => row.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  /** The first message in view. */
+  const firstSeen = (): HTMLElement | undefined => {
+    const edge = list.getBoundingClientRect().top;
+    const rows = [...content.querySelectorAll<HTMLElement>(':scope > .bc-message')];
+    return rows.find((row) => row.getBoundingClientRect().bottom > edge);
+  };
+
+  return {
+    isFollowing: () => following,
+    place() {
+      const row = following ? undefined : firstSeen();
+      return { isFollowing: following, ...(row && { message: row.dataset['message']!, offset: below(row) }) };
+    },
+    restore({ isFollowing = true, message, offset = 0 } = { isFollowing: true }) {
+      const row = [...content.children].find((each) => (each as HTMLElement).dataset['message'] === message);
+      set(isFollowing || !row);
+      if (following) toEnd();
+      else list.scrollTop += below(row!) - offset;
+    },
+    latest() {
+      set(true);
+      toEnd();
+    },
+    leave: () => set(false),
+    during(work) {
+      if (following) {
+        work();
+        toEnd();
+        return;
+      }
+      const row = firstSeen();
+      const before = row && below(row);
+      work();
+      if (row?.isConnected) list.scrollTop += below(row) - before!;
+    },
+    stop: () => sizes.disconnect(),
+  };
+}

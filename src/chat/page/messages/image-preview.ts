@@ -1,0 +1,126 @@
+// Pictures of a conversation: small ones are asked for as they come into view, a few at a time, and shown large on a
+// press.
+
+import '../../../chrome/page/image-surfaces.ts';
+import { make } from '../../../page/elements.ts';
+import type { Attachment } from '../../messages.ts';
+import { isPictureName } from '../../naming.ts';
+import { askFor, type ChatContext, context } from '../state.ts';
+import { onceSeen } from './once-seen.ts';
+
+const mostAtOnce = 3;
+const mostKept = 32;
+/** Characters of their addresses together. */
+const longestKept = 16 * 1024 * 1024;
+
+const kept = new Map<string, string>();
+const running = new Map<string, Promise<string>>();
+const waiting: (() => void)[] = [];
+let busy = 0;
+
+export function forgetPreviews(): void {
+  kept.clear();
+  running.clear();
+}
+
+/** Puts the picture of a file into an element. Files that are no pictures get none. */
+export function imagePreview(file: Attachment, parent: HTMLElement): HTMLImageElement | undefined {
+  const place = context;
+  if (!isPictureName(file.name) || !place) return undefined;
+  const image = make('img', {
+    ...{ className: 'bc-image-preview', alt: '', tabIndex: 0, role: 'button', ariaLabel: 'Open image' },
+    draggable: false,
+  });
+  const open = (): void => void openChatImage(file, image.src);
+  image.addEventListener('click', open);
+  image.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    event.preventDefault();
+    open();
+  });
+  const key = `${place.id}:${file.id}`;
+  const known = isPictureAddress(file.preview) ? file.preview : kept.get(key);
+  parent.append(image);
+  if (known) {
+    image.src = known;
+    return image;
+  }
+  const load = async (): Promise<void> => {
+    try {
+      image.src = await preview(key, place, file);
+    } catch {
+      image.replaceWith(missing(file, image, () => void load()));
+    }
+  };
+  onceSeen(image, () => void load());
+  return image;
+}
+
+const isPictureAddress = (address: string | undefined): address is string =>
+  /^data:image\/(png|jpeg|webp|gif|avif)[;,]/.test(address ?? '');
+
+function missing({ name }: Attachment, image: HTMLElement, load: () => void): HTMLElement {
+  const retry = make('button', { type: 'button', className: 'small', title: 'Click to retry loading this image.' });
+  retry.textContent = 'Retry image';
+  const notice = make('span', { className: 'bc-missing' }, make('span', {}, `Preview unavailable — ${name}`), retry);
+  retry.addEventListener('click', () => {
+    notice.replaceWith(image);
+    load();
+  });
+  return notice;
+}
+
+/** One job for each picture, however many places show it. */
+function preview(key: string, place: ChatContext, { id }: Attachment): Promise<string> {
+  const known = kept.get(key) ?? running.get(key);
+  if (known) return Promise.resolve(known);
+  const job = inTurn(() => askFor('preview', place, { id }));
+  running.set(key, job);
+  job.then(
+    (address) => keep(key, address),
+    () => {},
+  );
+  void job.finally(() => running.delete(key)).catch(() => {});
+  return job;
+}
+
+function keep(key: string, address: string): void {
+  kept.set(key, address);
+  let length = 0;
+  for (const each of kept.values()) length += each.length;
+  for (const [oldest, { length: freed }] of kept) {
+    if (kept.size === 1 || (kept.size <= mostKept && length <= longestKept)) return;
+    kept.delete(oldest);
+    length -= freed;
+  }
+}
+
+async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  if (busy >= mostAtOnce) await new Promise<void>((start) => waiting.push(start));
+  else busy++;
+  try {
+    return await work();
+  } finally {
+    // The next one takes this one's turn.
+    const next = waiting.shift();
+    if (next) next();
+    else busy--;
+  }
+}
+
+/** Shows a picture large: the small one at once, the whole one when it has come. */
+export function openChatImage(file: Attachment, shown: string): HTMLDialogElement {
+  const place = context;
+  const { id, name } = file;
+  const here = (verb: string): ChatContext => {
+    if (!place || context?.id !== place.id)
+      throw new Error(`Return to the original conversation to ${verb} this image.`);
+    return place;
+  };
+  return quillfenImages.open({
+    ...(shown && { preview: shown }),
+    description: name || 'Shared image',
+    download: async () => void (await askFor('download', here('download'), { id, name })),
+    load: async () => askFor('preview', here('open'), { id, large: true }),
+  });
+}

@@ -1,0 +1,218 @@
+// The messages that have been loaded: those of the conversation that is shown, of its open thread, and what is remembered
+// of others. The panel has them read again at every news, and now and then in case one was missed.
+
+import { announcement } from '../../../page/announcement.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { emptyPage, extended, meets, refreshed, revised } from '../../message-pages.ts';
+import type { Message, MessagePage } from '../../messages.ts';
+import { askDirect } from '../ask-chat.ts';
+import {
+  ask,
+  type ChatContext,
+  context,
+  contextChanged,
+  generation,
+  isOpen,
+  refreshWanted,
+  setThread,
+  showStatus,
+  status,
+  threadId,
+} from '../state.ts';
+
+/** In milliseconds: between two looks for what no event has told, in a page that is seen and in one that isn't. */
+const [pause, hiddenPause] = [30_000, 60_000];
+/** That many pages are read to close a gap while the user reads above it. */
+const mostBetween = 4;
+const mostRemembered = 30;
+
+export let main: MessagePage = emptyPage;
+/** The replies of the open thread. */
+export let thread: MessagePage = emptyPage;
+/** The message that they reply to; it may be older than what is loaded. */
+export let root: Message | undefined;
+/** Pages of other conversations, the one left last at the end. */
+export const remembered = new Map<string, MessagePage>();
+
+/** The user has scrolled up: what stands there must not go. */
+let isReadingAbove = false;
+export const setReadingAbove = (above: boolean): void => void (isReadingAbove = above);
+
+export const pagesChanged = announcement();
+/** The newest messages of a conversation have been read. */
+export const refreshDone = announcement<ChatContext>();
+
+let flight: { generation: number; again: boolean; done: Promise<void> } | undefined;
+let timer = 0;
+/** By conversation: the number up to which the service knows that all has been read. */
+const read = new Map<string, number>();
+
+contextChanged.hear((before) => {
+  clearTimeout(timer);
+  if (before) remember(before.id, main);
+  main = (context && remembered.get(context.id)) ?? emptyPage;
+  thread = emptyPage;
+  root = undefined;
+  pagesChanged.tell();
+});
+refreshWanted.hear(() => void refresh());
+
+function remember(id: string, page: MessagePage): void {
+  remembered.delete(id);
+  if (page.messages.length) remembered.set(id, page);
+  for (const oldest of remembered.keys()) if (remembered.size > mostRemembered) remembered.delete(oldest);
+}
+
+/** After another account has signed in. */
+export function forgetPages(): void {
+  remembered.clear();
+  read.clear();
+  main = thread = emptyPage;
+  root = undefined;
+  pagesChanged.tell();
+}
+
+/** Takes over what another window had loaded. */
+export function putPages(pages: { main?: MessagePage; thread?: MessagePage; root?: Message | undefined }): void {
+  ({ main = main, thread = emptyPage, root } = pages);
+  pagesChanged.tell();
+}
+
+export function openThread(message: Message): void {
+  openThreadOf(message.id);
+  void refresh();
+}
+
+/** The message itself may not have been loaded. */
+export function openThreadOf(id: string): void {
+  if (threadId === id) return;
+  thread = emptyPage;
+  root = main.messages.find((message) => message.id === id);
+  setThread(id);
+  pagesChanged.tell();
+}
+
+export function leaveThread(): void {
+  thread = emptyPage;
+  root = undefined;
+  setThread(undefined);
+  pagesChanged.tell();
+}
+
+/** Reads the newest messages. One that is asked for meanwhile follows, and the promise waits for that, too. */
+export function refresh(): Promise<void> {
+  if (flight?.generation === generation) {
+    flight.again = true;
+    return flight.done;
+  }
+  const own = { generation, again: false, done: Promise.resolve() };
+  flight = own;
+  own.done = run(own);
+  return own.done;
+}
+
+async function run(own: NonNullable<typeof flight>): Promise<void> {
+  const isCurrent = (): boolean => own === flight && own.generation === generation && isOpen();
+  clearTimeout(timer);
+  do {
+    own.again = false;
+    if (!context || !isOpen()) break;
+    const asked = context;
+    try {
+      await readNewest(isCurrent);
+      if (!isCurrent()) break;
+      if (status.isRefresh) showStatus('');
+      // An answer that was on its way already may lack what has happened since.
+      if (!own.again) refreshDone.tell(asked);
+      void markRead(asked);
+    } catch (error) {
+      if (isCurrent()) showStatus(sentence(error), true, { isRefresh: true });
+    }
+  } while (own.again && isCurrent());
+  if (flight !== own) return;
+  flight = undefined;
+  clearTimeout(timer);
+  if (context && isOpen()) timer = window.setTimeout(() => void refresh(), document.hidden ? hiddenPause : pause);
+}
+
+async function readNewest(isCurrent: () => boolean): Promise<void> {
+  const next = await joined(main, undefined, isCurrent);
+  if (!isCurrent()) return;
+  change(() => (main = next));
+  const id = threadId;
+  if (!id) return;
+  const isThread = (): boolean => isCurrent() && threadId === id;
+  const replies = await joined(thread, id, isThread);
+  if (!isThread()) return;
+  change(() => {
+    thread = replies;
+    root = main.messages.find((message) => message.id === id) ?? root;
+  });
+}
+
+/** What is loaded, with the newest behind it; or those alone, where too many are missing between. */
+async function joined(loaded: MessagePage, thread: string | undefined, isCurrent: () => boolean): Promise<MessagePage> {
+  let newest = await ask('list', { thread });
+  const most = isReadingAbove ? mostBetween : 0;
+  for (let pages = 0; pages < most && !meets(loaded, newest) && isCurrent(); pages++)
+    newest = extended(newest, await ask('list', { thread, before: newest.messages[0]!.seq }));
+  return same(loaded, refreshed(loaded, newest));
+}
+
+/** What hasn't changed stays the same object, so that nobody draws it again. */
+function same(old: MessagePage, next: MessagePage): MessagePage {
+  const known = new Map(old.messages.map((message) => [message.id, message]));
+  const messages = next.messages.map((message) => {
+    const before = known.get(message.id);
+    return before && (before === message || JSON.stringify(before) === JSON.stringify(message)) ? before : message;
+  });
+  const isSame =
+    old.hasMore === next.hasMore &&
+    old.messages.length === messages.length &&
+    messages.every((message, at) => message === old.messages[at]);
+  return isSame ? old : { messages, hasMore: next.hasMore };
+}
+
+function change(work: () => void): void {
+  const before = [main, thread, root];
+  work();
+  if ([main, thread, root].some((each, at) => each !== before[at])) pagesChanged.tell();
+}
+
+/** Reads older messages; false when there are none. */
+export async function loadEarlier(isThread = !!threadId): Promise<boolean> {
+  const [at, id] = [generation, isThread ? threadId : undefined];
+  const page = isThread ? thread : main;
+  const first = page.messages[0];
+  if (!first || !page.hasMore) return false;
+  const older = await ask('list', { thread: id, before: first.seq });
+  if (at !== generation || (isThread && id !== threadId)) return false;
+  change(() => {
+    if (isThread) thread = extended(thread, older);
+    else main = extended(main, older);
+  });
+  return true;
+}
+
+/** Puts other versions of messages in the place of those that are loaded. */
+export function revise(...versions: readonly Message[]): void {
+  change(() => {
+    main = revised(main, versions);
+    thread = revised(thread, versions);
+  });
+}
+
+export const messageOf = (id: string): Message | undefined =>
+  [...main.messages, ...thread.messages].find((message) => message.id === id);
+
+async function markRead({ id, kind }: ChatContext): Promise<void> {
+  if (!kind || document.hidden || !document.hasFocus()) return;
+  const seq = Math.max(0, ...[...main.messages, ...thread.messages].map((message) => message.seq));
+  if (read.get(id) === seq) return;
+  read.set(id, seq);
+  try {
+    await askDirect('read', id, { seq });
+  } catch {
+    read.delete(id);
+  }
+}

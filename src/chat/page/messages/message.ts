@@ -1,0 +1,167 @@
+// One message. Its element lives as long as the message is in view; each part is drawn again only when what it shows has
+// changed, so that a reaction stops no video and an edit loads no picture anew.
+
+import { setChildren } from '../../../page/children.ts';
+import { make } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { validGif } from '../../gifs.ts';
+import type { Message, Reaction } from '../../messages.ts';
+import { reactedBy, stableReactions } from '../../reactions.ts';
+import { drawAvatar } from '../avatar.ts';
+import { deliver } from '../composer/outgoing.ts';
+import { toggleEmojiPicker } from '../emoji/picker.ts';
+import { decorateEmoji, emojiImage } from '../emoji/text.ts';
+import { gifPicture } from '../gifs/picture.ts';
+import { isOnline } from '../inbox.ts';
+import { disposeLinkPreviews, mountLinkPreviews } from '../links/previews.ts';
+import { members } from '../state.ts';
+import { attachment, unloadVideos } from './attachments.ts';
+import { formattedText } from './formatted-text.ts';
+import { openThread } from './loaded.ts';
+import { react } from './own-changes.ts';
+
+/** A message, or one that is still on its way. */
+export type Shown = Message & { readonly localOnly?: boolean; readonly failed?: boolean };
+export type MessageRow = {
+  readonly element: HTMLElement;
+  /** What it shows. */
+  message: Shown;
+  /** Stands in the place of the text while that is being changed. */
+  form?: HTMLElement | undefined;
+  draw(message: Shown): void;
+  /** It has left the page for good. */
+  stop(): void;
+};
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short' });
+
+/** Emoji in the order in which they came, for the messages drawn last. */
+const orders = new Map<string, string[]>();
+const mostOrders = 1000;
+
+function orderOf(id: string): string[] {
+  const order = orders.get(id) ?? [];
+  orders.delete(id);
+  orders.set(id, order);
+  if (orders.size > mostOrders) orders.delete(orders.keys().next().value!);
+  return order;
+}
+
+export function messageRow(first: Shown): MessageRow {
+  const face = make('button', { type: 'button', title: 'View profile' });
+  const author = make('b', { dir: 'auto' });
+  const time = make('time', { className: 'figure' });
+  const head = make('header', {}, author, time);
+  const text = make('div', { className: 'bc-text', dir: 'auto' });
+  const body = make('div', { className: 'bc-body' });
+  const element = make('article', { className: 'bc-message' }, face, body);
+  element.dataset['message'] = first.id;
+
+  const changed = changes();
+  let links: HTMLElement | undefined;
+  let gif: HTMLElement | undefined;
+  let files: HTMLElement[] = [];
+  let reactions: HTMLElement | undefined;
+  let foot: HTMLElement | undefined;
+
+  const row: MessageRow = {
+    element,
+    message: first,
+    draw(message) {
+      row.message = message;
+      const { deleted, userId } = message;
+      const member = members.find(({ id }) => id === userId);
+      const name = message.author || 'Teammate';
+      drawAvatar(face, { name: message.author, avatar: member?.avatar ?? '' }, isOnline(userId));
+      if (changed('head', name, message.createdAt, message.editedAt)) {
+        author.textContent = name;
+        const date = new Date(message.createdAt);
+        time.textContent = clock.format(date);
+        time.title = fullTime.format(date);
+        head.querySelector('.bc-edited')?.remove();
+        if (message.editedAt) head.append(make('span', { className: 'bc-edited' }, 'edited'));
+      }
+      if (changed('text', message.text, deleted)) {
+        text.classList.toggle('gone', deleted);
+        text.replaceChildren(deleted ? 'Message deleted' : formattedText(message.text));
+        if (links) disposeLinkPreviews(links);
+        links = undefined;
+        if (!deleted) {
+          decorateEmoji(text);
+          links = make('div', { className: 'bc-links' });
+          mountLinkPreviews(links, message.text);
+        }
+      }
+      if (changed('gif', message.gif?.url)) gif = validGif(message.gif) ? gifPicture(message.gif) : undefined;
+      if (changed('files', ...message.files.map(({ id }) => id))) {
+        for (const old of files) unloadVideos(old);
+        files = message.files.map(attachment);
+      }
+      if (changed('reactions', JSON.stringify(message.reactions)))
+        reactions = message.reactions.length ? reactionRow(row) : undefined;
+      if (changed('foot', message.localOnly, message.failed, message.replies, message.parentId)) foot = footOf(row);
+      element.classList.toggle('sending', !!message.localOnly && !message.failed);
+      setChildren(body, [
+        head,
+        ...(row.form ? [row.form] : text.childNodes.length ? [text] : []),
+        ...(links?.childNodes.length ? [links] : []),
+        ...(gif ? [gif] : []),
+        ...files,
+        ...(reactions ? [reactions] : []),
+        ...(foot ? [foot] : []),
+      ]);
+    },
+    stop() {
+      unloadVideos(element);
+      disposeLinkPreviews(element);
+    },
+  };
+  row.draw(first);
+  return row;
+}
+
+/** Tells of each part whether it was drawn from other values the last time. */
+function changes(): (part: string, ...values: readonly unknown[]) => boolean {
+  const drawn = new Map<string, readonly unknown[]>();
+  return (part, ...values) => {
+    const before = drawn.get(part);
+    if (before?.length === values.length && values.every((value, at) => value === before[at])) return false;
+    drawn.set(part, values);
+    return true;
+  };
+}
+
+function footOf(row: MessageRow): HTMLElement | undefined {
+  const { localOnly, failed, parentId, replies } = row.message;
+  if (localOnly) {
+    if (!failed) return undefined;
+    const retry = make('button', { type: 'button', className: 'bc-unsent small' }, 'Not sent - Retry');
+    retry.addEventListener('click', () => void deliver(row.message));
+    return retry;
+  }
+  if (parentId || !replies) return undefined;
+  const label = replies === 1 ? '1 reply →' : `${replies} replies →`;
+  const link = make('button', { type: 'button', className: 'bc-replies' }, label);
+  link.addEventListener('click', () => openThread(row.message));
+  return link;
+}
+
+function reactionRow(row: MessageRow): HTMLElement {
+  const { id, reactions } = row.message;
+  const add = iconButton(make('button', { type: 'button' }), 'smile', 'Add reaction')!;
+  add.addEventListener('click', () => toggleEmojiPicker(add, (emoji) => react(row.message, emoji)));
+  return make('div', { className: 'bc-reactions' }, ...stableReactions(reactions, orderOf(id)).map(button), add);
+
+  function button(reaction: Reaction): HTMLElement {
+    const { emoji, count, mine } = reaction;
+    const people = reactedBy(reaction);
+    const element = make('button', {
+      ...{ type: 'button', ariaLabel: `${emoji} ${count}`, ariaPressed: String(mine) },
+      title: people.length ? `${people.join(', ')} reacted` : `${count} reactions`,
+    });
+    element.append(emojiImage(emoji), ` ${count}`);
+    element.addEventListener('click', () => void react(row.message, emoji));
+    return element;
+  }
+}

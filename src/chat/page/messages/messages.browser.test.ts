@@ -1,0 +1,195 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openPage } from '../../../../tests/page.ts';
+
+declare const core: typeof import('../../../../tests/chat-core.ts');
+declare const panel: typeof import('../panel/panel.ts');
+declare const events: typeof import('../panel/events.ts');
+declare const state: typeof import('../state.ts');
+declare const loaded: typeof import('./loaded.ts');
+declare const jump: typeof import('./jump.ts');
+
+const page = await openPage(
+  import.meta.url,
+  {
+    core: '../../../../tests/chat-core.ts',
+    panel: '../panel/panel.ts',
+    events: '../panel/events.ts',
+    state: '../state.ts',
+    loaded: './loaded.ts',
+    jump: './jump.ts',
+  },
+  { style: '../window/chat-window.css', size: { width: 400, height: 700 }, markup: '<div id="toast"></div>' },
+);
+await page.evaluate(() => events.installChatEvents());
+
+const texts = () => page.locator('.bc-feed > .bc-list .bc-text').allTextContents();
+const composer = page.locator('.bc-rich-input');
+const fromEnd = () =>
+  page.evaluate(() => {
+    const list = document.querySelector('.bc-list')!;
+    return Math.round(list.scrollHeight - list.scrollTop - list.clientHeight);
+  });
+
+let places = 0;
+/** Opens a board with so many messages, each a number. */
+async function open(count = 0): Promise<void> {
+  await page.evaluate(
+    async ([count, place]) => {
+      panel.closeBoardChat(true);
+      core.failing.clear();
+      core.boardPlace.id = `board${place}`;
+      for (let i = 1; i <= count!; i++) core.say('Ilse', String(i));
+      panel.setChatBoard({ id: core.boardPlace.id, name: 'Salt & Clay' });
+      panel.openPanel({ isInstant: true });
+      await loaded.refresh();
+    },
+    [count, ++places],
+  );
+}
+const say = (text: string, author = 'Ilse') =>
+  page.evaluate(
+    ([text, author]) => {
+      core.say(author!, text!);
+      core.ring();
+    },
+    [text, author],
+  );
+
+beforeEach(() => open());
+
+test('a message is there in the next frame, and stays when the service has it', async () => {
+  await composer.click();
+  await page.keyboard.type('The rim goes **thinner**');
+  const shown = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        addEventListener(
+          'keydown',
+          () =>
+            requestAnimationFrame(() => setTimeout(() => resolve(document.querySelector('.bc-text')?.innerHTML ?? ''))),
+          { once: true, capture: true },
+        );
+      }),
+  );
+  await page.keyboard.press('Enter');
+  expect(await shown).toContain('<strong>thinner</strong>');
+  const row = await page.locator('.bc-message').elementHandle();
+  await page.waitForFunction(() => !document.querySelector('.bc-message.sending'));
+  await page.evaluate(() => loaded.refresh());
+  expect(await row!.evaluate((element) => element.isConnected)).toBe(true);
+  expect(await texts()).toEqual(['The rim goes thinner']);
+});
+
+test('a new message builds one row, and news of nothing builds none', async () => {
+  await open(40);
+  const built = () =>
+    page.evaluate(() => {
+      const added: string[] = [];
+      const watch = new MutationObserver((changes) => {
+        for (const { addedNodes } of changes)
+          for (const node of addedNodes) added.push((node as Element).className || node.nodeName);
+      });
+      watch.observe(document.querySelector('.bc-list')!, { childList: true, subtree: true });
+      return new Promise<string[]>((resolve) => setTimeout(() => resolve(added), 300));
+    });
+  const quiet = built();
+  await page.evaluate(() => core.ring());
+  expect(await quiet).toEqual([]);
+  const one = built();
+  await say('41');
+  expect(await one).toEqual(['bc-message']);
+});
+
+test('whoever reads above stays there, and whoever is at the end follows', async () => {
+  await open(40);
+  expect(await fromEnd()).toBe(0);
+  await say('Another one\n\n\n\nof several lines');
+  await expect.poll(texts).toContain('Another one\n\n\n\nof several lines'.replaceAll('\n', ''));
+  expect(await fromEnd()).toBe(0);
+
+  await page.locator('.bc-list').hover();
+  await page.mouse.wheel(0, -400);
+  await page.getByText('↓ Latest messages').waitFor();
+  const before = await fromEnd();
+  await say('Below');
+  await expect.poll(texts).toContain('Below');
+  expect(await fromEnd()).toBeGreaterThan(before);
+  await page.getByText('↓ Latest messages').click();
+  expect(await fromEnd()).toBe(0);
+});
+
+test('earlier messages come above, and stay with the next ones', async () => {
+  await open(120);
+  expect((await texts())[0]).toBe('71');
+  await page.getByText('Load earlier messages').click();
+  await expect.poll(async () => (await texts())[0]).toBe('21');
+  await say('121');
+  await expect.poll(texts).toHaveLength(101);
+});
+
+test('nothing is missing after a long absence', async () => {
+  await open(60);
+  await page.evaluate(() => {
+    panel.closeBoardChat(true);
+    for (let i = 61; i <= 200; i++) core.say('Ilse', String(i));
+    panel.openPanel();
+    return loaded.refresh();
+  });
+  const shown = (await texts()).map(Number);
+  expect(shown).toEqual(Array.from(shown, (_, at) => shown[0]! + at));
+  expect(shown.at(-1)).toBe(200);
+  expect(await page.getByText('Load earlier messages').isVisible()).toBe(true);
+});
+
+test('a draft waits in its conversation while another one is open', async () => {
+  await composer.click();
+  await page.keyboard.type('Half a sen');
+  const other = { id: 'ilse', name: 'Ilse', kind: 'direct' as const };
+  await page.evaluate((other) => state.conversationWanted.tell(other), other);
+  await expect.poll(() => composer.textContent()).toBe('');
+  await page.evaluate(() => state.conversationWanted.tell(state.canvasBoard!));
+  await expect.poll(() => composer.textContent()).toBe('Half a sen');
+});
+
+test('a thread opens below its message', async () => {
+  await page.evaluate(() => {
+    const { id } = core.say('Ilse', 'Bowl on the wheel');
+    core.say('Matteo', 'Thinner?', { parentId: id });
+    core.say('Ilse', 'After it');
+    core.ring();
+  });
+  await page.getByText('1 reply →').click();
+  const order = () =>
+    page.locator('.bc-feed > .bc-list > .bc-rows > *').evaluateAll((all) => all.map((each) => each.className));
+  await expect.poll(order).toEqual(['bc-day', 'bc-message', 'bc-thread', 'bc-message']);
+  await expect.poll(() => page.locator('.bc-thread .bc-text').allTextContents()).toEqual(['Thinner?']);
+  await composer.click();
+  await page.keyboard.type('Thinner.');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.bc-thread .bc-text').allTextContents()).toEqual(['Thinner?', 'Thinner.']);
+  await page.keyboard.press('Escape');
+  expect(await order()).toEqual(['bc-day', 'bc-message', 'bc-message']);
+  await page.getByText('2 replies →').waitFor();
+});
+
+test('what is refused is taken back, and says so', async () => {
+  await say('Mine', 'Noor');
+  await page.locator('.bc-message').hover();
+  await page.evaluate(() => core.failing.set('delete', 'No connection.'));
+  await page.getByTitle('Delete message').click();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.getByText('Delete failed: No connection.').waitFor();
+  expect(await texts()).toEqual(['Mine']);
+  await page.evaluate(() => core.failing.clear());
+  await page.getByText('Retry delete').click();
+  await expect.poll(texts).toEqual(['Message deleted']);
+});
+
+test('a message of long ago is found', async () => {
+  await open(180);
+  const id = await page.evaluate(() => core.say('Ilse', 'x') && `m${Number(core.say('Ilse', 'y').id.slice(1)) - 150}`);
+  expect(await page.evaluate((messageId) => jump.showMessage({ messageId }), id)).toBe(true);
+  const row = page.locator('.bc-message.found');
+  expect(await row.isVisible()).toBe(true);
+  expect((await row.boundingBox())!.y).toBeGreaterThan(150);
+});

@@ -1,0 +1,59 @@
+// The two tabs of the chat: conversations between people, and the chat of the board.
+
+import { hearAll } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { navigationTabs, type Tab, unreadFor } from '../../naming.ts';
+import { conversations, inboxChanged } from '../inbox.ts';
+import { canvasBoard, context, conversationWanted, stateChanged } from '../state.ts';
+import { isListOpen, navigate, navigationChanged, tab as selectedTab } from './navigation.ts';
+import { newMessage } from './new-message.ts';
+
+export function tabs(): HTMLElement {
+  const list = iconButton(make('button', { type: 'button' }), 'panel', 'Toggle conversations sidebar')!;
+  list.classList.add('bc-list-toggle');
+  list.addEventListener('click', () => navigate({ isListOpen: !isListOpen }));
+  const buttons = navigationTabs().map(({ id, label }) => {
+    const badge = make('span', { className: 'bc-badge', hidden: true });
+    const button = make('button', { type: 'button', role: 'tab' }, label, badge);
+    button.addEventListener('click', () => choose(id));
+    return { id, badge, button };
+  });
+  const element = make('div', { role: 'tablist', ariaLabel: 'Conversations' }, list);
+  element.append(...buttons.map(({ button }) => button));
+
+  const draw = (): void => {
+    const selected = selectedTab();
+    list.hidden = selected !== 'direct';
+    list.ariaExpanded = list.ariaPressed = String(isListOpen);
+    list.classList.toggle('unread', unreadFor(conversations, 'direct', context?.id) > 0);
+    for (const { id, badge, button } of buttons) {
+      button.ariaSelected = String(id === selected);
+      button.disabled = id === 'board' && !canvasBoard;
+      const unread = unreadFor(conversations, id, context?.id);
+      badge.hidden = !unread;
+      badge.textContent = unread > 99 ? '99+' : String(unread);
+      badge.ariaLabel = `${unread} unread messages`;
+    }
+  };
+  hearAll([navigationChanged, inboxChanged, stateChanged], draw);
+  draw();
+  return element;
+}
+
+function choose(id: Tab): void {
+  if (id === 'board') {
+    if (canvasBoard && context?.id !== canvasBoard.id) conversationWanted.tell(canvasBoard);
+    return;
+  }
+  if (context?.kind) {
+    navigate({ isListOpen: !isListOpen });
+    return;
+  }
+  const [first] = conversations;
+  if (first) conversationWanted.tell(first);
+  else {
+    navigate({ tab: 'direct', isListOpen: true });
+    newMessage();
+  }
+}

@@ -1,0 +1,86 @@
+// The chat on the board's page: its button in the title bar, the board that it is about, and the room that it takes.
+
+import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
+import { reviewId } from '../../../canvas/page/board/shown.ts';
+import { liveLoaded } from '../../../canvas/page/commands/load.ts';
+import { trays } from '../../../canvas/page/view/focus.ts';
+import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { byId } from '../../../page/elements.ts';
+import { run } from '../../../page/results.ts';
+import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
+import { unreadInAll } from '../../naming.ts';
+import { isAnyUploading } from '../composer/uploads.ts';
+import { conversations, inboxChanged, readInbox } from '../inbox.ts';
+import { navigate } from '../navigation/navigation.ts';
+import { newMessage } from '../navigation/new-message.ts';
+import { canvasBoard, context, isOpen, setContext, stateChanged } from '../state.ts';
+import { installPopout } from '../window/popout.ts';
+import { installChatEvents } from './events.ts';
+import { installHover } from './hover.ts';
+import { closeBoardChat, openBoardChat, openPanel, panelElement, panelParts, setChatBoard } from './panel.ts';
+import { measureWidth, observeChatClearance } from './width.ts';
+
+export function installBoardChat(): void {
+  installPopout();
+  installChatEvents();
+  panelParts.add(measureWidth);
+  installHover({ isTaken: () => !!reviewId || isTableOpen, isBusy: isAnyUploading });
+
+  const button = byId('board-chat-open');
+  button.hidden = false;
+  button.addEventListener('click', run(open));
+  const draw = (): void => {
+    const unread = unreadInAll(conversations);
+    button.classList.toggle('has-unread', unread > 0);
+    button.title = button.ariaLabel = unread ? `Messages (${unread} unread)` : 'Messages';
+    button.ariaPressed = String(isOpen());
+  };
+  inboxChanged.hear(draw);
+  stateChanged.hear(draw);
+  draw();
+
+  const follow = (): void => {
+    const id = liveBoard();
+    setChatBoard(id ? { id, name: sceneName } : undefined);
+  };
+  liveLoaded.hear(follow);
+  // Another board may come with the same step.
+  boardLeaves.hear(() => queueMicrotask(follow));
+  nameChanged.hear(follow);
+  follow();
+
+  let width = 0;
+  trays.add(() => width);
+  observeChatClearance((next) => {
+    width = next;
+    if (isTableOpen) dispatchEvent(new Event('resize'));
+  });
+  document.addEventListener('controls-reveal', (event) => {
+    if ((event as CustomEvent<boolean>).detail) {
+      if (!isOpen()) void prepare().then((isReady) => isReady && openPanel());
+    } else if (!panelElement()?.classList.contains('panel-pinned')) closeBoardChat();
+  });
+  readInbox().catch(() => {});
+}
+
+/** Answers whether there is a conversation to show: the board's, or the one with the newest message. */
+async function prepare(): Promise<boolean> {
+  if (!context && !conversations.length) await readInbox().catch(() => {});
+  if (!context) setContext(canvasBoard ?? conversations[0]);
+  return !!context;
+}
+
+async function open(): Promise<void> {
+  if (context || isOpen()) {
+    openBoardChat();
+    return;
+  }
+  const isSignedIn = await readInbox().then(
+    () => true,
+    () => false,
+  );
+  const isReady = await prepare();
+  openBoardChat();
+  if (isReady) navigate({ isListOpen: true });
+  else if (isSignedIn) newMessage();
+}

@@ -1,0 +1,77 @@
+// What the chat hears: news of its conversation, of all others, and of another member having signed in.
+
+import type { ChatEvent } from '../../requests.ts';
+import { clearDrafts } from '../composer/drafts.ts';
+import { putOutgoing } from '../composer/outgoing.ts';
+import { heardProgress } from '../composer/uploads.ts';
+import { heardInbox, memberChanged } from '../inbox.ts';
+import { places } from '../messages/feed.ts';
+import { forgetPreviews } from '../messages/image-preview.ts';
+import { forgetPages, refresh } from '../messages/loaded.ts';
+import {
+  askFor,
+  canvasBoard,
+  context,
+  contextChanged,
+  conversationWanted,
+  isOpen,
+  loadMembers,
+  me,
+  place,
+  setContext,
+  showStatus,
+  status,
+} from '../state.ts';
+import { closeBoardChat } from './panel.ts';
+
+/** In milliseconds: several events in a row are one reason to look. */
+const together = 80;
+const typesFor = 6000;
+
+export function installChatEvents(): void {
+  let timer = 0;
+  let typing = 0;
+
+  const hear = (event: ChatEvent): void => {
+    if (event.boardId !== context?.id) return;
+    if (event.type === 'messages' || event.type === 'connected') {
+      clearTimeout(timer);
+      timer = window.setTimeout(() => isOpen() && void refresh(), together);
+    }
+    if (event.type === 'members') void loadMembers();
+    if (event.type === 'typing' && event.userId !== me && isOpen()) {
+      const text = `${event.name} is typing…`;
+      showStatus(text);
+      clearTimeout(typing);
+      typing = window.setTimeout(() => status.text === text && showStatus(''), typesFor);
+    }
+  };
+  board.onChatEvent((event) => !context?.kind && hear(event));
+  board.onChatProgress(heardProgress);
+  if ('direct' in board) {
+    board.onDirectEvent((event) => {
+      if (event.type === 'open') conversationWanted.tell(event.conversation);
+      else if (context?.kind) hear(event);
+    });
+    board.onDirectInbox(heardInbox);
+  }
+  // Who comes back to the window has read what stands there.
+  addEventListener('focus', () => context?.kind && isOpen() && void refresh());
+
+  // On the canvas, whoever shows the others on the board listens to it already, as long as it is open.
+  const listens = (kind: unknown): boolean => !!kind || place !== 'board';
+  contextChanged.hear((before) => {
+    if (before && listens(before.kind)) askFor('unsubscribe', before, {}).catch(() => {});
+    if (context && listens(context.kind)) askFor('subscribe', context, {}).catch(() => {});
+  });
+  memberChanged.hear(() => {
+    clearDrafts();
+    putOutgoing([]);
+    forgetPages();
+    forgetPreviews();
+    places.clear();
+    if (!context?.kind) return;
+    if (place === 'board') closeBoardChat(true);
+    setContext(canvasBoard);
+  });
+}

@@ -1,0 +1,48 @@
+// The top of the chat's panel: whose conversation it is and what moves the panel, and below it the way to the other
+// conversations and what belongs to this one.
+
+import { panelLayout } from '../../../chrome/page/panel-layout.ts';
+import { hearAll, openList } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { conversationName } from '../../naming.ts';
+import { drawAvatar } from '../avatar.ts';
+import { inboxChanged, inboxMember } from '../inbox.ts';
+import { tabs } from '../navigation/tabs.ts';
+import { context, contextChanged, otherMember, place, stateChanged } from '../state.ts';
+
+/** What moves the panel, and what belongs to the conversation: each is asked once for its element. */
+export const panelButtons = openList<() => HTMLElement>();
+export const conversationButtons = openList<() => HTMLElement>();
+
+const kinds = { direct: 'Direct message', group: 'Group message' };
+
+export function header(panel: HTMLElement, close: () => void): HTMLElement {
+  const face = make('span');
+  const kind = make('small');
+  const name = make('strong', { dir: 'auto' });
+  const head = make('header', { className: 'bc-head' }, face, make('div', { className: 'bc-title' }, kind, name));
+  head.append(...[...panelButtons].map((button) => button()));
+  if (place === 'board') {
+    panelLayout(panel, head, 'chat');
+    const button = iconButton(make('button', { type: 'button' }), 'close', 'Close chat')!;
+    button.classList.add('bc-close');
+    button.addEventListener('click', close);
+    head.append(button);
+  }
+  const row = make('div', { className: 'bc-tabs' });
+  if (place !== 'call') row.append(tabs());
+  row.append(make('span', { className: 'bc-gap' }), ...[...conversationButtons].map((button) => button()));
+
+  const draw = (): void => {
+    kind.textContent = context?.kind ? kinds[context.kind] : 'Board chat';
+    const title = context ? conversationName(context, inboxMember) : 'Board';
+    if (name.textContent !== title) name.textContent = name.title = title;
+    face.hidden = !context?.kind;
+    if (context?.kind)
+      drawAvatar(face, { name: title, avatar: otherMember(context, inboxMember ?? undefined)?.avatar ?? '' });
+  };
+  hearAll([contextChanged, stateChanged, inboxChanged], draw);
+  draw();
+  return make('div', { className: 'bc-top' }, head, row);
+}

@@ -1,0 +1,189 @@
+// The chat's panel: one element for the life of the page, which comes and goes at the board's right edge. In a window of
+// its own it is all there is.
+
+import { openList } from '../../../page/announcement.ts';
+import { hearDrag, make } from '../../../page/elements.ts';
+import { call } from '../../../page/results.ts';
+import { type Composer, makeComposer } from '../composer/composer.ts';
+import { upload } from '../composer/uploads.ts';
+import { type Feed, messageFeed } from '../messages/feed.ts';
+import { leaveThread, refresh } from '../messages/loaded.ts';
+import { sidebar } from '../navigation/sidebar.ts';
+import {
+  type ChatContext,
+  canvasBoard,
+  context,
+  contextChanged,
+  conversationWanted,
+  isOpen,
+  place,
+  runInChat,
+  setCanvasBoard,
+  setContext,
+  setOpen,
+  stateChanged,
+  threadId,
+} from '../state.ts';
+import { header } from './header.ts';
+import { statusLine } from './status-line.ts';
+
+export type Opening = {
+  /** The pointer has only come near: the panel goes again by itself. */
+  readonly isHover?: boolean;
+  /** Without sliding in. */
+  readonly isInstant?: boolean;
+};
+
+/** Whoever shows the chat elsewhere does so, and answers true. */
+export const openers = openList<(opening: Opening) => boolean>();
+/** Called once, when the panel has been made: adds what belongs to it. */
+export const panelParts = openList<(panel: HTMLElement) => void>();
+
+/** In milliseconds; chat.css has the same. */
+const exit = 160;
+
+type Panel = { readonly element: HTMLElement; readonly feed: Feed; readonly composer: Composer };
+let panel: Panel | undefined;
+let leaving = 0;
+/** It came because the pointer was near, and nobody has used it yet. */
+let passes = false;
+export const isPassing = (): boolean => passes;
+
+export const panelElement = (): HTMLElement | undefined => (isOpen() ? panel?.element : undefined);
+export const feed = (): Feed | undefined => panel?.feed;
+export const composer = (): Composer | undefined => panel?.composer;
+
+function makePanel(): Panel {
+  const element = make('section', { id: 'board-chat', tabIndex: -1 });
+  const messages = messageFeed();
+  const empty = noConversation();
+  const body = make('div', { className: 'bc-main' }, empty, messages.element, sidebar());
+  const composer = makeComposer();
+  element.append(
+    header(element, () => closeBoardChat()),
+    body,
+    composer.element,
+    statusLine(),
+  );
+  const draw = (): void => {
+    const kinds = { direct: 'Direct message', group: 'Group message' };
+    element.ariaLabel = context?.kind ? kinds[context.kind] : 'Board chat';
+    element.classList.toggle('thread', !!threadId);
+    empty.hidden = !!context;
+    messages.element.hidden = !context;
+  };
+  stateChanged.hear(draw);
+  contextChanged.hear(draw);
+  draw();
+
+  for (const type of ['pointerdown', 'keydown']) element.addEventListener(type, () => (passes = false));
+  // What is pressed here is nothing for the board.
+  for (const type of ['pointerdown', 'keydown', 'keyup', 'paste', 'copy', 'cut'])
+    element.addEventListener(type, (event) => event.stopPropagation());
+  element.addEventListener('contextmenu', (event) => event.preventDefault());
+  element.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+    if (threadId) {
+      leaveThread();
+      void refresh();
+    } else if (place === 'board') closeBoardChat();
+  });
+  takeFiles(element);
+  return { element, feed: messages, composer };
+}
+
+/** Files that are dropped here are attached to what is being written, and none of the board's business. */
+function takeFiles(element: HTMLElement): void {
+  const mark = (isOver: boolean): void => void element.classList.toggle('dropping', isOver);
+  hearDrag(element, (event) => {
+    if (!event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    event.dataTransfer.dropEffect = 'copy';
+    mark(true);
+  });
+  element.addEventListener('dragleave', ({ relatedTarget }) => {
+    if (!element.contains(relatedTarget as Node | null)) mark(false);
+  });
+  element.addEventListener(
+    'drop',
+    runInChat(async (event: DragEvent) => {
+      mark(false);
+      const files = [...(event.dataTransfer?.files ?? [])];
+      if (!files.length || !context) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const paths = (await Promise.all(files.map((file) => board.filePath(file)))).filter(Boolean);
+      if (paths.length) await upload(paths);
+    }),
+  );
+}
+
+function noConversation(): HTMLElement {
+  const boards = make('button', { type: 'button' }, 'Your boards');
+  boards.addEventListener('click', () => void call(board.cloudHome()));
+  const text =
+    'Open a shared board to start a conversation. Chat and files are private to the people who can access that board.';
+  return make('div', { className: 'bc-none' }, make('p', {}, text), boards);
+}
+
+export function openPanel({ isHover = false, isInstant = false }: Opening = {}): void {
+  if (!panel) {
+    panel = makePanel();
+    for (const part of panelParts) part(panel.element);
+  }
+  const { element, feed } = panel;
+  clearTimeout(leaving);
+  element.inert = false;
+  element.classList.remove('leaving');
+  element.classList.toggle('instant', isInstant);
+  const isNew = !element.isConnected;
+  if (isNew) document.body.append(element);
+  if (isOpen()) return;
+  passes = isHover;
+  setOpen(true);
+  feed.opened();
+  void refresh();
+}
+
+/** What is typed stays. News go on arriving. */
+export function closeBoardChat(isImmediate = false): void {
+  if (!panel || !isOpen()) return;
+  const { element, feed } = panel;
+  feed.keepPlace();
+  for (const video of element.querySelectorAll('video')) video.pause();
+  setOpen(false);
+  leaveThread();
+  element.inert = true;
+  const remove = (): void => element.remove();
+  if (isImmediate || matchMedia('(prefers-reduced-motion: reduce)').matches) remove();
+  else {
+    element.classList.add('leaving');
+    leaving = window.setTimeout(remove, exit + 20);
+  }
+}
+
+/** Opens the chat; pressed once more, closes it. */
+export function openBoardChat(opening: Opening = {}): void {
+  for (const opens of openers) if (opens(opening)) return;
+  if (isOpen() && !opening.isHover) closeBoardChat();
+  else openPanel(opening);
+}
+
+/** The canvas shows another team board, or none. A conversation between people stays. */
+export function setChatBoard(next: ChatContext | undefined): void {
+  const isSame = next?.id === canvasBoard?.id;
+  setCanvasBoard(next);
+  if (context?.kind) return;
+  // Whoever has pinned the chat wants it beside each board.
+  const isPinned = !!panel?.element.classList.contains('panel-pinned');
+  if (!isSame && place === 'board' && !isPinned) closeBoardChat(true);
+  setContext(next);
+  if (isOpen()) void refresh();
+}
+
+conversationWanted.hear((wanted) => {
+  setContext(wanted);
+  if (isOpen()) void refresh();
+  else openPanel({ isInstant: true });
+});

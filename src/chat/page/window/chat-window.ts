@@ -1,0 +1,74 @@
+// The page of the chat's own window: the same panel, as large as the window.
+
+import '../../../chrome/page/image-surfaces.ts';
+import { installDialogDismiss } from '../../../chrome/page/dialogs.ts';
+import { installMenuKeys } from '../../../chrome/page/menu-keys.ts';
+import { hearAll } from '../../../page/announcement.ts';
+import { make } from '../../../page/elements.ts';
+import { icon, iconButton } from '../../../page/icons.ts';
+import { call, run } from '../../../page/results.ts';
+import type { BridgeObject } from '../../../shell/bridge.ts';
+import type { chatWindowBridge } from '../../../shell/chat-window-bridge.ts';
+import { draftsChanged } from '../composer/drafts.ts';
+import { outgoingChanged } from '../composer/outgoing.ts';
+import { pagesChanged } from '../messages/loaded.ts';
+import { navigationChanged } from '../navigation/navigation.ts';
+import { installChatEvents } from '../panel/events.ts';
+import { panelButtons } from '../panel/header.ts';
+import { openPanel, setChatBoard } from '../panel/panel.ts';
+import { runInChat, stateChanged } from '../state.ts';
+import { chatSnapshot, isSteady, restoreChatWindow } from './snapshot.ts';
+
+/** This window's own, under the name that the canvas page's has. */
+const core = board as unknown as BridgeObject<typeof chatWindowBridge>;
+/** In milliseconds, from a change to the copy that the core has of it. */
+const checkpoint = 1000;
+
+async function dock(): Promise<void> {
+  if (!isSteady()) throw new Error('Finish sending or uploading before docking chat.');
+  await call(core.chatWindow('dock', chatSnapshot()));
+}
+
+panelButtons.add(() => {
+  const button = make('button', { type: 'button', className: 'bc-on-top small' });
+  const draw = (isOn: unknown): void => {
+    const word = isOn ? 'On' : 'Off';
+    button.replaceChildren(icon('pin'), `On top: ${word}`);
+    button.ariaLabel = 'Keep chat on top';
+    button.ariaPressed = String(!!isOn);
+    button.title = `Keep on top is ${word.toLowerCase()} · Click to turn ${isOn ? 'off' : 'on'}`;
+  };
+  button.addEventListener(
+    'click',
+    runInChat(async () => draw(await call(core.chatWindow('pin')))),
+  );
+  draw(false);
+  void call(core.chatWindow('pin-state')).then(draw, () => {});
+  return button;
+});
+panelButtons.add(() => {
+  const button = iconButton(make('button', { type: 'button' }), 'popout', 'Dock chat back into app')!;
+  button.addEventListener('pointerdown', (event) => event.preventDefault());
+  button.addEventListener('click', runInChat(dock));
+  return button;
+});
+
+installDialogDismiss();
+installMenuKeys();
+installChatEvents();
+core.onChatWindowContext((next) => setChatBoard(next ?? undefined));
+core.onChatDockRequest(runInChat(dock));
+void run(async () => {
+  restoreChatWindow((await call(core.chatWindow('bootstrap'))) as never);
+  openPanel({ isInstant: true });
+})();
+
+// For the case that this window ends without a word.
+let timer = 0;
+hearAll([pagesChanged, draftsChanged, outgoingChanged, stateChanged, navigationChanged], () => {
+  if (timer) return;
+  timer = window.setTimeout(() => {
+    timer = 0;
+    if (isSteady()) void core.chatWindow('state', chatSnapshot());
+  }, checkpoint);
+});

@@ -1,0 +1,41 @@
+// All that the chat of one window hands to that of another, so that nothing typed or loaded is lost on the way. The core
+// only keeps it.
+
+import type { Conversation } from './conversations.ts';
+import type { Message, MessagePage } from './messages.ts';
+import type { Member } from './presence.ts';
+
+/** A board, or a conversation between people. */
+type Place = {
+  readonly id: string;
+  readonly name: string;
+  readonly kind?: 'direct' | 'group' | undefined;
+  readonly members?: readonly Member[];
+};
+
+export type ChatSnapshot = {
+  readonly context?: Place | undefined;
+  readonly canvasBoard?: Place | undefined;
+  /** Whose it is: it is of no use to anybody else. */
+  readonly member: string | null;
+  readonly conversations: Conversation[];
+  readonly pages: readonly (readonly [id: string, page: MessagePage])[];
+  readonly thread?: { readonly root: Message; readonly page: MessagePage } | undefined;
+  /** Written by the modules that they belong to. */
+  readonly drafts: unknown;
+  readonly outgoing: unknown;
+  readonly places: unknown;
+  readonly navigation: { readonly isListOpen: boolean; readonly query: string };
+  readonly media: readonly PlayingVideo[];
+  /** What is selected in the composer, if that has the focus. */
+  readonly selection?: { readonly start: number; readonly end: number } | undefined;
+};
+
+export type PlayingVideo = {
+  /** The id of the attachment. */
+  readonly file: string;
+  readonly time: number;
+  readonly isPlaying: boolean;
+  readonly volume: number;
+  readonly isMuted: boolean;
+};

@@ -1,0 +1,73 @@
+// Two members of a team board who write to each other, each with an application of their own.
+
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
+import { setRole } from '../src/cloud/service/members.ts';
+import { type App, startApp } from './app.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
+
+let service: TestService;
+let people: TestMember[];
+beforeAll(async () => {
+  service = await startTestService();
+  people = ['Noor', 'Ilse'].map((name) => service.member(name));
+});
+const apps: App[] = [];
+afterEach(async () => {
+  for (const app of apps.splice(0)) await app.stop();
+});
+afterAll(() => service.stop());
+
+async function teamBoard(): Promise<string> {
+  const [owner, other] = people;
+  const body = { name: 'Salt & Clay', visibility: 'private' } as const;
+  const { id } = (await ask(owner!, boardRoutes.createBoard, { body })).board;
+  setRole(service.service, { id, owner: owner!.id } as never, other!.id, 'editor');
+  return id;
+}
+
+async function open(who: number, id: string): Promise<App> {
+  const app = await startApp({ member: people[who]! });
+  apps.push(app);
+  await app.page.evaluate((id) => board.openLinkedBoard(id), id);
+  await app.page.locator('#board-chat-open').click();
+  await app.page.locator('.bc-rich-input').waitFor();
+  return app;
+}
+
+type Page = App['page'];
+const texts = (page: Page) => page.locator('.bc-text').allTextContents();
+async function write(page: Page, text: string): Promise<void> {
+  await page.locator('.bc-rich-input').click();
+  await page.keyboard.type(text);
+}
+
+test('two members write to each other, one of them in a window of its own', async () => {
+  const id = await teamBoard();
+  const [noor, ilse] = [await open(0, id), await open(1, id)];
+  await write(noor.page, 'Bowl on the wheel');
+  await noor.page.keyboard.press('Enter');
+  await expect.poll(() => texts(ilse.page)).toEqual(['Bowl on the wheel']);
+
+  // Ilse takes her half sentence along.
+  await write(ilse.page, 'Thin');
+  await ilse.page.getByTitle('Pop chat into a window').click();
+  const window = await ilse.window('chat-window');
+  await expect.poll(() => texts(window)).toEqual(['Bowl on the wheel']);
+  expect(await ilse.page.locator('#board-chat').count()).toBe(0);
+  await window.waitForFunction(() => document.activeElement?.classList.contains('bc-rich-input'));
+  await window.keyboard.type('ner rim?');
+  await window.keyboard.press('Enter');
+  await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?']);
+
+  await write(window, 'And ');
+  await window.getByTitle('Dock chat back into app').click();
+  const input = ilse.page.locator('.bc-rich-input');
+  await expect.poll(() => input.textContent()).toBe('And ');
+  await ilse.page.keyboard.type('now');
+  await ilse.page.keyboard.press('Enter');
+  await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?', 'And now']);
+});
