@@ -32,15 +32,16 @@ export async function attachFiles(files: readonly unknown[], attaching: Attachin
     progress({ boardId: place, requestId, ...news });
 
   const chosen = await Promise.all(files.map(readFile));
-  const pending = await Promise.all(
-    chosen.map(async ({ path, name, size }) => {
-      const preview = await localPreview(path);
-      const own = { ...(preview && { preview }), ...(isVideoName(name) && { videoPreview: video.local(path) }) };
-      const file = { id: randomUUID() as string, name, size, ...own, uploading: true };
-      tell({ pending: file });
-      return { path, file, own };
-    }),
-  );
+  const previews = chosen.map(({ path }) => localPreview(path));
+  const pending: { path: string; file: Attachment; own: Partial<Attachment> }[] = [];
+  // One after the other, because they stand in the message as they were chosen.
+  for (const [at, { path, name, size }] of chosen.entries()) {
+    const preview = await previews[at];
+    const own = { ...(preview && { preview }), ...(isVideoName(name) && { videoPreview: video.local(path) }) };
+    const file = { id: randomUUID(), name, size, ...own, uploading: true };
+    tell({ pending: file });
+    pending.push({ path, file, own });
+  }
 
   const done: Attachment[] = [];
   for (const { path, file, own } of pending)
