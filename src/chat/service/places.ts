@@ -22,12 +22,13 @@ export const conversationOf = (store: Store, id: string, account: string): Conve
     ...[id, account],
   );
 
-/** Without those who have left a group. Whoever has left a direct conversation still is the other one there. */
+/** By name, without those who have left a group. Whoever has left a direct conversation still is the other one there. */
 export const membersOf = (store: Store, conversation: string): string[] =>
   store
     .all<{ account: string }>(
-      `SELECT account FROM conversation_members JOIN conversations ON id = conversation
-       WHERE id = ? AND (has_left = 0 OR kind = 'direct')`,
+      `SELECT account FROM conversation_members JOIN conversations c ON c.id = conversation
+       JOIN accounts a ON a.id = account
+       WHERE conversation = ? AND (has_left = 0 OR kind = 'direct') ORDER BY a.name COLLATE NOCASE`,
       conversation,
     )
     .map(({ account }) => account);
