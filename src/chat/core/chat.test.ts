@@ -131,7 +131,13 @@ test('after a switch nothing of the other account comes any more', async () => {
   const [inboxes, events] = [b.inboxes().length, b.events().length];
   await send(a, id, 'for-Olaf-alone');
   await expect(b.ask('list', id, {})).rejects.toMatchObject({ status: 404 });
-  expect([b.inboxes().length, b.events().length]).toEqual([inboxes, events]);
+  expect(b.events()).toHaveLength(events);
+  expect(
+    b
+      .inboxes()
+      .slice(inboxes)
+      .flatMap(({ conversations }) => conversations),
+  ).toEqual([]);
   b.signIn();
   await vi.waitFor(() => expect(b.inboxes().at(-1)).toEqual({ me: null, conversations: [], online: [] }));
   b.signIn(members[1]);

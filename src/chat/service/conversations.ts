@@ -34,6 +34,8 @@ const longestName = 100;
 const mostUnread = 1000;
 /** Whoever hasn't been heard of for so long isn't there, in milliseconds. */
 const absence = 30_000;
+/** Whoever comes within so many milliseconds is one piece of news. */
+const together = 500;
 
 type InboxRow = ConversationRow & { created_at: number; read_seq: number };
 
@@ -229,9 +231,13 @@ function presence({ streams, now }: Service) {
     return [...new Set([...hearing(), ...seen.keys()])];
   };
   const isOnline = (account: string): boolean => online().includes(account);
-  /** Everybody learns of those who come and go. */
+  /** Everybody learns of those who come and go. After a restart of the service, all of them come at once. */
+  let telling: NodeJS.Timeout | undefined;
   const tellAll = (): void => {
-    for (const account of hearing()) streams.tell(accountPlace(account), { type: 'inbox' });
+    telling ??= setTimeout(() => {
+      telling = undefined;
+      for (const account of hearing()) streams.tell(accountPlace(account), { type: 'inbox' });
+    }, together).unref();
   };
   return {
     online,
