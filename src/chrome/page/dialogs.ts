@@ -68,7 +68,8 @@ function cancel(dialog: HTMLDialogElement): void {
 }
 
 function onBackdrop({ target, clientX: x, clientY: y }: PointerEvent): boolean {
-  if (!(target instanceof HTMLDialogElement) || !target.open) return false;
+  // What was written in some of them would be gone.
+  if (!(target instanceof HTMLDialogElement) || !target.open || 'staysOpen' in target.dataset) return false;
   const box = target.getBoundingClientRect();
   return x < box.left || x > box.right || y < box.top || y > box.bottom;
 }

@@ -168,6 +168,7 @@ export function openReport(context = ''): void {
     isOpen = false;
     dialog.remove();
   });
+  dialog.dataset['staysOpen'] = '';
   document.body.append(dialog);
   dialog.showModal();
   words.focus();
