@@ -19,6 +19,7 @@ import type {
   Transaction,
 } from '../tables/changes/requests.ts';
 import type { WorkPolicy } from '../tables/records/work-policy.ts';
+import type { Assignments, BoardAccess, InvitedBoard, TestUsers } from '../test-users/test-user.ts';
 import { type Bytes, get, patch, post, put, remove } from './route.ts';
 
 /** Answers that nobody reads. */
@@ -204,6 +205,26 @@ export const uploadRoutes = {
   /** Answers what the kind says. */
   completeUpload: post('/api/media-uploads/:upload/complete')<{ answer: Record<string, unknown> }>(),
   cancelUpload: remove('/api/media-uploads/:upload')<{ answer: Done }>(),
+};
+
+/** Only for the owner of the workspace, but for the last two, which test users ask in their own name. */
+export const testUserRoutes = {
+  all: get('/api/test-users')<{ answer: TestUsers }>(),
+  /** Makes the six, if there are none. */
+  create: post('/api/test-users')<{ body: object; answer: TestUsers }>(),
+  setMembership: post('/api/test-users/:user/membership')<{
+    body: { boardId: string; role: BoardAccess };
+    answer: Done;
+  }>(),
+  inbox: get('/api/test-users/:user/inbox')<{ answer: { notifications: MemberNotification[] } }>(),
+  read: post('/api/test-users/:user/read')<{ body: { id: string; unread?: boolean }; answer: Done }>(),
+  /** A sign-in as that test user. */
+  view: post('/api/test-users/:user/view')<{
+    body: object;
+    answer: { user: { id: string; name: string; avatar: string }; token: string };
+  }>(),
+  assignments: get('/api/test-users/self/assignments')<{ answer: Assignments }>(),
+  boards: get('/api/test-users/self/boards')<{ answer: { boards: InvitedBoard[] } }>(),
 };
 
 export const reportRoutes = {

@@ -21,6 +21,7 @@ import { tableCalendars } from '../tables/service/calendars.ts';
 import { tableImages } from '../tables/service/images.ts';
 import { tableSharing } from '../tables/service/sharing.ts';
 import { tables } from '../tables/service/tables.ts';
+import { testUsers } from '../test-users/service/test-users.ts';
 import type { Subject } from './subject.ts';
 
 export const subjects: readonly Subject[] = [
@@ -31,6 +32,7 @@ export const subjects: readonly Subject[] = [
   pages,
   usage,
   reports,
+  testUsers,
   people,
   emoji,
   profiles,

@@ -22,6 +22,7 @@ import type { HostingEvent } from '../hosting/requests.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
+import type { RecordReference } from '../test-users/test-user.ts';
 import { updateMembers } from '../updates/bridge.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
@@ -133,6 +134,11 @@ export const boardBridge = {
   onActivity: event<boolean>('activity'),
   /** Somebody has signed in or out, or switched accounts. */
   onTestUserIdentity: event<null>('test-user-identity-ready'),
+  /** Typed by `askTestUsers` in src/test-users/page. */
+  testUsers: request<[action: string, data?: unknown], unknown>('desktop-test-users'),
+  /** The board that a test user was sent to shows, or why it doesn't. */
+  onTestUserBoard: event<{ error?: string }>('test-user-open-board'),
+  onTestUserRecord: event<RecordReference>('test-user-open-record'),
 };
 
 type BoardBridge = BridgeObject<typeof boardBridge>;

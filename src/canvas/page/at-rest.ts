@@ -2,6 +2,7 @@
 
 import { toast } from '../../page/toast.ts';
 import { installBugReport } from '../../reports/page/reports.ts';
+import { installTestUsers } from '../../test-users/page/test-users.ts';
 import { installUpdates } from '../../updates/page/updates.ts';
 import { installObjectLinks } from './commands/object-link.ts';
 import { installRecoveries } from './commands/recoveries.ts';
@@ -17,5 +18,6 @@ export function installAtRest(): void {
   installRecoveries();
   installBugReport();
   installUpdates();
+  installTestUsers();
   board.onUsageAlert((text) => toast(text, true));
 }

@@ -4,7 +4,7 @@ import { notificationRoutes, peopleRoutes } from '../../cloud/routes.ts';
 import { member, viewer } from '../../cloud/service/guards.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
-import { on, type Subject } from '../../service/subject.ts';
+import { on, type Service, type Subject } from '../../service/subject.ts';
 import type { MemberNotification } from '../notification.ts';
 import { assignedRecords } from './assigned-records.ts';
 import { notificationTables, notify, tellNotified } from './notify.ts';
@@ -13,54 +13,64 @@ const longestList = 200;
 
 type Row = Omit<MemberNotification, 'record' | 'task_deleted'> & { record: string | null; task_title: string | null };
 
+/** What one member has been told of, and how he marks it. */
+export function memberNotifications(service: Service) {
+  const { store, now } = service;
+  const recordsNow = assignedRecords(store);
+
+  function of(account: string): MemberNotification[] {
+    const recordOf = recordsNow();
+    return store
+      .all<Row>(
+        `SELECT n.id, n.kind, b.id AS board_id, b.name AS board_name, a.name AS actor, n.about AS message_id,
+                n.parent AS parent_id, n.read_at, n.record, t.title AS task_title, t.due_date
+         FROM notifications n
+         JOIN boards b ON b.id = n.board AND b.deleted_at IS NULL
+         JOIN accounts a ON a.id = n.actor
+         LEFT JOIN board_members m ON m.board = b.id AND m.account = n.account
+         LEFT JOIN tasks t ON t.board = n.board AND t.id = n.about
+         WHERE n.account = @account AND (b.owner = @account OR m.role IS NOT NULL OR b.visibility = 'team')
+         ORDER BY n.number DESC LIMIT @longestList`,
+        { account, longestList },
+      )
+      .map(({ record, task_title, due_date, ...told }) => ({
+        ...told,
+        ...(told.kind === 'task' && {
+          task_title: task_title ?? '',
+          due_date: due_date ?? '',
+          task_deleted: !task_title,
+        }),
+        ...(record && { record: recordOf(told.board_id, told.message_id, JSON.parse(record)) }),
+      }));
+  }
+
+  function read(account: string, { id, unread }: { id?: unknown; unread?: unknown }): void {
+    if (!isText(id)) throw new Refusal(400, 'Choose a notification.');
+    const { changes } = store.run(
+      'UPDATE notifications SET read_at = @at WHERE id = @id AND account = @account AND (read_at IS NULL) <> (@at IS NULL)',
+      { id, account, at: unread === true ? null : now() },
+    );
+    if (changes) tellNotified(service, account);
+  }
+  return { of, read };
+}
+
 export const notifications: Subject = {
   name: 'notifications',
   tables: [notificationTables],
 
   handlers(service) {
-    const { store, now } = service;
-    const recordsNow = assignedRecords(store);
-
-    function listFor(account: string): MemberNotification[] {
-      const recordOf = recordsNow();
-      return store
-        .all<Row>(
-          `SELECT n.id, n.kind, b.id AS board_id, b.name AS board_name, a.name AS actor, n.about AS message_id,
-                  n.parent AS parent_id, n.read_at, n.record, t.title AS task_title, t.due_date
-           FROM notifications n
-           JOIN boards b ON b.id = n.board AND b.deleted_at IS NULL
-           JOIN accounts a ON a.id = n.actor
-           LEFT JOIN board_members m ON m.board = b.id AND m.account = n.account
-           LEFT JOIN tasks t ON t.board = n.board AND t.id = n.about
-           WHERE n.account = @account AND (b.owner = @account OR m.role IS NOT NULL OR b.visibility = 'team')
-           ORDER BY n.number DESC LIMIT @longestList`,
-          { account, longestList },
-        )
-        .map(({ record, task_title, due_date, ...told }) => ({
-          ...told,
-          ...(told.kind === 'task' && {
-            task_title: task_title ?? '',
-            due_date: due_date ?? '',
-            task_deleted: !task_title,
-          }),
-          ...(record && { record: recordOf(told.board_id, told.message_id, JSON.parse(record)) }),
-        }));
-    }
+    const { store } = service;
+    const told = memberNotifications(service);
 
     return [
       on(notificationRoutes.notifications, member, ({ account }) => ({
         me: account.id,
-        notifications: listFor(account.id),
+        notifications: told.of(account.id),
       })),
 
       on(notificationRoutes.read, member, async ({ account, body }) => {
-        const { id, unread } = await body();
-        if (!isText(id)) throw new Refusal(400, 'Choose a notification.');
-        const { changes } = store.run(
-          'UPDATE notifications SET read_at = @at WHERE id = @id AND account = @account AND (read_at IS NULL) <> (@at IS NULL)',
-          { id, account: account.id, at: unread === true ? null : now() },
-        );
-        if (changes) tellNotified(service, account.id);
+        told.read(account.id, await body());
         return {};
       }),
 

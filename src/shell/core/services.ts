@@ -29,6 +29,7 @@ import { type Canvas, canvasWindow } from './canvas-window.ts';
 import { answerChatRequests } from './chat-requests.ts';
 import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
+import { answerTestUserRequests } from './test-user-requests.ts';
 import { answerUpdateRequests } from './update-requests.ts';
 
 /** `isSingle` tells that no other application works on this profile. */
@@ -90,6 +91,11 @@ export async function startServices(
     isSyncing: boards.teamBoards.hasPending,
   });
   answerChatRequests({ host, session, events, canvas, notifications });
+  const testUsers = answerTestUserRequests({
+    ...{ host, app, profile, address: setting.address, session, canvas },
+    showBoard: boards.teamBoards.open,
+    hasPending: boards.teamBoards.hasPending,
+  });
   answer(boardBridge.bugReport, reportRequests({ api: session.api, dialogs: host.dialogs, canvas: canvas.window }));
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
@@ -102,6 +108,7 @@ export async function startServices(
   window.on('crashed', () => collaboration.leave());
   widgets.attach(window);
   void window.loaded.then(notifications.start);
+  void window.loaded.then(testUsers.started);
   // A test profile is nobody's workspace.
   if (!process.env['PELLITON_TEST_PROFILE'])
     watchUsage({ profile, api: session.api, tell: (text) => window.tell(boardBridge.onUsageAlert.channel, text) });

@@ -62,7 +62,7 @@ function updateStatus(): void {
   unsaved!.classList.toggle('in-words', !!mark);
   unsaved!.classList.toggle('is-failing', !!notice);
   unsaved!.textContent = mark ?? ' •';
-  document.title = `${isDirty ? '• ' : ''}${sceneName} - Quillfen`;
+  document.title = `${isDirty ? '• ' : ''}${document.body.dataset['title'] ?? `${sceneName} - Quillfen`}`;
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
   const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;

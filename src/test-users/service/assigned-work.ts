@@ -1,0 +1,40 @@
+// All that somebody was given to do: records with his name in them, and tasks.
+
+import { recordNotificationDetails } from '../../people/record-details.ts';
+import type { Store } from '../../service/store.ts';
+import { currentTable } from '../../tables/service/stored-tables.ts';
+import { stored } from '../../tables/table.ts';
+import type { Assignments } from '../test-user.ts';
+
+const most = 200;
+
+export function assignedWork(store: Store, account: string): Assignments {
+  const tables = store.all<{ board: string; id: string; name: string }>(
+    `SELECT board, t.id, b.name FROM project_tables t JOIN boards b ON b.id = board AND deleted_at IS NULL
+     LEFT JOIN board_members m ON m.board = b.id AND account = @account
+     WHERE position IS NOT NULL AND (role IS NOT NULL OR visibility = 'team') AND instr(content, @account)`,
+    { account },
+  );
+  const records: Assignments['records'] = [];
+  for (const { board, id, name } of tables) {
+    if (records.length > most) break;
+    const table = currentTable(store, board, id)!.table;
+    const people = table.columns.filter(({ type }) => type === 'person');
+    for (const row of table.rows)
+      if (people.some((column) => stored(row, column.id) === account)) {
+        const { name: title } = recordNotificationDetails(table, row, []);
+        records.push({ boardId: board, boardName: name, tableId: id, tableName: table.name, recordId: row.id, title });
+      }
+  }
+  const tasks = store.all<{ boardName: string; title: string; completed: number }>(
+    `SELECT b.name AS boardName, title, completed FROM tasks JOIN boards b ON b.id = board AND deleted_at IS NULL
+     WHERE assignee = ? AND kind = 'task' ORDER BY number DESC LIMIT ?`,
+    account,
+    most + 1,
+  );
+  return {
+    records: records.slice(0, most),
+    tasks: tasks.slice(0, most).map((task) => ({ ...task, completed: task.completed === 1 })),
+    truncated: records.length > most || tasks.length > most,
+  };
+}

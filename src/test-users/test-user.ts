@@ -1,0 +1,62 @@
+// Six identities of the workspace that are nobody: its owner sees boards with their eyes.
+
+import type { MemberNotification } from '../people/notification.ts';
+
+export const boardAccess = {
+  remove: 'No invitation',
+  viewer: 'Viewer',
+  assigned: 'Update assigned work',
+  editor: 'Editor',
+} as const;
+export type BoardAccess = keyof typeof boardAccess;
+
+export type TestUser = {
+  id: string;
+  name: string;
+  avatar: string;
+  memberships: { boardId: string; role: Exclude<BoardAccess, 'remove'> }[];
+};
+export type TestUsers = { users: TestUser[]; boards: { id: string; name: string }[] };
+
+export type Assignments = {
+  records: {
+    boardId: string;
+    boardName: string;
+    tableId: string;
+    tableName: string;
+    recordId: string;
+    title: string;
+  }[];
+  tasks: { boardName: string; title: string; completed: boolean }[];
+  /** There are more of a kind than are named here. */
+  truncated: boolean;
+};
+export type InvitedBoard = { id: string; name: string; access: string };
+
+export type ViewState = {
+  /** This application shows the view of a test user. */
+  isView: boolean;
+  user: { id: string; name: string; avatar: string };
+  isOwner: boolean;
+  /** Why the view can't work. */
+  unavailable?: string;
+};
+
+type OfUser<Data = unknown> = { userId: string } & Data;
+/** What the page may ask; those with `userId` only outside a view, where the owner means one of them. */
+export type TestUserRequests = {
+  state: [data: undefined, answer: ViewState];
+  list: [data: undefined, answer: TestUsers];
+  create: [data: undefined, answer: TestUsers];
+  membership: [data: OfUser<{ boardId: string; role: BoardAccess }>, answer: unknown];
+  inbox: [data: Partial<OfUser>, answer: { notifications: MemberNotification[] }];
+  read: [data: Partial<OfUser> & { id: string; unread: boolean }, answer: unknown];
+  'open-notification': [data: Partial<OfUser> & { id: string }, answer: { opened: boolean }];
+  view: [data: OfUser<{ boardId?: string }>, answer: { opened: true }];
+  assignments: [data: undefined, answer: Assignments];
+  boards: [data: undefined, answer: { boards: InvitedBoard[] }];
+  open: [data: { boardId: string; tableId?: string; recordId?: string }, answer: undefined];
+  return: [data: undefined, answer: { ok: true }];
+};
+
+export type RecordReference = { tableId: string; recordId: string; boardId?: string };

@@ -1,0 +1,63 @@
+// The owner of a workspace looks at a board with the eyes of a test user: a second application, which ends by itself.
+
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes, testUserRoutes } from '../src/cloud/routes.ts';
+import { debuggingPort } from '../src/platform/rehearsal.ts';
+import { startApp } from './app.ts';
+import { attach } from './attach.ts';
+import { startTestService } from './service.ts';
+
+const service = await startTestService();
+const mara = service.member('Mara');
+const { board: chairs } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } });
+const app = await startApp({ member: mara });
+afterAll(async () => {
+  await app.stop();
+  await service.stop();
+});
+
+test('a test user is invited, seen through, and left again', async () => {
+  const { page } = app;
+  await page.waitForSelector('#desktop-test-users', { state: 'attached' });
+  await page.click('#header-more');
+  await page.click('#desktop-test-users');
+  await page.getByRole('button', { name: 'Create six test users' }).click();
+  const card = page.locator('article').first();
+  await expect.poll(() => page.locator('article').count()).toBe(6);
+  await card.getByLabel('Board').selectOption({ label: 'Chairs' });
+  await card.getByLabel('Access').selectOption('viewer');
+  await card.getByRole('button', { name: 'Save board access' }).click();
+  await card.getByText('Saved: Viewer').waitFor();
+  await card.getByRole('button', { name: 'Inspect inbox' }).click();
+  await page.getByText('Added to board · Unread').waitFor();
+  await page.keyboard.press('Escape');
+  await card.getByRole('button', { name: 'View as test user' }).click();
+
+  const [user] = (await ask(mara, testUserRoutes.all, {})).users;
+  const profile = join(app.profile, 'test-user-views', user!.id);
+  const port = await debuggingPort(join(profile, 'browser'));
+  const view = await attach(port);
+  const text = (selector: string) => view.run((at) => document.querySelector(at)?.textContent ?? '', selector);
+  await expect.poll(() => text('#scene-name .board-name')).toBe('Chairs');
+  await expect.poll(() => text('.test-user-banner')).toContain(`Viewing as ${user!.name}`);
+  expect(await view.run(() => document.title)).toBe(`Test user · ${user!.name} · Quillfen`);
+  expect(await text('.board-unsaved')).toBe('View only');
+  expect(await ask(mara, boardRoutes.boards, { query: {} })).toMatchObject({ boards: [{ id: chairs.id }] });
+
+  // A second wish only brings the running view to the front.
+  expect(await page.evaluate((userId) => board.testUsers('view', { userId }), user!.id)).toMatchObject({
+    value: { reused: true },
+  });
+  await view.run(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('.test-user-banner button')];
+    buttons.at(-1)!.click();
+  });
+  const isGone = () =>
+    fetch(`http://127.0.0.1:${port}/json`).then(
+      () => false,
+      () => true,
+    );
+  await expect.poll(isGone, { timeout: 60_000 }).toBe(true);
+});
