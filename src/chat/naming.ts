@@ -40,6 +40,9 @@ export function unreadFor(
     .reduce((sum, { unread }) => sum + Math.max(0, Number(unread) || 0), 0);
 }
 
+/** Made once: making one takes longer than hundreds of messages need with it. */
+const fullDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric' });
+
 export function chatDayLabel(value: number | string, now: number): string {
   const date = new Date(value);
   if (Number.isNaN(date.getTime())) return 'Date unavailable';
@@ -50,7 +53,7 @@ export function chatDayLabel(value: number | string, now: number): string {
   };
   if (date.toDateString() === days(0)) return 'Today';
   if (date.toDateString() === days(1)) return 'Yesterday';
-  return date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' });
+  return fullDay.format(date);
 }
 
 export function fileSize(bytes: number): string {
