@@ -47,7 +47,7 @@ export function makeComposer(): Composer {
     'plus',
     'Attach files',
   )!;
-  const gifs = tool('Choose a GIF', () => toggleGifPicker(element, (gif) => change({ gif })));
+  const gifs = tool('Choose a GIF', (button) => toggleGifPicker(element, button, (gif) => change({ gif })));
   gifs.textContent = 'GIF';
   const emoji = iconButton(
     tool('', (button) => toggleEmojiPicker(button, (sign) => input._insert(sign))),

@@ -21,7 +21,7 @@ export const isGifPickerOpen = (): boolean => !!close;
 export const closeGifPicker = (): void => close?.();
 
 /** Opens the picker above the composer, or closes it. */
-export function toggleGifPicker(composer: HTMLElement, choose: Choose): void {
+export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choose: Choose): void {
   if (close) {
     close();
     return;
@@ -44,6 +44,7 @@ export function toggleGifPicker(composer: HTMLElement, choose: Choose): void {
     stop();
     sizes.disconnect();
     picker.remove();
+    button.ariaExpanded = null;
   };
   leave.addEventListener('click', () => close?.());
   picker.addEventListener('keydown', (event) => {
@@ -54,12 +55,14 @@ export function toggleGifPicker(composer: HTMLElement, choose: Choose): void {
     composer.querySelector<HTMLElement>('[contenteditable]')?.focus();
   });
   composer.prepend(picker);
+  button.ariaExpanded = 'true';
   // Over the messages, as far up as they go.
+  const around = composer.previousElementSibling ?? composer.parentElement!;
   const sizes = new ResizeObserver(() => {
-    picker.style.height = `${composer.offsetTop - 2 * gap}px`;
+    const room = composer.getBoundingClientRect().top - around.getBoundingClientRect().top;
+    picker.style.height = `${room - 2 * gap}px`;
   });
-  if (composer.parentElement) sizes.observe(composer.parentElement);
-  sizes.observe(composer);
+  for (const each of [around, composer]) sizes.observe(each);
 
   let key = '';
   const find = (query: string, offset: number, withKey = key): Promise<Gif[]> =>

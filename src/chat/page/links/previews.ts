@@ -43,7 +43,8 @@ function card(url: string): HTMLElement {
   const note = make('p', { className: 'bc-link-note', role: 'status' });
   const original = make('button', { type: 'button', className: 'small', ariaLabel: 'Open original link' }, 'Open');
   original.append(icon('external'));
-  const address = make('button', { type: 'button', className: 'figure', title: url }, url.replace('https://', ''));
+  const address = make('button', { type: 'button', className: 'figure', title: url });
+  address.append(make('span', {}, url.replace('https://', '')));
   const actions = make('footer', {}, original, address);
   const element = make('div', { className: 'bc-link-preview' }, title, byline, stage, note, actions);
   for (const button of [original, address])

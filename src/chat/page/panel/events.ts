@@ -31,19 +31,25 @@ const typesFor = 6000;
 export function installChatEvents(): void {
   let timer = 0;
   let typing = 0;
+  let typist = { id: '', text: '' };
+  const stopTyping = (): void => {
+    if (status.text === typist.text) showStatus('');
+  };
 
   const hear = (event: ChatEvent): void => {
     if (event.boardId !== context?.id) return;
     if (event.type === 'messages' || event.type === 'connected') {
       clearTimeout(timer);
       timer = window.setTimeout(() => isOpen() && void refresh(), together);
+      if ('senderId' in event && event.senderId === typist.id) stopTyping();
     }
     if (event.type === 'members') void loadMembers();
-    if (event.type === 'typing' && event.userId !== me && isOpen()) {
-      const text = `${event.name} is typing…`;
-      showStatus(text);
+    // What went wrong stays to be read.
+    if (event.type === 'typing' && event.userId !== me && isOpen() && !status.isError) {
+      typist = { id: event.userId, text: `${event.name} is typing…` };
+      showStatus(typist.text);
       clearTimeout(typing);
-      typing = window.setTimeout(() => status.text === text && showStatus(''), typesFor);
+      typing = window.setTimeout(stopTyping, typesFor);
     }
   };
   board.onChatEvent((event) => !context?.kind && hear(event));
