@@ -5,7 +5,7 @@ import type { FrameNavigation } from './host.ts';
 
 type Frame = { address: string; parent: string | undefined; session: string };
 
-export const openerAddress = 'http://opener.localhost/';
+export const openerAddress = 'http://quillfen.localhost/';
 
 export class Frames {
   readonly #devtools: Devtools;

@@ -87,7 +87,7 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
     const url = new URL(request.url ?? '/', `http://${host || 'none'}`);
     const scheme = schemeHost.exec(host)?.[1];
     if (scheme) return answerScheme(scheme, request, response, url);
-    if (host === 'opener.localhost') return openerPage(response);
+    if (host === 'quillfen.localhost') return openerPage(response);
     if (!pageHost.test(host)) return refuse(response, 403, 'Unavailable');
     if (url.pathname === '/bridge/body') return takeBody(request, response, url);
     if (request.method !== 'GET') return refuse(response, 405, 'Unavailable');
@@ -191,7 +191,8 @@ function refuse(response: ServerResponse, status: number, text: string): void {
 function openerPage(response: ServerResponse): void {
   response.writeHead(200, {
     'Content-Type': 'text/html',
-    'Content-Security-Policy': "default-src 'none'; frame-ancestors http://board.localhost http://shell.localhost",
+    'Content-Security-Policy':
+      "default-src 'none'; img-src data:; frame-ancestors http://board.localhost http://shell.localhost",
   });
   response.end('<!doctype html><title>opener</title>');
 }

@@ -13,7 +13,8 @@ export function openPeopleDialog(title: string, className = ''): HTMLDialogEleme
   iconButton(close, 'close', `Close ${title}`);
   const dialog = make(
     'dialog',
-    { className: `people-dialog ${className}`.trim(), ariaLabel: title },
+    // Nothing in it is chosen yet.
+    { className: `people-dialog ${className}`.trim(), ariaLabel: title, autofocus: true },
     make('header', {}, make('h2', { dir: 'auto' }, title), close),
   );
   shown = dialog;

@@ -72,7 +72,11 @@ export function taskPanel(panel: TaskPanel): void {
     'Loading mentions and tasks…',
     () => Promise.all([askChat('members', boardId, {}), askChat('tasks', boardId, {})]),
     ([{ members }, { tasks }]) => {
-      if (target && canEdit) dialog.append(taskForm(boardId, target, members, again));
+      if (target && canEdit) {
+        const form = taskForm(boardId, target, members, again);
+        dialog.append(form);
+        form.querySelector('input')?.focus();
+      }
       const shown = tasks.filter(({ target_id }) => !target || target_id === target.id);
       if (shown.length) dialog.append(make('div', { className: 'people-list' }, ...shown.map(entry)));
       else if (!target)

@@ -63,6 +63,6 @@ function addOpener(): void {
   const frame = document.createElement('iframe');
   frame.hidden = true;
   frame.title = '';
-  frame.src = 'http://opener.localhost/';
+  frame.src = 'http://quillfen.localhost/';
   document.documentElement.append(frame);
 }
