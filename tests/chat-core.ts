@@ -80,7 +80,7 @@ async function answer(action: string, data: Data = {}): Promise<unknown> {
 
 Object.assign(globalThis, {
   board: new Proxy(
-    { chat: answer, direct: answer },
+    { chat: answer, direct: answer, notifications: async () => ({ ok: true, value: { sounds: true } }) },
     {
       has: () => true,
       get(own, name: string) {

@@ -1,14 +1,17 @@
 // The bridge object `board` of the chat's own window: what the chat uses of the canvas page's, and the way back.
 
+import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
+import { peopleMembers } from '../people/bridge.ts';
 import { boardBridge } from './board-bridge.ts';
 import { event, request } from './bridge.ts';
 
-const { chat, onChatEvent, onChatProgress, chatPreview, direct, onDirectEvent, onDirectInbox } = boardBridge;
 const { copyChatImage, openLink, boardLink, cloudHome, filePath, theme } = boardBridge;
 
 export const chatWindowBridge = {
-  ...{ chat, onChatEvent, onChatProgress, chatPreview, direct, onDirectEvent, onDirectInbox },
+  ...chatMembers,
+  ...directMembers,
+  ...peopleMembers,
   ...{ copyChatImage, openLink, boardLink, cloudHome, filePath, theme },
   /**
    * "bootstrap" answers what the canvas has handed over, "state" keeps what there is now, "dock" goes back with it. "pin"

@@ -14,13 +14,21 @@ export type ChatWindowOptions = {
   canvas(): HostWindow;
   background(): string;
   session: Pick<Session, 'user' | 'onChange'>;
+  /** Hears of each new window. */
+  opened(window: HostWindow): void;
 };
 
 /** In milliseconds: so long a window that closes may take to hand over what it has. */
 const patience = 1800;
 
 /** Answers the way to that window, while there is one. */
-export function chatWindow({ host, canvas, background, session }: ChatWindowOptions): () => HostWindow | undefined {
+export function chatWindow({
+  host,
+  canvas,
+  background,
+  session,
+  opened,
+}: ChatWindowOptions): () => HostWindow | undefined {
   let current: HostWindow | undefined;
   let opening: Promise<HostWindow> | undefined;
   let kept: ChatSnapshot | undefined;
@@ -38,6 +46,7 @@ export function chatWindow({ host, canvas, background, session }: ChatWindowOpti
       bridge: { name: 'board', members: chatWindowBridge },
     });
     current = window;
+    opened(window);
     let mayClose = false;
     window.beforeClose = () => {
       if (mayClose) return true;

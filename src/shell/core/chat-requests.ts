@@ -27,7 +27,13 @@ export function answerChatRequests({ host, session, events, canvas, notification
   const video = chatVideo(host);
   video.add('gif', gifPicture);
   answer(boardBridge.findGifs, (search) => findGifs(search));
-  const own = chatWindow({ host, canvas: canvas.window, background: windowBackground, session });
+  const own = chatWindow({
+    host,
+    canvas: canvas.window,
+    background: windowBackground,
+    session,
+    opened: notifications.alsoTell,
+  });
   const windows = (): HostWindow[] => [canvas.window(), own()].filter((window) => window !== undefined);
   answerPreviews(host, video);
   const requests = placeRequests({

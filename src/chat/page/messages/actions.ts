@@ -43,7 +43,10 @@ export function installActions(feed: HTMLElement, rowOf: (element: Element) => M
     const next = buttons.map(({ title }) => title).join();
     if (next !== drawn) bar.replaceChildren(...buttons);
     drawn = next;
-    if (bar.parentElement !== row!.element) row!.element.append(bar);
+    const { element } = row!;
+    const edge = element.closest('.bc-list')!.getBoundingClientRect().top;
+    bar.classList.toggle('low', element.getBoundingClientRect().top - edge < 14);
+    if (bar.parentElement !== element) element.append(bar);
   };
   /** The picker that was opened from here stands beside it. */
   const isHeld = (): boolean => emojiPickerAnchor() === smile;

@@ -72,6 +72,16 @@ export function messageFeed(): Feed {
   let shownThread: string | undefined;
   let before: ListPlace | undefined;
 
+  /** The message stands at the top, and all of its thread below it; of a high one only the end. */
+  const makeRoom = (): void => {
+    const row = list.rows.get(threadId ?? '')?.element;
+    area.style.setProperty('--root', `${row?.offsetHeight ?? 0}px`);
+    list.follow.reveal(row ?? area, 0);
+    if (area.getBoundingClientRect().bottom > list.element.getBoundingClientRect().bottom) list.follow.reveal(area, 1);
+  };
+  /** Its picture may still come. */
+  const sizes = new ResizeObserver(makeRoom);
+
   const draw = (): void => {
     const id = threadId;
     const isOther = id !== shownThread;
@@ -86,9 +96,12 @@ export function messageFeed(): Feed {
     if (id) replies.draw({ ...thread, messages: withOutgoing(thread, id) });
     back.hidden = !id;
     if (isOther) {
+      sizes.disconnect();
+      const row = id ? list.rows.get(id)?.element : undefined;
+      if (row) sizes.observe(row);
       if (id) {
         replies.follow.latest();
-        list.rows.get(id)?.element.scrollIntoView({ block: 'start' });
+        makeRoom();
       } else list.follow.restore(before);
     }
     paintLatest();
@@ -126,8 +139,7 @@ export function messageFeed(): Feed {
       draw();
       const row = rowOf(id)?.element;
       if (!row) return false;
-      (threadId ? replies : list).follow.leave();
-      row.scrollIntoView({ block: 'center' });
+      (threadId ? replies : list).follow.reveal(row, 0.5);
       row.classList.add('found');
       setTimeout(() => row.classList.remove('found'), markedFor);
       return true;

@@ -13,6 +13,8 @@ export type Follow = {
   restore(place: ListPlace | undefined): void;
   /** Goes to the end, and stays there. */
   latest(): void;
+  /** Brings what it holds to its top, its middle or its end: 0, 0.5 or 1. */
+  reveal(element: HTMLElement, at: number): void;
   /** Stays where it is. */
   leave(): void;
   /** Keeps the place while the list is drawn by `work`, whatever comes above it. */
@@ -90,6 +92,10 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
     latest() {
       set(true);
       toEnd();
+    },
+    reveal(element, at) {
+      set(false);
+      list.scrollTop += below(element) - at * (list.clientHeight - element.offsetHeight);
     },
     leave: () => set(false),
     during(work) {

@@ -4,6 +4,9 @@
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
+import { decorateMentions } from '../../../people/page/mention-buttons.ts';
+import { bindPersonCard } from '../../../people/page/person-card.ts';
+import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message, Reaction } from '../../messages.ts';
 import { reactedBy, stableReactions } from '../../reactions.ts';
@@ -14,7 +17,7 @@ import { decorateEmoji, emojiImage } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { isOnline } from '../inbox.ts';
 import { disposeLinkPreviews, mountLinkPreviews } from '../links/previews.ts';
-import { members } from '../state.ts';
+import { context, members } from '../state.ts';
 import { attachment, unloadVideos } from './attachments.ts';
 import { formattedText } from './formatted-text.ts';
 import { openThread } from './loaded.ts';
@@ -58,6 +61,10 @@ export function messageRow(first: Shown): MessageRow {
   const element = make('article', { className: 'bc-message' }, face, body);
   element.dataset['message'] = first.id;
 
+  const place = context;
+  if (place)
+    for (const anchor of [face, author]) bindPersonCard(anchor, { id: first.userId, name: first.author }, place);
+
   const changed = changes();
   let links: HTMLElement | undefined;
   let gif: HTMLElement | undefined;
@@ -82,13 +89,14 @@ export function messageRow(first: Shown): MessageRow {
         head.querySelector('.bc-edited')?.remove();
         if (message.editedAt) head.append(make('span', { className: 'bc-edited' }, 'edited'));
       }
-      if (changed('text', message.text, deleted)) {
+      if (changed('text', message.text, deleted, message.text.includes('@') && members)) {
         text.classList.toggle('gone', deleted);
         text.replaceChildren(deleted ? 'Message deleted' : formattedText(message.text));
         if (links) disposeLinkPreviews(links);
         links = undefined;
         if (!deleted) {
           decorateEmoji(text);
+          decorateMentions(text, members, (id) => place && openProfile(id, place));
           links = make('div', { className: 'bc-links' });
           mountLinkPreviews(links, message.text);
         }

@@ -60,19 +60,12 @@ beforeEach(() => open());
 test('a message is there in the next frame, and stays when the service has it', async () => {
   await composer.click();
   await page.keyboard.type('The rim goes **thinner**');
-  const shown = page.evaluate(
-    () =>
-      new Promise<string>((resolve) => {
-        addEventListener(
-          'keydown',
-          () =>
-            requestAnimationFrame(() => setTimeout(() => resolve(document.querySelector('.bc-text')?.innerHTML ?? ''))),
-          { once: true, capture: true },
-        );
-      }),
-  );
+  await page.evaluate(() => {
+    const shown = () => setTimeout(() => (document.title = document.querySelector('.bc-text')?.innerHTML ?? 'nothing'));
+    addEventListener('keydown', () => requestAnimationFrame(shown), { once: true, capture: true });
+  });
   await page.keyboard.press('Enter');
-  expect(await shown).toContain('<strong>thinner</strong>');
+  await expect.poll(() => page.title()).toContain('<strong>thinner</strong>');
   const row = await page.locator('.bc-message').elementHandle();
   await page.waitForFunction(() => !document.querySelector('.bc-message.sending'));
   await page.evaluate(() => loaded.refresh());

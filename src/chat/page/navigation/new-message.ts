@@ -2,7 +2,7 @@
 
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
+import { openPeopleDialog } from '../../../people/page/dialog.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { askInbox } from '../ask-chat.ts';
 import { avatar } from '../avatar.ts';
@@ -25,10 +25,8 @@ export function newMessage(): void {
   const name = make('input', { type: 'text', maxLength: 100, hidden: true });
   name.placeholder = name.ariaLabel = 'Group name (optional)';
   const start = make('button', { type: 'submit', className: 'primary' });
-  const close = iconButton(make('button', { type: 'button', value: 'cancel' }), 'close', 'Close New message')!;
   const form = make('form', {}, search, selection, list, name, make('footer', {}, start));
-  const head = make('header', {}, make('h2', {}, 'New message'), close);
-  const dialog = make('dialog', { className: 'bc-dialog', ariaLabel: 'New message' }, head, form);
+  const dialog = openPeopleDialog('New message', 'bc-new');
 
   const draw = (): void => {
     name.hidden = chosen.size < 2;
@@ -83,11 +81,8 @@ export function newMessage(): void {
       selection.textContent = sentence(error);
     }
   });
-  dialog.addEventListener('close', () => dialog.remove());
-  for (const open of document.querySelectorAll<HTMLDialogElement>('dialog.bc-dialog')) open.close();
-  document.body.append(dialog);
+  dialog.append(form);
   draw();
-  dialog.showModal();
   search.focus();
   void find();
 }

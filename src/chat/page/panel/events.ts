@@ -22,6 +22,7 @@ import {
   showStatus,
   status,
 } from '../state.ts';
+import { installNotified } from './notified.ts';
 import { closeBoardChat } from './panel.ts';
 
 /** In milliseconds: several events in a row are one reason to look. */
@@ -29,6 +30,7 @@ const together = 80;
 const typesFor = 6000;
 
 export function installChatEvents(): void {
+  installNotified();
   let timer = 0;
   let typing = 0;
   let typist = { id: '', text: '' };

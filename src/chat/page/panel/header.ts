@@ -10,10 +10,10 @@ import { drawAvatar } from '../avatar.ts';
 import { inboxChanged, inboxMember } from '../inbox.ts';
 import { tabs } from '../navigation/tabs.ts';
 import { context, contextChanged, otherMember, place, stateChanged } from '../state.ts';
+import { bellButton, soundButton } from './bells.ts';
 
-/** What moves the panel, and what belongs to the conversation: each is asked once for its element. */
+/** What moves the panel: each is asked once for its element. */
 export const panelButtons = openList<() => HTMLElement>();
-export const conversationButtons = openList<() => HTMLElement>();
 
 const kinds = { direct: 'Direct message', group: 'Group message' };
 
@@ -32,7 +32,7 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
   }
   const row = make('div', { className: 'bc-tabs' });
   if (place !== 'call') row.append(tabs());
-  row.append(make('span', { className: 'bc-gap' }), ...[...conversationButtons].map((button) => button()));
+  row.append(make('span', { className: 'bc-gap' }), bellButton(), soundButton());
 
   const draw = (): void => {
     kind.textContent = context?.kind ? kinds[context.kind] : 'Board chat';

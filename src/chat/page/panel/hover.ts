@@ -10,7 +10,7 @@ const zone = { right: 28, top: 86, bottom: 26 };
 const [revealAfter, tuckAfter, resizing] = [180, 700, 1200];
 
 /** In use: a question, a form or a picker is open in the chat, or beside it. */
-const inUse = '.bc-edit, .bc-confirm, .bc-gifs, dialog[open], [popover]:popover-open, .person-card';
+const inUse = '.bc-edit, .bc-confirm, .bc-gifs, dialog[open], [popover]:popover-open';
 
 export type HoverOptions = {
   /** Something else has the window's right edge. */

@@ -1,0 +1,25 @@
+// A mention that the user has opened: the chat goes to the message, once the canvas shows its board.
+
+import type { MemberNotification } from '../../../people/notification.ts';
+import { notificationOpened } from '../../../people/page/news.ts';
+import { showMessage } from '../messages/jump.ts';
+import { canvasBoard, context, place, runInChat, setContext, stateChanged } from '../state.ts';
+import { openers } from './panel.ts';
+
+export function installNotified(): void {
+  let wanted: MemberNotification | undefined;
+  const show = runInChat(async () => {
+    if (!wanted || canvasBoard?.id !== wanted.board_id) return;
+    const { message_id, parent_id } = wanted;
+    wanted = undefined;
+    // In another window, perhaps, which has heard of it, too.
+    for (const opens of openers) if (opens({})) return;
+    if (context?.id !== canvasBoard.id) setContext(canvasBoard);
+    await showMessage({ messageId: message_id, ...(parent_id && { parentId: parent_id }) });
+  });
+  notificationOpened.hear((notification) => {
+    wanted = notification.kind === 'mention' && place !== 'call' ? notification : undefined;
+    void show();
+  });
+  stateChanged.hear(() => void show());
+}
