@@ -4,6 +4,8 @@ let policy: { createScriptURL(address: string): unknown } | undefined;
 
 /** Starts a module of the application's own, by its address within the page's folder. */
 export function startWorker(address: string): Worker {
+  // Guests of a review may have a browser without such policies.
+  if (!('trustedTypes' in globalThis)) return new Worker(address, { type: 'module' });
   policy ??= trustedTypes.createPolicy('worker', {
     createScriptURL(path) {
       const url = new URL(path, location.href);

@@ -1,0 +1,51 @@
+// Opens PDFs. The renderer is large, so it is loaded with the first of them; files are read in the parts that a page needs.
+
+import type * as Renderer from 'pdfjs-dist';
+import { startWorker } from '../../page/worker.ts';
+
+/** How much of a file is asked for at a time, in bytes. */
+const part = 256 * 1024;
+
+let renderer: Promise<{ pdfjs: typeof Renderer; worker: Renderer.PDFWorker }> | undefined;
+
+async function loadRenderer(vendor: (path: string) => string) {
+  const pdfjs = (await import(vendor('build/pdf.min.mjs'))) as typeof Renderer;
+  return {
+    pdfjs,
+    worker: pdfjs.PDFWorker.create({ port: startWorker(vendor('build/pdf.worker.min.mjs')), verbosity: 0 }),
+  };
+}
+
+/** `folder` is where the renderer lies, seen from the page. */
+export async function openPdf(url: string, folder = 'vendor/'): Promise<Renderer.PDFDocumentProxy> {
+  const vendor = (path: string): string => new URL(folder + path, location.href).href;
+  renderer ??= loadRenderer(vendor).catch((cause) => {
+    renderer = undefined;
+    throw new Error('A part of the page could not be loaded.', { cause });
+  });
+  const { pdfjs, worker } = await renderer;
+  const reading = pdfjs.getDocument({
+    url,
+    worker,
+    rangeChunkSize: part,
+    disableAutoFetch: true,
+    disableStream: true,
+    cMapUrl: vendor('cmaps/'),
+    cMapPacked: true,
+    standardFontDataUrl: vendor('standard_fonts/'),
+    wasmUrl: vendor('wasm/'),
+    iccUrl: vendor('iccs/'),
+    isEvalSupported: false,
+    // Damaged files are told where they show.
+    verbosity: 0,
+  });
+  return reading.promise.catch((cause: Error) => {
+    throw new Error(sentences[cause.name] ?? "Its file is missing or can't be read.", { cause });
+  });
+}
+
+/** What the renderer's failures mean, by their names. */
+const sentences: Readonly<Record<string, string>> = {
+  InvalidPDFException: 'Its file is damaged.',
+  PasswordException: 'It is protected by a password.',
+};
