@@ -122,6 +122,18 @@ export async function buildServicePages(out) {
     sourcemap: false,
     loader: { '.woff2': 'dataurl' },
   });
+  // Guests of a review link have the page alone, from wherever they are, and in any browser.
+  await build({
+    ...shared,
+    entryPoints: { guest: 'src/review/guest/page/guest.ts', style: 'src/review/guest/page/guest.css' },
+    outdir: join(out, 'guest'),
+    platform: 'browser',
+    target: ['chrome109', 'firefox115', 'safari16'],
+    format: 'esm',
+    minify: true,
+    sourcemap: false,
+    loader: { '.woff2': 'file' },
+  });
   await cp(join(root, 'src/page/icons.svg'), join(out, 'icons.svg'));
   // Nobody waits for the fonts of a page that comes from afar.
   const sheet = join(out, 'home-assets.css');

@@ -143,7 +143,10 @@ function standInBridge(): void {
   const answer = (name: string) =>
     name.startsWith('on')
       ? () => () => {}
-      : async () => (['theme', 'updates', 'memory'].includes(name) ? null : { ok: true, value: null });
+      : async () =>
+          ['theme', 'updates', 'memory'].includes(name)
+            ? null
+            : { ok: true, value: name === 'reviewShare' ? [] : null };
   Object.assign(globalThis, {
     board: new Proxy(
       {},

@@ -31,7 +31,7 @@ export function iconButton<B extends HTMLElement>(
 export const iconNames = [
   'adjust alert aligncenter alignleft alignright arrow attach bell box bug builder calendar chat check checkbox',
   'checklist chevron choice clock clockedit close code columns copy count crop cut daterange datetime datetimerange',
-  'diamond download dropbox dropper duration edit ellipse eraser external eye eyeoff file film filter fit follow',
+  'diamond download dropbox dropper duration edit ellipse eraser external eye eyeoff file film filter fit folder follow',
   'formula frame frameio gantt gif google grid grip group heart highlighter home image kanban keyboard layers',
   'layout leaf leave left link list lock lookup magnet marker memory mic minus moon more move mute note number',
   'orientation palette panel pause pdf pen people person photos pin play plus popout record redo refresh reply',

@@ -2,8 +2,13 @@ import { expect, test } from 'vitest';
 import { sharedReview } from './published.ts';
 
 test('the first published, unexpired review that covers the items or groups is theirs', () => {
-  const review = (id: string, sourceIds: string[], groupIds: string[] = [], more = {}) => ({
-    ...{ id, status: 'published', expires_at: 100, sourceIds, groupIds },
+  const review = (
+    id: string,
+    sourceIds: string[],
+    groupIds: string[] = [],
+    more: { status?: 'revoked'; expires_at?: number } = {},
+  ) => ({
+    ...{ id, status: 'published' as 'published' | 'revoked', expires_at: 100, sourceIds, groupIds },
     ...more,
   });
   const reviews = [

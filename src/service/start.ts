@@ -111,7 +111,7 @@ export async function startService({
     const asked = here + message.url;
     const { pathname, searchParams } = new URL(URL.canParse(asked) ? asked : here);
     const method = message.method ?? 'GET';
-    const isApi = /^\/(api|auth\/desktop|diagnostics)\//.test(pathname);
+    const isApi = /^\/(api|auth\/desktop|diagnostics|review\/[^/]+)\//.test(pathname);
     const reply = async (): Promise<Reply> => {
       try {
         if (!hosts.has(message.headers.host ?? '')) throw new Refusal(421, 'This address is not the online service.');

@@ -17,6 +17,7 @@ import { notifications } from '../people/service/notifications.ts';
 import { profiles } from '../people/service/profiles.ts';
 import { tasks } from '../people/service/tasks.ts';
 import { reports } from '../reports/service/reports.ts';
+import { reviews } from '../review/service/reviews.ts';
 import { tableCalendars } from '../tables/service/calendars.ts';
 import { tableImages } from '../tables/service/images.ts';
 import { tableSharing } from '../tables/service/sharing.ts';
@@ -42,6 +43,7 @@ export const subjects: readonly Subject[] = [
   messages,
   attachments,
   gifKey,
+  reviews,
   tables,
   tableSharing,
   tableImages,

@@ -24,6 +24,7 @@ import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
 import type { RecordReference } from '../test-users/test-user.ts';
 import { updateMembers } from '../updates/bridge.ts';
+import type { PublishProgress } from '../review/published.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
@@ -127,6 +128,9 @@ export const boardBridge = {
   >('chat-window-open'),
   /** That window has closed, and this is what it had. */
   onChatWindowReturn: event<ChatSnapshot | null>('chat-window-return'),
+  /** Typed by `askReviews` in src/review/page/links. */
+  reviewShare: request<[action: string, data: object], unknown>('review-share'),
+  onReviewProgress: event<PublishProgress>('review-share-progress'),
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

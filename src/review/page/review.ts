@@ -1,7 +1,7 @@
 // Review of a video or a picture, put to work on the board's page. Others open it with `openReview`, go to a moment of it
 // with `jumpReview`, and hear `reviewOpened` and `reviewClosed`.
 
-import { isCommand, press } from '../../canvas/page/board/command-table.ts';
+import { press } from '../../canvas/page/board/command-table.ts';
 import { modes } from '../../canvas/page/gestures/order.ts';
 import { reviewers } from '../../canvas/page/panels/review-badge.ts';
 import { closers } from '../../canvas/page/view/focus.ts';
@@ -17,7 +17,7 @@ import { reviewMode } from './mode.ts';
 import { installOverlays } from './overlays.ts';
 import { installPlayer } from './player.ts';
 import { installRange } from './range.ts';
-import { closeReview, installSession, openReview, review, reviewOpened } from './session.ts';
+import { closeReview, installSession, openReview, review } from './session.ts';
 import { installReviewSettings } from './settings.ts';
 import { installTimeline } from './timeline.ts';
 import { installTransport } from './transport.ts';
@@ -58,6 +58,4 @@ export function installReview(): void {
     'click',
     run(() => press('share-review')),
   );
-  // Links for guests come with accounts.
-  reviewOpened.hear(() => (byId('review-share').hidden = !isCommand('share-review')));
 }

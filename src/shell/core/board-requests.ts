@@ -23,7 +23,7 @@ import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
 import { pelmedia, stillAddresses } from '../../media/core/media.ts';
 import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from '../../media/core/paste.ts';
-import { stillStore } from '../../media/core/stills.ts';
+import { type Stills, stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
 import { exportTableCsv } from '../../tables/core/export-table.ts';
@@ -49,7 +49,7 @@ export function answerBoardRequests(
   showDialog: ShowDialog,
   session: Session,
   collaboration: Collaboration,
-): { localBoards: LocalBoards; teamBoards: TeamBoards } {
+): { localBoards: LocalBoards; teamBoards: TeamBoards; stills: Stills } {
   const { api } = session;
   const cacheDir = join(profile, 'media-cache');
   mkdirSync(cacheDir, { recursive: true });
@@ -82,7 +82,8 @@ export function answerBoardRequests(
     ...{ directory: join(profile, 'cloud-save-checkpoints'), api, saveLocal: saver.saveInBackground },
     ...{ initialize: teams.initialize, take: teams.take },
   });
-  answerMediaRequests(host, cacheDir, async (asset) => (await saver.rescue(asset)) || teams.restore(asset));
+  const stills = stillStore(join(cacheDir, 'stills'));
+  answerMediaRequests(host, cacheDir, stills, async (asset) => (await saver.rescue(asset)) || teams.restore(asset));
   answer(boardBridge.open, opener.open);
   answer(boardBridge.newScene, opener.newScene);
   answer(boardBridge.recover, opener.recover);
@@ -91,12 +92,16 @@ export function answerBoardRequests(
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
   answerTableRequests(host, profile, api);
-  return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams };
+  return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
 }
 
-function answerMediaRequests(host: Host, cacheDir: string, rescue: (asset: AssetRecord) => Promise<boolean>): void {
+function answerMediaRequests(
+  host: Host,
+  cacheDir: string,
+  stills: Stills,
+  rescue: (asset: AssetRecord) => Promise<boolean>,
+): void {
   const { dialogs, clipboard } = host;
-  const stills = stillStore(join(cacheDir, 'stills'));
   host.serve('pelmedia', pelmedia(stills, rescue, cacheDir));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));

@@ -31,6 +31,7 @@ import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
 import { answerTestUserRequests } from './test-user-requests.ts';
 import { answerUpdateRequests } from './update-requests.ts';
+import { answerReviewRequests } from './review-requests.ts';
 
 /** `isSingle` tells that no other application works on this profile. */
 export async function startServices(
@@ -97,6 +98,7 @@ export async function startServices(
     hasPending: boards.teamBoards.hasPending,
   });
   answer(boardBridge.bugReport, reportRequests({ api: session.api, dialogs: host.dialogs, canvas: canvas.window }));
+  answerReviewRequests({ host, setting, session, canvas, stills: boards.stills });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before these; the window need not wait for them.

@@ -118,6 +118,24 @@ export function receive(next: Shared): void {
   revision++;
 }
 
+/**
+ * Takes in what was done elsewhere than on this board, such as what guests have said: it is saved and told to the others
+ * as an edit is, but nobody here has made it, so nobody takes it back by an undo. Ask `busy` first.
+ */
+export function takeIn(change: () => void): void {
+  if (open.size) throw new Error('Wait until the edit has ended.');
+  settle();
+  const before = now();
+  const was = local();
+  change();
+  settle();
+  const after = now();
+  const is = keepLocal(was);
+  if (after !== before) tell(before, after, 'others');
+  else if (sameLocal(was, is)) return;
+  markChanged();
+}
+
 /** To be saved, but no undo step: the camera, players, a page of a PDF. */
 export function markChanged(): void {
   revision++;

@@ -15,12 +15,10 @@ import { tool, toolChanged } from '../board/tool.ts';
 import { interaction } from '../gestures/gesture.ts';
 
 /** Whoever reviews media adds this; until then there is nothing to open, and no button. */
-export type Reviewer = {
-  open(item: Item): unknown;
-  /** The way to copy the link of a published review, if the item has one. */
-  copyLink?(item: Item): (() => unknown) | undefined;
-};
+export type Reviewer = { open(item: Item): unknown };
 export const reviewers = openList<Reviewer>();
+/** Whoever publishes reviews answers the way to copy the link of one that shows the item. */
+export const reviewLinks = openList<(item: Item) => (() => unknown) | undefined>();
 
 const isReviewable = ({ type }: Item): boolean => type === 'image' || type === 'video';
 
@@ -78,7 +76,7 @@ function reviewed(): Item | undefined {
 const seenBox = (item: Item): Rect => onScreen(turnedBounds(item, item.rotation));
 
 function linkOf(item: Item): (() => unknown) | undefined {
-  for (const { copyLink } of reviewers) return copyLink?.(item);
+  for (const copy of reviewLinks) return copy(item);
   return undefined;
 }
 

@@ -26,7 +26,7 @@ export function installStatus(): void {
 }
 
 /** Says something else of the board until it next changes: why an upload waits, for instance. */
-function showStatus(text: string, reason = text): void {
+export function showStatus(text: string, reason = text): void {
   byId('status').textContent = text;
   byId('scene-name').title = reason;
 }

@@ -22,6 +22,7 @@ const controls = [
   '#welcome button',
   '#toast',
   '.pdf-controls',
+  '.shared-badge',
   '.vq-video-controls',
   'audio',
   '.widget-code-editor',

@@ -1,7 +1,8 @@
 // Everything that the service shows in Home and in browsers.
 
+import { join } from 'node:path';
 import { Refusal } from '../../../service/refusal.ts';
-import { Reply, redirect } from '../../../service/reply.ts';
+import { file, Reply, redirect } from '../../../service/reply.ts';
 import { type Handler, on, type Service, type Subject } from '../../../service/subject.ts';
 import { type Bytes, get } from '../../route.ts';
 import { anyone } from '../guards.ts';
@@ -14,19 +15,32 @@ import { profilePages } from './profile-page.ts';
 import { signInPages } from './sign-in.ts';
 import { usagePages } from './usage-page.ts';
 
-const assetFiles = ({ assets: { style, script } }: Service): Handler =>
-  on(get('/assets/:name')<{ answer: Bytes }>(), anyone, ({ path }) => {
-    const asset = [style, script].find(({ name }) => name === path.name);
-    if (!asset) throw new Refusal(404, 'There is nothing at this address.');
-    const headers = { 'Content-Type': asset.type, 'Cache-Control': 'public, max-age=31536000, immutable' };
-    return new Reply(200, headers, asset.content);
-  });
+const nothing = (): Refusal => new Refusal(404, 'There is nothing at this address.');
+
+const assetFiles = ({ assets: { style, script, guest, renderer } }: Service): Handler[] => {
+  const assets = new Map(
+    [style, script, guest.style, guest.script, ...guest.fonts].map((asset) => [asset.name, asset]),
+  );
+  return [
+    on(get('/assets/:name')<{ answer: Bytes }>(), anyone, ({ path }) => {
+      const asset = assets.get(path.name);
+      if (!asset) throw nothing();
+      const headers = { 'Content-Type': asset.type, 'Cache-Control': 'public, max-age=31536000, immutable' };
+      return new Reply(200, headers, asset.content);
+    }),
+    on(get('/assets/renderer/:folder/:name')<{ answer: Bytes }>(), anyone, ({ path: { folder, name } }) => {
+      if (![folder, name].every((part) => /^\w[\w.-]*$/.test(part))) throw nothing();
+      const type = /\.m?js$/.test(name) ? 'text/javascript' : 'application/octet-stream';
+      return file(join(renderer, folder, name), type, undefined, { 'Cache-Control': 'public, max-age=86400' });
+    }),
+  ];
+};
 
 export const pages: Subject = {
   name: 'pages',
   tables: [],
   handlers: (service) => [
-    assetFiles(service),
+    ...assetFiles(service),
     ...[signInPages, boardPages, accessPages, profilePages, peoplePages, usagePages].flatMap((part) => part(service)),
   ],
 };

@@ -1,0 +1,174 @@
+// Review links, as the board's page asks for them: it publishes chosen items as a page for guests, and passes on what is
+// said there and here.
+
+import { stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { uploadFile } from '../../cloud/core/upload-file.ts';
+import { reviewRoutes } from '../../cloud/routes.ts';
+import type { AssetRecord } from '../../media/core/assets.ts';
+import { mimeType } from '../../media/media-types.ts';
+import { isList, isText } from '../../model/reading.ts';
+import type { Clipboard, Secrets } from '../../platform/host.ts';
+import type { ReviewActions } from '../links/requests.ts';
+import {
+  canPublish,
+  isActive,
+  type PublishedReview,
+  type PublishProgress,
+  type ReviewItem,
+  type ReviewType,
+  reviewLimits,
+  type SnapshotItem,
+} from '../published.ts';
+import { linkRecords } from './link-records.ts';
+
+export type ReviewsOptions = {
+  api: Api;
+  profile: string;
+  secrets: Secrets;
+  clipboard: Pick<Clipboard, 'write'>;
+  openLink(address: string): Promise<void>;
+  /** Where the online service is. */
+  origin(): Promise<string>;
+  findAsset(id: unknown): AssetRecord | undefined;
+  /** A small picture of an image, as a data address. */
+  stillOf(assetId: string): Promise<string | null>;
+  /** False on a team board that the user may only view. */
+  canShare(): boolean;
+  progress(progress: PublishProgress): void;
+};
+
+type Handlers = { [Name in keyof ReviewActions]: (data: Data<Name>) => Promise<ReturnType<ReviewActions[Name]>> };
+type Data<Name extends keyof ReviewActions> = NonNullable<Parameters<ReviewActions[Name]>[0]>;
+
+/** Bytes are only worth telling of when they have grown by so many. */
+const step = 256 * 1024;
+
+export function setupReviews(options: ReviewsOptions) {
+  const { api, clipboard, canShare } = options;
+  const records = linkRecords(options.profile, options.secrets);
+
+  async function list(): Promise<PublishedReview[]> {
+    const [{ reviews }, known] = await Promise.all([ask(api, reviewRoutes.reviews, {}), records.all()]);
+    return reviews.map((review) => {
+      const record = known.get(review.id);
+      return {
+        ...review,
+        url: record?.url ?? null,
+        sourceIds: review.sourceIds ?? record?.sourceIds ?? [],
+        groupIds: record?.groupIds ?? [],
+      };
+    });
+  }
+
+  async function publish({ title, items, folders = [], groupIds = [], requestId }: Data<'publish'>) {
+    const tell = (phase: PublishProgress['phase'], loaded: number, total: number): void =>
+      options.progress({ requestId, phase, loaded, total });
+    tell('preparing', 0, 0);
+    if (!canShare())
+      throw new Error('This board is view-only. Only an owner or editor can publish its contents for review.');
+    if (!isList(items, reviewLimits.items) || !items.length) throw new Error('Select 1–500 assets for review.');
+    const files = await Promise.all(items.map((item) => snapshot(options, item)));
+    const total = files.reduce((sum, { shown }) => sum + shown.size, 0);
+    const body = { title, folders, items: files.map(({ shown }) => shown) };
+    const { id } = (await ask(api, reviewRoutes.createReview, { body })).review;
+    try {
+      tell('uploading', 0, total);
+      let loaded = 0;
+      for (const [index, { shown, path }] of files.entries()) {
+        if (!path) continue;
+        let told = loaded;
+        await uploadFile(api, path, { kind: 'review', target: id, index }, (sent) => {
+          // A part that is sent again has not been lost.
+          if (loaded + sent < told + step) return;
+          told = loaded + sent;
+          tell('uploading', told, total);
+        });
+        loaded += shown.size;
+        tell('uploading', loaded, total);
+      }
+      tell('publishing', total, total);
+      const published = await ask(api, reviewRoutes.publish, { review: id });
+      const sourceIds = items.map((item) => item.id);
+      await records.change((known) => known.set(id, { url: published.url, sourceIds, groupIds }));
+      await copyText(published.url);
+      tell('complete', total, total);
+      const created_at = Math.floor(Date.now() / 1000);
+      return { id, title, created_at, version: 0, ...published, status: 'published' as const, sourceIds, groupIds };
+    } catch (error) {
+      await ask(api, reviewRoutes.revoke, { review: id }).catch(() => {});
+      throw error;
+    }
+  }
+
+  const copyText = (text: string): Promise<void> => clipboard.write(new Map([['text/plain', text]]));
+
+  /** The address of a link that can still be used. */
+  async function address(id: string): Promise<string> {
+    const url = (await records.all()).get(id)?.url;
+    if (!url) throw new Error('Link not stored on this computer. Publish a new review snapshot.');
+    const review = (await ask(api, reviewRoutes.reviews, {})).reviews.find((each) => each.id === id);
+    if (!review || !isActive(review, Date.now())) throw new Error('This review link expired or was revoked.');
+    const origin = await options.origin();
+    // A team's service often begins on one computer, and has an address for others later.
+    const { pathname, hostname } = URL.canParse(url) ? new URL(url) : new URL('about:blank');
+    return hostname === '127.0.0.1' ? origin + pathname : url;
+  }
+
+  const handlers: Handlers = {
+    publish,
+    list,
+    async revoke({ id }) {
+      await ask(api, reviewRoutes.revoke, { review: id });
+      await records.change((known) => known.delete(id));
+      return true;
+    },
+    async 'send-threads'({ id, operations }) {
+      if (!canShare()) throw new Error('This board is view-only.');
+      return ask(api, reviewRoutes.changeThreads, { review: id, body: { operations } });
+    },
+    threads: ({ id }) => ask(api, reviewRoutes.comments, { review: id }),
+    async copy({ id }) {
+      await copyText(await address(id));
+      return true;
+    },
+    async open({ id }) {
+      const url = await address(id);
+      const { origin, pathname } = new URL(url);
+      if (origin !== (await options.origin()) || !/^\/review\/[\w-]{43}$/.test(pathname))
+        throw new Error('Invalid shared review link.');
+      await options.openLink(url);
+      return true;
+    },
+  };
+
+  return async (action: string, data: object = {}): Promise<unknown> => {
+    if (!Object.hasOwn(handlers, action)) throw new Error('Unknown review action.');
+    const { id } = data as { id?: unknown };
+    const needsLink = action !== 'publish' && action !== 'list';
+    if (needsLink && !(isText(id) && /^[\w-]{36}$/.test(id))) throw new Error('Choose a review link.');
+    return handlers[action as keyof ReviewActions](data as never);
+  };
+}
+
+/** An item as guests will see it, and the file to be sent. */
+async function snapshot(
+  { findAsset, stillOf }: ReviewsOptions,
+  { id: sourceId, name, type, text = '', assetId, thumbnail, groupId: folderId }: ReviewItem,
+): Promise<{ shown: SnapshotItem; path?: string }> {
+  const known = { sourceId, name, folderId: folderId ?? null };
+  if (type === 'note') {
+    const note = text.slice(0, reviewLimits.note);
+    return { shown: { ...known, type: 'note', mime: 'text/plain', size: 0, note } };
+  }
+  const asset = findAsset(assetId);
+  const extension = extname(asset?.path ?? '');
+  if (!asset || !canPublish(extension))
+    throw new Error('Use PNG/JPG/GIF/WebP/AVIF/BMP, MP4/WebM, PDFs or notes for browser reviews.');
+  const { size } = await stat(asset.path);
+  const still = asset.type === 'image' ? await stillOf(asset.id) : thumbnail;
+  const shown = { ...known, type: asset.type as ReviewType, mime: mimeType(extension), size };
+  return { shown: { ...shown, ...(still && { still }) }, path: asset.path };
+}

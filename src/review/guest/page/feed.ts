@@ -1,0 +1,152 @@
+// What has been said about the file that shows. There may be thousands of comments.
+
+import { timeLabel } from '../../../media/time.ts';
+import { limits } from '../../../model/scene.ts';
+import { hearAll } from '../../../page/announcement.ts';
+import { byId, make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { icon } from '../../../page/icons.ts';
+import { uid } from '../../../page/ids.ts';
+import type { Row } from '../../../page/row-list.ts';
+import { initials } from '../../comments.ts';
+import type { GuestThread } from '../../links/guests.ts';
+import { type CardList, cardHeight, cardList } from '../../page/card-list.ts';
+import { jumpTo } from './playback.ts';
+import { choose, chosen, commentsOn, file, fileShown, say, shown, threadsChanged } from './review.ts';
+
+const avatar = (author: string, origin: GuestThread['origin']): HTMLElement =>
+  make('span', { className: origin === 'app' ? 'who team' : 'who', ariaHidden: 'true' }, initials(author));
+
+/** Half-written replies outlive their card, by their thread. */
+const replies = new Map<string, { id: string; text: string }>();
+
+function replyForm(thread: GuestThread): HTMLElement {
+  const draft = replies.get(thread.id)!;
+  const box = make('textarea', {
+    ...{ value: draft.text, maxLength: limits.commentText, rows: 2, dir: 'auto' },
+    ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${thread.author}` },
+  });
+  const failure = make('p', { className: 'field-error', role: 'alert', hidden: true });
+  const post = make('button', { type: 'submit', className: 'small primary' }, 'Reply');
+  const form = make('form', { className: 'answer' }, box, failure, post);
+  box.addEventListener('input', () => (draft.text = box.value));
+  form.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    const name = byId<HTMLInputElement>('name');
+    if (!box.value.trim() || post.disabled) return;
+    const fail = (sentence: string): void => {
+      failure.textContent = sentence;
+      failure.hidden = false;
+    };
+    if (!name.value.trim()) {
+      fail('Say who you are first, in “Your name” below.');
+      return;
+    }
+    post.disabled = true;
+    try {
+      await say({ id: draft.id, thread: thread.id, author: name.value, text: box.value });
+      replies.delete(thread.id);
+      threadsChanged.tell();
+    } catch (error) {
+      fail((error as Error).message);
+    } finally {
+      post.disabled = false;
+    }
+  });
+  queueMicrotask(() => box.focus());
+  return form;
+}
+
+function card(thread: GuestThread): HTMLElement {
+  const { id, author, text, time, end_time: end, origin, resolved, strokes } = thread;
+  const at = make('button', { type: 'button', className: 'at', title: 'Go to this moment' });
+  at.textContent = end === null ? timeLabel(time) : `${timeLabel(time)} – ${timeLabel(end)}`;
+  at.hidden = file().type !== 'video';
+  const answer = make('button', { type: 'button' }, 'Reply');
+  answer.addEventListener('click', () => {
+    if (!replies.has(id)) replies.set(id, { id: uid(), text: '' });
+    threadsChanged.tell();
+  });
+  const acts = make('footer', {}, answer);
+  if (resolved) acts.append(make('span', {}, icon('check'), 'Resolved'));
+  if (strokes.length > 2) acts.append(make('span', {}, icon('pen'), 'Drawing'));
+  const said = make(
+    'div',
+    {},
+    make('header', {}, make('strong', { dir: 'auto' }, author), at),
+    make('p', { dir: 'auto' }, text),
+    ...thread.replies.map((reply) =>
+      make(
+        'div',
+        { className: 'reply' },
+        avatar(reply.author, reply.origin),
+        make('div', {}, make('strong', { dir: 'auto' }, reply.author), make('p', { dir: 'auto' }, reply.text)),
+      ),
+    ),
+    acts,
+  );
+  if (replies.has(id)) said.append(replyForm(thread));
+  const inside = make('div', { className: 'comment' }, avatar(author, origin), said);
+  inside.classList.toggle('resolved', resolved);
+  inside.classList.toggle('active', id === chosen);
+  const element = make('div', { role: 'listitem' }, inside);
+  element.dataset['key'] = id;
+  element.addEventListener('click', ({ target }) => {
+    const isControl = (target as Element).closest('button:not(.at), textarea, form');
+    if (!isControl && !getSelection()?.toString()) jumpTo(id);
+  });
+  return element;
+}
+
+let list: CardList;
+/** How each card was drawn last: one that stays the same keeps its element, with what is being written in it. */
+const drawn = new Map<string, { look: string; element: HTMLElement }>();
+
+function row(thread: GuestThread): Row {
+  const { id } = thread;
+  const look = JSON.stringify([thread, id === chosen, replies.has(id)]);
+  const known = drawn.get(id);
+  const element = known?.look === look ? known.element : undefined;
+  return {
+    key: id,
+    get height() {
+      return cardHeight(id);
+    },
+    make() {
+      const made = element ?? card(thread);
+      drawn.set(id, { look, element: made });
+      list.measure(made);
+      return made;
+    },
+    draw(shownNow) {
+      const last = drawn.get(id);
+      if (last?.look === look) return;
+      const next = card(thread);
+      drawn.set(id, { look, element: shownNow });
+      shownNow.replaceChildren(...next.childNodes);
+    },
+  };
+}
+
+function draw(): void {
+  const comments = commentsOn(shown).sort((a, b) => a.time - b.time || a.created_at - b.created_at);
+  byId('count').textContent = comments.length ? String(comments.length) : '';
+  byId('nothing').hidden = comments.length > 0;
+  list.show(comments.map(row));
+}
+
+export function installFeed(): void {
+  list = cardList(byId('feed'));
+  const work = { draw };
+  hearAll([threadsChanged, fileShown], () => nextFrame(work));
+  let last: string | undefined;
+  threadsChanged.hear(() => {
+    if (chosen && chosen !== last) nextFrame({ draw: () => chosen && list.reveal(chosen) });
+    last = chosen;
+  });
+  fileShown.hear(() => {
+    drawn.clear();
+    byId('feed').scrollTop = 0;
+  });
+  byId('feed').addEventListener('keydown', ({ key }) => key === 'Escape' && choose(undefined));
+}

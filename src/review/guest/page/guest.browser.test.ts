@@ -1,0 +1,136 @@
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { publishReview } from '../../../../tests/published-review.ts';
+import { startTestService, type TestMember, type TestService } from '../../../../tests/service.ts';
+import { ask } from '../../../cloud/core/ask.ts';
+import { reviewRoutes } from '../../../cloud/routes.ts';
+import { findBrowser } from '../../../platform/find-browser.ts';
+
+let service: TestService;
+let mara: TestMember;
+let browser: Browser;
+let link: { id: string; url: string };
+beforeAll(async () => {
+  service = await startTestService();
+  mara = service.member('Mara Aune');
+  browser = await chromium.launch({ executablePath: findBrowser() });
+});
+afterAll(async () => {
+  await browser.close();
+  await service.stop();
+});
+const pages: Page[] = [];
+afterEach(async () => {
+  for (const page of pages.splice(0)) await page.close();
+});
+
+const film = { path: 'tests/media/frames-25.mp4', type: 'video', folder: 'Film' } as const;
+const gif = { path: 'tests/media/three-colors.gif', type: 'image', folder: 'Stills' } as const;
+
+async function open(viewport = { width: 1360, height: 900 }): Promise<Page> {
+  link = await publishReview(mara, [film, gif, 'The shoulder is the signature.']);
+  const page = await browser.newPage({ viewport });
+  page.on('pageerror', (error) => console.error(error));
+  pages.push(page);
+  await page.goto(link.url);
+  return page;
+}
+
+const threads = async () => (await ask(mara, reviewRoutes.comments, { review: link.id })).comments;
+const at = (page: Page) => page.locator('#place').textContent();
+
+async function post(page: Page, text: string): Promise<void> {
+  await page.fill('#text', text);
+  await page.fill('#name', 'Odile Brandt');
+  await page.click('#post');
+  await page.locator('.comment', { hasText: text }).waitFor();
+}
+
+test('a guest goes through a video frame by frame and comments on the one that shows', async () => {
+  const page = await open();
+  await expect.poll(() => page.locator('#length').textContent()).toBe('0:02');
+  for (let frame = 0; frame < 30; frame++) await page.keyboard.press('ArrowRight');
+  await expect.poll(() => at(page)).toBe('0:01');
+  await post(page, 'This edge.');
+  const [thread] = await threads();
+  expect(thread).toMatchObject({ author: 'Odile Brandt', text: 'This edge.', end_time: null, origin: 'guest' });
+  // Wherever the playhead goes, the mark leads back.
+  const time = thread!.time;
+  expect(time).toBeGreaterThan(1);
+  await page.locator('#position').press('ArrowLeft');
+  await page.locator('.review-mark').click();
+  expect(await page.locator('.comment.active').count()).toBe(1);
+});
+
+test('he comments on a stretch, draws on a frame, and replies', async () => {
+  const page = await open();
+  await expect.poll(() => page.locator('#length').textContent()).toBe('0:02');
+  await page.click('#stretch');
+  for (let frame = 0; frame < 26; frame++) await page.keyboard.press('ArrowRight');
+  await expect.poll(() => at(page)).toBe('0:00 – 0:01');
+  await page.click('#draw');
+  const box = (await page.locator('#picture').boundingBox())!;
+  await page.mouse.move(box.x + box.width * 0.25, box.y + box.height * 0.5);
+  await page.mouse.down();
+  await page.mouse.move(box.x + box.width * 0.5, box.y + box.height * 0.25, { steps: 5 });
+  await page.mouse.up();
+  await page.click('#pen-done');
+  await post(page, 'Hold on it.');
+  await page.locator('.comment').getByRole('button', { name: 'Reply' }).click();
+  await page.locator('.answer textarea').fill('One second longer.');
+  await page.locator('.answer').getByRole('button', { name: 'Reply' }).click();
+  await page.locator('.reply', { hasText: 'One second longer.' }).waitFor();
+  const [thread] = await threads();
+  expect(thread).toMatchObject({ time: 0, replies: [{ author: 'Odile Brandt', text: 'One second longer.' }] });
+  expect(thread!.end_time).toBeGreaterThan(1);
+  const [[first, ...rest]] = JSON.parse(thread!.strokes);
+  expect(first).toEqual([expect.closeTo(0.25, 1), expect.closeTo(0.5, 1)]);
+  expect(rest.at(-1)).toEqual([expect.closeTo(0.5, 1), expect.closeTo(0.25, 1)]);
+});
+
+test('what could not be sent stays, also with another file and after a reload', async () => {
+  const page = await open();
+  await page.goto(`${link.url}#2`);
+  await page.route('**/threads', (route) => route.abort());
+  await page.fill('#text', 'In the blue glaze?');
+  await page.fill('#name', 'Henrik');
+  await page.click('#post');
+  await page.getByText('Not sent, the connection is gone. Your comment is still here.').waitFor();
+  await page.locator('#files a').first().click();
+  await expect.poll(() => page.inputValue('#text')).toBe('');
+  await page.locator('#files a').nth(1).click();
+  await expect.poll(() => page.inputValue('#text')).toBe('In the blue glaze?');
+  await page.unroute('**/threads');
+  await page.reload();
+  await expect.poll(() => page.inputValue('#text')).toBe('In the blue glaze?');
+  await page.click('#post');
+  await page.locator('.comment', { hasText: 'In the blue glaze?' }).waitFor();
+  expect((await threads()).map(({ source_id }) => source_id)).toEqual(['item1']);
+});
+
+test('on a phone, the files, one file and writing are views of their own', async () => {
+  const page = await open({ width: 390, height: 800 });
+  const isSeen = (id: string) => page.locator(id).isVisible();
+  expect(await Promise.all(['#files', '#stage', '#write'].map(isSeen))).toEqual([true, false, false]);
+  await page.locator('#files').getByText('frames-25.mp4').click();
+  await expect.poll(() => Promise.all(['#files', '#stage', '#write'].map(isSeen))).toEqual([false, true, false]);
+  await page.click('#begin');
+  expect(await Promise.all(['#picture', '#write'].map(isSeen))).toEqual([true, true]);
+  await post(page, 'From the train.');
+  await page.click('#leave');
+  await expect.poll(() => isSeen('#files')).toBe(true);
+  await page.getByText('1 comment', { exact: true }).waitFor();
+});
+
+test('scripts in names and comments stay words', async () => {
+  const page = await open();
+  await post(page, '<img src=x onerror="document.title=1"><script>document.title=2</script>');
+  await page.reload();
+  await page.locator('.comment', { hasText: 'onerror' }).waitFor();
+  expect(await page.title()).toBe(
+    'Salt & Clay film, second cut · Northlight Studio'.replace(
+      'Northlight Studio',
+      (await page.locator('header b').textContent()) ?? '',
+    ),
+  );
+});

@@ -1,0 +1,134 @@
+// Drawings on the file that shows: those of the others at their moment, and one's own while it is being made.
+
+import { activeAt } from '../../../media/time.ts';
+import { strokePath } from '../../../model/outlines.ts';
+import type { Point } from '../../../model/scene.ts';
+import { announcement, hearAll } from '../../../page/announcement.ts';
+import { byId, make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import type { GuestThread } from '../../links/guests.ts';
+import { type Line, lineBase, linesOf, strokeLimits } from '../../links/threads.ts';
+import { moved, pause, playhead } from './playback.ts';
+import { chosen, fileShown, shown, threadsChanged, threadsOn } from './review.ts';
+import { surface, surfaceChanged, video } from './stage.ts';
+
+/** One's own, which hasn't been sent yet. */
+export let lines: readonly Line[] = [];
+export const linesChanged = announcement();
+
+export let isDrawing = false;
+
+const colors = { Red: '#e8562f', Yellow: '#f5c04e', Green: '#8fd6a8', Blue: '#6ec5f0', White: '#ffffff' };
+let color = colors.Red;
+
+const svg = 'http://www.w3.org/2000/svg';
+const sheet = document.createElementNS(svg, 'svg');
+sheet.classList.add('ink');
+sheet.ariaHidden = 'true';
+sheet.setAttribute('preserveAspectRatio', 'none');
+
+export function setLines(next: readonly Line[]): void {
+  lines = next;
+  linesChanged.tell();
+}
+
+export function draw(isOn: boolean): void {
+  isDrawing = isOn;
+  document.body.classList.toggle('drawing', isOn);
+  if (isOn) pause();
+  byId('pens').hidden = !isOn;
+  linesChanged.tell();
+}
+
+/** On a video a drawing shows at its moment, on a picture with its comment; without one, all of them do. */
+function isSeen({ id, time, end_time: end, isDrawing: isAlone }: GuestThread): boolean {
+  if (!video) return isAlone || !chosen || chosen === id;
+  const length = end !== null && end > time ? end - time : 1;
+  return activeAt({ videoStart: time, videoEnd: time + length }, playhead());
+}
+
+let drawn = '';
+
+function show(): void {
+  if (!surface) {
+    sheet.remove();
+    return;
+  }
+  if (sheet.parentElement !== surface) surface.append(sheet);
+  const { clientWidth: width, clientHeight: height } = surface;
+  const high = width ? (lineBase * height) / width : lineBase;
+  // While one's own is being made, the others' would only be in the way.
+  const seen = isDrawing || lines.length ? lines : threadsOn(shown).filter(isSeen).flatMap(linesOf);
+  const now = JSON.stringify([high, seen]);
+  if (now === drawn && sheet.childElementCount === seen.length) return;
+  drawn = now;
+  sheet.setAttribute('viewBox', `0 0 ${lineBase} ${high}`);
+  sheet.replaceChildren(...seen.map((line) => path(line, high)));
+}
+
+function path({ stroke, style }: Line, high: number): SVGPathElement {
+  const element = document.createElementNS(svg, 'path');
+  const points = stroke.map(([x, y]): Point => ({ x: x * lineBase, y: y * high }));
+  element.setAttribute('d', strokePath(points));
+  element.setAttribute('stroke', style.color);
+  element.setAttribute('stroke-width', String(style.width));
+  element.setAttribute('opacity', String(style.opacity));
+  return element;
+}
+
+/** So exactly that nobody sees the difference. */
+const rounded = (share: number): number => Math.round(Math.min(1, Math.max(0, share)) * 10_000) / 10_000;
+
+function installPen(): void {
+  let points: [number, number][] | undefined;
+  const add = (event: PointerEvent): void => {
+    const { left, top, width, height } = surface!.getBoundingClientRect();
+    for (const { clientX, clientY } of event.getCoalescedEvents?.() ?? [event])
+      points!.push([rounded((clientX - left) / width), rounded((clientY - top) / height)]);
+    if (!points!.length)
+      points!.push([rounded((event.clientX - left) / width), rounded((event.clientY - top) / height)]);
+    // A long stroke keeps its form with half of its points.
+    if (points!.length > strokeLimits.points) points = points!.filter((_, at) => at % 2 === 0);
+    const width_ = byId<HTMLInputElement>('pen-width').valueAsNumber;
+    const line = { stroke: [...points!], style: { color, width: width_, opacity: 1 } };
+    setLines([...lines.slice(0, count), line]);
+  };
+  let count = 0;
+  const picture = byId('picture');
+  picture.addEventListener('pointerdown', (event) => {
+    const isOnBar = byId('pens').contains(event.target as Node);
+    if (!isDrawing || !surface || isOnBar || event.button !== 0 || lines.length >= strokeLimits.strokes) return;
+    event.preventDefault();
+    picture.setPointerCapture(event.pointerId);
+    count = lines.length;
+    points = [];
+    add(event);
+  });
+  picture.addEventListener('pointermove', (event) => points && add(event));
+  for (const end of ['pointerup', 'pointercancel']) picture.addEventListener(end, () => (points = undefined));
+}
+
+export function installInk(): void {
+  const work = { draw: show };
+  hearAll([moved, threadsChanged, surfaceChanged, linesChanged, fileShown], () => nextFrame(work));
+  new ResizeObserver(() => nextFrame(work)).observe(byId('picture'));
+  byId('pen-colors').append(
+    ...Object.entries(colors).map(([name, value]) => {
+      const button = make('button', {
+        type: 'button',
+        title: name,
+        ariaLabel: name,
+        ariaPressed: String(value === color),
+      });
+      button.style.setProperty('--color', value);
+      button.addEventListener('click', () => {
+        color = value;
+        for (const each of byId('pen-colors').children) each.ariaPressed = String(each === button);
+      });
+      return button;
+    }),
+  );
+  byId('pen-undo').addEventListener('click', () => setLines(lines.slice(0, -1)));
+  byId('pen-done').addEventListener('click', () => draw(false));
+  installPen();
+}

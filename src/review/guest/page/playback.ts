@@ -1,0 +1,212 @@
+// Playing a video and going through it frame by frame, with what was said and drawn as marks above its timeline.
+
+import { framePlayer, playerNews } from '../../../media/page/frame-player.ts';
+import { timeLabel } from '../../../media/time.ts';
+import { announcement, hearAll } from '../../../page/announcement.ts';
+import { byId } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { type IconName, iconButton } from '../../../page/icons.ts';
+import type { Entry } from '../../markers.ts';
+import { timelineStrip } from '../../page/marks.ts';
+import { noteLength } from './files.ts';
+import { choose, chosen, fileShown, shown, threads, threadsChanged, threadsOn } from './review.ts';
+import { surfaceChanged, video } from './stage.ts';
+
+/** The video has moved, started or stopped. */
+export const moved = announcement();
+
+const rates = [60, 59.94, 50, 30, 29.97, 25, 24, 23.976];
+/** No browser knows the rate of a video; its frames tell it. */
+let fps = 24;
+let isMeasured = false;
+const shownFrames = new WeakMap<HTMLVideoElement, number>();
+
+const frames = framePlayer({
+  player: () => video,
+  shownFrame: (player) => shownFrames.get(player),
+  fps: () => fps,
+  moved: () => moved.tell(),
+});
+export const { duration, playhead, seek, pause } = frames;
+
+export async function toggle(): Promise<void> {
+  if (!video) return;
+  if (!video.paused) return pause();
+  await frames.arrived();
+  // A browser that refuses shows it: the button still says "Play".
+  await video.play().catch(() => {});
+}
+
+let stepping: Promise<void> | undefined;
+
+/** To the next frame (1), or the one before (-1). */
+async function step(by: 1 | -1): Promise<void> {
+  pause();
+  stepping ??= isMeasured ? undefined : measure().finally(() => (stepping = undefined));
+  if (stepping) await stepping;
+  frames.step(by);
+}
+
+/** Looks at which time after a frame the next one shows. */
+async function measure(): Promise<void> {
+  const player = video;
+  if (!player || !('requestVideoFrameCallback' in player)) return;
+  await frames.arrived();
+  const back = playhead();
+  const from = Math.max(0, Math.min(back, (duration() ?? 0) - 0.2));
+  const frameNear = (time: number): Promise<number | undefined> =>
+    new Promise((resolve) => {
+      const late = setTimeout(resolve, 400);
+      player.requestVideoFrameCallback((_, { mediaTime }) => {
+        clearTimeout(late);
+        resolve(mediaTime);
+      });
+      player.currentTime = time;
+    });
+  const first = await frameNear(from + 0.001);
+  for (const rate of first === undefined ? [] : [60, 50, 30, 25, 24]) {
+    const next = await frameNear(first! + 1 / rate + 0.002);
+    if (next !== undefined && next - first! > 0.004) {
+      takeRate(next - first!);
+      break;
+    }
+  }
+  isMeasured = true;
+  seek(back);
+}
+
+function takeRate(length: number): void {
+  fps = rates.reduce((best, rate) => (Math.abs(1 / rate - length) < Math.abs(1 / best - length) ? rate : best));
+  isMeasured = true;
+}
+
+/** Shows the moment of a thread, and chooses it if it is a comment. */
+export function jumpTo(id: string): void {
+  const thread = threads.get(id);
+  if (!thread) return;
+  if (video) {
+    pause();
+    seek(thread.time);
+  }
+  choose(thread.isDrawing ? undefined : id);
+}
+
+function follow(player: HTMLVideoElement): void {
+  for (const type of playerNews) player.addEventListener(type, () => player === video && moved.tell());
+  player.addEventListener('seeked', () => player === video && frames.goOn());
+  player.addEventListener('pause', () => player === video && frames.stay());
+  if (!('requestVideoFrameCallback' in player)) return;
+  let last = 0;
+  let shortest = Infinity;
+  fps = 24;
+  isMeasured = false;
+  const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
+    const length = mediaTime - last;
+    last = mediaTime;
+    if (!player.paused && length > 0.01 && length < shortest - 0.0005) {
+      shortest = length;
+      takeRate(length);
+    }
+    shownFrames.set(player, mediaTime);
+    if (player === video) moved.tell();
+    player.requestVideoFrameCallback(next);
+  };
+  player.requestVideoFrameCallback(next);
+}
+
+function entries(): Entry[] {
+  return threadsOn(shown).flatMap(({ id, time, end_time: end, text, author, isDrawing, strokes }) => [
+    ...(isDrawing ? [] : [{ kind: 'comment' as const, id, start: time, end, text, author }]),
+    ...(strokes.length > 2 ? [{ kind: 'drawing' as const, id, start: time, text: isDrawing ? text : 'Drawing' }] : []),
+  ]);
+}
+
+function button(id: string, icon: IconName, label: string): void {
+  if (byId(id).title !== label) iconButton(byId(id), icon, label);
+}
+
+function draw(): void {
+  if (!video) return;
+  const length = duration() ?? 0;
+  const time = playhead();
+  const share = `${length ? (time / length) * 100 : 0}%`;
+  byId('played').style.width = share;
+  byId('knob').style.left = share;
+  const slider = byId<HTMLInputElement>('position');
+  slider.max = String(length || 1);
+  slider.valueAsNumber = time;
+  slider.ariaValueText = timeLabel(time);
+  byId('now').textContent = timeLabel(time);
+  byId('length').textContent = timeLabel(length);
+  const isSilent = video.muted || video.volume === 0;
+  if (video.paused) button('play', 'play', 'Play');
+  else button('play', 'pause', 'Pause');
+  if (isSilent) button('mute', 'mute', 'Sound on');
+  else button('mute', 'sound', 'Sound off');
+  byId<HTMLInputElement>('volume').valueAsNumber = video.muted ? 0 : video.volume;
+}
+
+export function installPlayback(): void {
+  const strip = timelineStrip(byId('marks'), {
+    label: timeLabel,
+    isChosen: ({ id }) => id === chosen,
+    jumpTo: ({ id }) => jumpTo(id),
+    look: ({ id }) => (threads.get(id)?.origin === 'app' ? 'team' : ''),
+  });
+  const marks = { draw: () => strip.show(video ? entries() : [], duration()) };
+  const work = { draw };
+  let known: number | undefined;
+  moved.hear(() => {
+    nextFrame(work);
+    const length = duration();
+    if (length === known) return;
+    known = length;
+    if (length) noteLength(shown, length);
+    nextFrame(marks);
+  });
+  hearAll([threadsChanged, surfaceChanged], () => nextFrame(marks));
+  new ResizeObserver(() => nextFrame(marks)).observe(byId('marks'));
+  fileShown.hear(() => {
+    known = undefined;
+    if (video) follow(video);
+    nextFrame(work);
+  });
+
+  const on = (id: string, type: string, act: (player: HTMLVideoElement) => unknown): void =>
+    byId(id).addEventListener(type, () => void (video && act(video)));
+  on('play', 'click', toggle);
+  on('back', 'click', () => step(-1));
+  on('forth', 'click', () => step(1));
+  on('medium', 'click', () => !document.body.classList.contains('drawing') && toggle());
+  on('position', 'input', () => {
+    pause();
+    seek(byId<HTMLInputElement>('position').valueAsNumber);
+  });
+  on('mute', 'click', (player) => (player.muted = !player.muted));
+  on('volume', 'input', (player) => {
+    player.volume = byId<HTMLInputElement>('volume').valueAsNumber;
+    player.muted = player.volume === 0;
+  });
+  byId('fullscreen').addEventListener('click', fullscreen);
+  document.addEventListener('keydown', key);
+}
+
+/** Phones may only show the video itself in this way. */
+function fullscreen(): void {
+  const stage = byId('stage');
+  const player = video as (HTMLVideoElement & { webkitEnterFullscreen?(): void }) | undefined;
+  if (document.fullscreenElement) void document.exitFullscreen();
+  else if (document.fullscreenEnabled) stage.requestFullscreen().catch(() => {});
+  else player?.webkitEnterFullscreen?.();
+}
+
+function key(event: KeyboardEvent): void {
+  const { target, key, ctrlKey, metaKey, altKey } = event;
+  if (!video || ctrlKey || metaKey || altKey || !(target instanceof HTMLElement)) return;
+  if (target.matches('textarea, input:not([type="range"])')) return;
+  const by = key === 'ArrowLeft' ? -1 : key === 'ArrowRight' ? 1 : undefined;
+  if (by && target.id !== 'volume') void step(by);
+  else if (key === ' ' && !target.matches('button, a')) void toggle();
+  else return;
+  event.preventDefault();
+}

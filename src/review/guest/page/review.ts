@@ -1,0 +1,82 @@
+// The review as its guest knows it: which file shows, what has been said, and the way to say something.
+
+import { announcement } from '../../../page/announcement.ts';
+import { byId } from '../../../page/elements.ts';
+import type { GuestFile, GuestNews, GuestReview, GuestThread, GuestWords } from '../../links/guests.ts';
+
+export const review = JSON.parse(byId('review').textContent) as GuestReview;
+/** What has been said and drawn, oldest first. */
+export const threads = new Map(review.threads.map((thread) => [thread.id, thread]));
+/** The place of the file that shows. */
+export let shown = 0;
+/** The comment that was chosen last. */
+export let chosen: string | undefined;
+
+export const fileShown = announcement();
+export const threadsChanged = announcement();
+
+export const file = (): GuestFile => review.files[shown]!;
+export const threadsOn = (at: number): GuestThread[] => [...threads.values()].filter((thread) => thread.file === at);
+/** Drawings of the board show on the file, and aren't talked about. */
+export const commentsOn = (at: number): GuestThread[] => threadsOn(at).filter(({ isDrawing }) => !isDrawing);
+
+const base = location.pathname.replace(/\/$/, '');
+export const mediumOf = (at: number): string => `${base}/media/${at}`;
+export const stillOf = (at: number): string => `${base}/stills/${at}`;
+
+export function show(at: number): void {
+  shown = at;
+  chosen = undefined;
+  fileShown.tell();
+}
+
+export function choose(id: string | undefined): void {
+  chosen = id;
+  threadsChanged.tell();
+}
+
+let { version } = review;
+
+function hear({ version: newest, threads: news, gone }: GuestNews): void {
+  version = newest;
+  if (!news.length && !gone.length) return;
+  for (const thread of news) threads.set(thread.id, thread);
+  for (const id of gone) threads.delete(id);
+  threadsChanged.tell();
+}
+
+async function ask(path: string, request?: RequestInit): Promise<unknown> {
+  const answer = await fetch(base + path, request).catch((cause) => {
+    throw new Error('Not sent, the connection is gone. Your comment is still here.', { cause });
+  });
+  // The page says so, and what else there is to know.
+  if (answer.status === 410) location.reload();
+  const said = await answer.json().catch(() => ({}));
+  if (!answer.ok) throw new Error(said.error ?? 'Not sent, something went wrong. Your comment is still here.');
+  return said;
+}
+
+const refresh = async (): Promise<void> => hear((await ask(`/threads?since=${version}`)) as GuestNews);
+
+/** Fails with a sentence for the guest. The same words count once, however often they are sent. */
+export async function say(words: GuestWords): Promise<void> {
+  await ask('/threads', { method: 'POST', body: JSON.stringify(words) });
+  await refresh().catch(() => {});
+}
+
+/** In milliseconds. */
+const pause = 10_000;
+
+/** Others write as well. */
+export function listen(): void {
+  let timer = 0;
+  const look = async (): Promise<void> => {
+    clearTimeout(timer);
+    if (document.hidden) return;
+    await refresh().catch(() => {});
+    clearTimeout(timer);
+    timer = window.setTimeout(look, pause);
+  };
+  timer = window.setTimeout(look, pause);
+  document.addEventListener('visibilitychange', look);
+}

@@ -1,0 +1,157 @@
+// The file that shows, as large as there is room, in its own proportions.
+
+import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { openPdf } from '../../../media/page/pdf-renderer.ts';
+import type { Size } from '../../../model/scene.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { byId, make } from '../../../page/elements.ts';
+import { file, fileShown, mediumOf, review, shown } from './review.ts';
+
+/** What drawings lie on: the picture, the video or the first page. Nothing on a note, and while a file isn't there. */
+export let surface: HTMLElement | undefined;
+export const surfaceChanged = announcement();
+export let video: HTMLVideoElement | undefined;
+/** Drawings know no pages, so only a PDF of one page takes them. */
+export let canDraw = false;
+
+let size: Size | undefined;
+let reading: Promise<PDFDocumentProxy> | undefined;
+
+function arrange(): void {
+  const picture = byId('picture');
+  const stage = byId('stage');
+  const { paddingLeft, paddingTop } = getComputedStyle(stage);
+  const width = stage.clientWidth - 2 * Number.parseFloat(paddingLeft);
+  const isNarrow = innerWidth < 700;
+  const margins = outerHeight(picture) - picture.offsetHeight;
+  const others = [...stage.children].reduce((sum, part) => sum + (part === picture ? margins : outerHeight(part)), 0);
+  const most = isNarrow
+    ? innerHeight * (document.body.dataset['view'] === 'write' ? 0.32 : 0.42)
+    : stage.clientHeight - Number.parseFloat(paddingTop) - others;
+  // A note is a sheet of paper, not a wall.
+  const whole = file().type === 'note' ? { w: Math.min(560, width), h: Math.min(420, most) } : { w: width, h: most };
+  const { w, h } = size ?? whole;
+  const scale = size ? Math.min(width / w, Math.max(80, most) / h) : 1;
+  picture.style.width = `${Math.floor(w * scale)}px`;
+  picture.style.height = `${Math.floor(h * scale)}px`;
+  stage.style.setProperty('--picture-width', isNarrow ? '100%' : picture.style.width);
+}
+
+function outerHeight(part: Element): number {
+  const { marginTop, marginBottom } = getComputedStyle(part);
+  return part.getBoundingClientRect().height + Number.parseFloat(marginTop) + Number.parseFloat(marginBottom);
+}
+
+function take(element: HTMLElement, known: Size | undefined, mayDraw = true): void {
+  size = known;
+  surface = element;
+  canDraw = mayDraw;
+  arrange();
+  surfaceChanged.tell();
+}
+
+function fail(sentence: string): void {
+  byId('medium').replaceChildren(make('p', { className: 'failure', role: 'alert' }, sentence));
+}
+
+function showImage(image: HTMLImageElement): void {
+  image.alt = file().name;
+  const ready = (): void => take(byId('medium'), { w: image.naturalWidth || 1, h: image.naturalHeight || 1 });
+  if (image.complete && image.naturalWidth) ready();
+  else image.addEventListener('load', ready);
+  image.addEventListener('error', () => fail('This picture can’t be shown here.'));
+}
+
+function showVideo(player: HTMLVideoElement): void {
+  video = player;
+  player.ariaLabel = file().name;
+  const ready = (): void => take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
+  if (player.readyState) ready();
+  else player.addEventListener('loadedmetadata', ready);
+  player.addEventListener('error', () => player === video && fail('This video can’t be played here.'));
+}
+
+async function showPdf(): Promise<void> {
+  const at = shown;
+  const pages = make('div', { className: 'pages', tabIndex: 0, ariaLabel: file().name });
+  byId('medium').replaceChildren(pages);
+  reading = openPdf(mediumOf(at), '/assets/renderer/');
+  const document = await reading;
+  if (shown !== at) return;
+  const first = await document.getPage(1);
+  const { width, height } = first.getViewport({ scale: 1 });
+  for (let number = 1; number <= document.numPages; number++) {
+    const sheet = make('div', { className: 'sheet' });
+    sheet.style.aspectRatio = `${width} / ${height}`;
+    pages.append(sheet);
+    whenNear(sheet, pages, () => drawPage(document, number, sheet));
+  }
+  const isOne = document.numPages === 1;
+  take(pages.firstElementChild as HTMLElement, isOne ? { w: width, h: height } : undefined, isOne);
+}
+
+async function drawPage(document: PDFDocumentProxy, number: number, sheet: HTMLElement): Promise<void> {
+  const page = await document.getPage(number);
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: Math.min(4, (sheet.clientWidth * devicePixelRatio) / width) });
+  const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
+  sheet.style.aspectRatio = `${width} / ${height}`;
+  await page.render({ canvas, viewport }).promise;
+  sheet.prepend(canvas);
+}
+
+function whenNear(element: Element, root: Element, action: () => Promise<void>): void {
+  const observer = new IntersectionObserver(
+    (entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      observer.disconnect();
+      void action().catch(() => {});
+    },
+    { root, rootMargin: '600px' },
+  );
+  observer.observe(element);
+}
+
+/** The first file is on its way before any script runs. */
+function first<Element extends HTMLElement>(tag: string): Element | undefined {
+  const known = shown === 0 ? byId('first').querySelector<Element>(tag) : undefined;
+  return known ?? undefined;
+}
+
+function draw(): void {
+  const { type, name, note = '' } = file();
+  const medium = byId('medium');
+  const last = video;
+  video = surface = size = undefined;
+  canDraw = false;
+  void reading?.then((document) => document.destroy()).catch(() => {});
+  reading = undefined;
+  document.body.dataset['type'] = type;
+  byId('file-name').textContent = name;
+  byId('file-place').textContent = `${shown + 1} / ${review.files.length}`;
+  surfaceChanged.tell();
+  if (type === 'image') {
+    const image = first<HTMLImageElement>('img') ?? make('img', { src: mediumOf(shown) });
+    medium.replaceChildren(image);
+    showImage(image);
+  } else if (type === 'video') {
+    const player =
+      first<HTMLVideoElement>('video') ?? make('video', { src: mediumOf(shown), preload: 'auto', playsInline: true });
+    medium.replaceChildren(player);
+    showVideo(player);
+  } else if (type === 'pdf')
+    void showPdf().catch(({ message }: Error) => fail(`This PDF can’t be shown here. ${message}`));
+  else medium.replaceChildren(make('p', { className: 'note', dir: 'auto', tabIndex: 0 }, note));
+  // One that still loads would keep the line from the next.
+  if (last) {
+    last.removeAttribute('src');
+    last.load();
+  }
+  arrange();
+}
+
+export function installStage(): void {
+  fileShown.hear(draw);
+  new ResizeObserver(arrange).observe(byId('stage'));
+  new MutationObserver(arrange).observe(document.body, { attributeFilter: ['data-view'] });
+}

@@ -1,0 +1,202 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import fc from 'fast-check';
+import { afterAll, expect, test } from 'vitest';
+import type { Item, ReviewComment, Scene } from '../../model/scene.ts';
+import { validateScene } from '../../model/scene-validation.ts';
+import { board, drawing, item } from '../../model/small-scene.ts';
+import { Store } from '../../service/store.ts';
+import type { Service } from '../../service/subject.ts';
+import { changeComment, commentsOf, newComment, newReply, setComments } from '../comments.ts';
+import { reviewTables } from '../service/stored-reviews.ts';
+import { addReply, addThread, carryOut, threadsOf, threadTables } from '../service/threads.ts';
+import { lastKnown } from './bindings.ts';
+import { applyReviewSync, newsFor } from './merge.ts';
+import { planReviewSync } from './plan.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-review-'));
+const store = new Store(join(folder, 'service.sqlite'));
+store.migrate([{ name: 'reviews', tables: [...reviewTables, ...threadTables] }]);
+afterAll(() => {
+  store.close();
+  rmSync(folder, { recursive: true });
+});
+
+const sources = ['film', 'photo', 'plan'];
+let reviews = 0;
+
+/** A board, the link that shows its three files, and guests there. */
+class Both {
+  scene: Scene = board({
+    items: [item('film', { type: 'video' }), item('photo', { reviewComments: [] }), item('plan', { type: 'pdf' })],
+  });
+  readonly review = `review ${reviews++}`;
+  readonly service: Service;
+  ids = 0;
+  /** Comments that were deleted here, as an undo would bring them back. */
+  readonly deleted: { on: string; comment: ReviewComment }[] = [];
+  /** What guests have said, by its text, and what was deleted with it. */
+  readonly said = new Set<string>();
+
+  constructor() {
+    store.run("INSERT INTO reviews VALUES (?, 'mara', '', '[]', 'published', 0, 0, 0, NULL)", this.review);
+    let time = 1000;
+    const newId = (): string => `${this.review} ${this.ids++}`;
+    this.service = { store, now: () => time++, newId } as unknown as Service;
+  }
+
+  get remote() {
+    return threadsOf(store, this.review);
+  }
+
+  on(at: number): Item {
+    return this.scene.items.find(({ id }) => id === sources[at % 2])!;
+  }
+
+  /** One round, as the page makes it. */
+  sync(fate: 'done' | 'request lost' | 'answer lost' = 'done'): number {
+    const { remote, scene, review } = this;
+    const operations = planReviewSync(scene, review, remote, new Set(sources));
+    if (fate === 'request lost') return operations.length;
+    const results = carryOut(this.service, review, sources, JSON.parse(JSON.stringify(operations)));
+    expect(results.filter((result) => 'error' in result)).toEqual([]);
+    if (fate === 'done') applyReviewSync(scene, review, newsFor(scene, review, this.remote));
+    return operations.length;
+  }
+
+  act(kind: string, at: number, which: number): void {
+    const video = this.on(at);
+    const comments = commentsOf(video);
+    const comment = comments[which % Math.max(1, comments.length)];
+    const id = `own${this.ids++}`;
+    const { review, scene, service } = this;
+    const threads = this.remote.filter(({ deleted, shared }) => !deleted && shared);
+    const thread = threads[which % Math.max(1, threads.length)];
+    const words = `words ${id}`;
+    if (kind === 'comment') {
+      const draft = { author: 'Mara', text: words, start: which, end: null, shared: true };
+      setComments(video, [...comments, newComment(draft, id, this.ids)]);
+    } else if (kind === 'draw') {
+      const points = [
+        { x: which / 10, y: 0.5 },
+        { x: 0.5, y: at / 10 },
+      ];
+      scene.annotations.push({ ...drawing(id), type: 'pen', parent: video.id, points, baseWidth: video.w });
+    } else if (kind === 'erase') scene.annotations.splice(which % Math.max(1, scene.annotations.length), 1);
+    else if (kind === 'guest comment') {
+      const drawn = {
+        strokes:
+          which % 2
+            ? [
+                [
+                  [0.1, 0.2],
+                  [which / 10, 0.4],
+                ],
+              ]
+            : [],
+        styles: [{ color: '#ffffff', width: 4, opacity: 1 }],
+      };
+      addThread(
+        service,
+        review,
+        sources[at % 3]!,
+        { author: 'Odile', text: words, time: which, ...drawn },
+        { origin: 'guest', guestId: id },
+      );
+    } else if (kind === 'guest reply' && thread)
+      addReply(service, review, thread.id, { author: 'Odile', text: words }, { origin: 'guest', guestId: id });
+    else if (kind === 'undo') {
+      const last = this.deleted.pop();
+      const where = scene.items.find((each) => each.id === last?.on);
+      if (last && where && !commentsOf(where).some((each) => each.id === last.comment.id))
+        setComments(where, [...commentsOf(where), last.comment]);
+    } else if (!comment) return;
+    else if (kind === 'reply')
+      changeComment(video, comment.id, { replies: [...comment.replies!, newReply('Mara', words, id, this.ids)] });
+    else if (kind === 'resolve') changeComment(video, comment.id, { resolved: !comment.resolved });
+    else if (kind === 'hide') changeComment(video, comment.id, { shared: comment.shared === false });
+    else if (kind === 'delete') {
+      this.deleted.push({ on: video.id, comment });
+      setComments(
+        video,
+        comments.filter((each) => each !== comment),
+      );
+    }
+  }
+}
+
+const kinds = [
+  'comment',
+  'draw',
+  'erase',
+  'guest comment',
+  'guest reply',
+  'undo',
+  'reply',
+  'resolve',
+  'hide',
+  'delete',
+];
+const step = fc.oneof(
+  { weight: 5, arbitrary: fc.tuple(fc.constantFrom(...kinds), fc.nat(2), fc.nat(5)) },
+  {
+    weight: 3,
+    arbitrary: fc.tuple(
+      fc.constantFrom('done', 'request lost', 'answer lost', 'restart', 'live board'),
+      fc.nat(0),
+      fc.nat(0),
+    ),
+  },
+);
+
+test('board and link agree after any order of events, with lost answers and after restarts', () => {
+  fc.assert(
+    fc.property(fc.array(step, { maxLength: 40 }), (steps) => {
+      const both = new Both();
+      for (const [kind, at, which] of steps) {
+        if (kind === 'restart') both.scene = JSON.parse(JSON.stringify(both.scene));
+        // Such a board doesn't keep what ties it to the link.
+        else if (kind === 'live board') delete both.scene.reviewThreads;
+        else if (kinds.includes(kind)) both.act(kind, at, which);
+        else both.sync(kind as 'done');
+      }
+      let rounds = 0;
+      while (both.sync() > 0) expect(rounds++).toBeLessThan(5);
+
+      const { scene, review, remote } = both;
+      validateScene(JSON.parse(JSON.stringify(scene)));
+      const open = remote.filter(({ deleted, shared }) => !deleted && shared);
+      const written = open.filter(({ author }) => author !== 'Board annotation');
+      const line = (text: string, resolved: boolean, replies: readonly { text: string }[]) =>
+        [text, resolved, ...replies.map((reply) => reply.text).sort()].join(' / ');
+      const there = written
+        .filter(({ source_id }) => source_id !== 'plan')
+        .map(({ text, resolved, replies }) => line(text, resolved, replies));
+      const here = scene.items
+        .flatMap(commentsOf)
+        .filter(({ shared }) => shared !== false)
+        .map(({ text, resolved, replies }) => line(text, resolved, replies!));
+      expect(here.sort()).toEqual(there.sort());
+      const notes = scene.items.flatMap(({ type, text }) => (type === 'note' ? text : []));
+      for (const { source_id, text, replies } of written)
+        if (source_id === 'plan')
+          for (const words of [text, ...replies.map((reply) => reply.text)]) expect(notes.join('\n')).toContain(words);
+      expect(scene.annotations).toHaveLength(
+        open.reduce((sum, { strokes }) => sum + JSON.parse(strokes).length, 0) + hiddenDrawings(both),
+      );
+      // What the board remembers says as much as the link itself.
+      expect(lastKnown(scene, review).version).toBe(Math.max(0, ...remote.map(({ version }) => version)));
+    }),
+    { numRuns: 400 },
+  );
+});
+
+/** Of comments that were made internal: guests don't see them any more, the board does. */
+const hiddenDrawings = ({ scene, remote }: Both): number =>
+  remote
+    .filter(({ deleted, shared }) => !deleted && !shared)
+    .reduce(
+      (sum, { id }) => sum + scene.annotations.filter((each) => each.id.startsWith(`review-drawing-${id}-`)).length,
+      0,
+    );

@@ -1,0 +1,26 @@
+// What the board's page asks of the core about review links.
+
+import type { PublishedReview, ReviewFolder, ReviewItem } from '../published.ts';
+import type { OperationResult, Thread, ThreadOperation } from './threads.ts';
+
+type One = { readonly id: string };
+
+export type ReviewActions = {
+  publish(data: {
+    readonly title: string;
+    readonly items: readonly ReviewItem[];
+    readonly folders?: readonly ReviewFolder[];
+    readonly groupIds?: readonly string[];
+    /** The page's name for this publish: its progress is told with it. */
+    readonly requestId: string;
+  }): PublishedReview & { readonly url: string };
+  list(data?: object): PublishedReview[];
+  revoke(data: One): true;
+  'send-threads'(data: One & { readonly operations: readonly ThreadOperation[] }): {
+    results: OperationResult[];
+    comments: Thread[];
+  };
+  threads(data: One): { comments: Thread[] };
+  copy(data: One): true;
+  open(data: One): true;
+};

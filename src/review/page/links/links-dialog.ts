@@ -1,0 +1,81 @@
+// The dialog with all review links of the account.
+
+import { requireEdit } from '../../../canvas/page/board/access.ts';
+import { byId, make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { sentence } from '../../../shell/bridge.ts';
+import { isActive, type PublishedReview } from '../../published.ts';
+import { askReviews, listReviews } from './shared-reviews.ts';
+import { importFeedback } from './sync.ts';
+
+const say = (text: string): void => {
+  byId('review-links-status').textContent = text;
+};
+
+/** A failure is told in the dialog, and the button rests while its action runs. */
+function action(label: string, act: () => Promise<unknown>, look = ''): HTMLButtonElement {
+  const button = make('button', { type: 'button', className: `small ${look}` }, label);
+  button.addEventListener('click', async () => {
+    button.disabled = true;
+    try {
+      await act();
+    } catch (error) {
+      say(sentence(error));
+    } finally {
+      button.disabled = false;
+    }
+  });
+  return button;
+}
+
+function row(review: PublishedReview): HTMLElement {
+  const { id, title, status, expires_at } = review;
+  const expires = new Date(expires_at * 1000).toLocaleDateString();
+  const buttons = make('div', { className: 'review-link-buttons' });
+  if (isActive(review, Date.now())) {
+    const open = action('Open link', () => askReviews('open', { id }));
+    open.append(icon('external'));
+    buttons.append(
+      open,
+      action('Copy link', async () => {
+        await askReviews('copy', { id });
+        say('Link copied.');
+      }),
+      action(
+        'Revoke link',
+        async () => {
+          await askReviews('revoke', { id });
+          await listReviewLinks();
+        },
+        'danger',
+      ),
+    );
+  }
+  buttons.append(
+    action('Import feedback', async () => {
+      requireEdit();
+      const { added, missing } = await importFeedback(review);
+      say(`${added} comments imported. ${missing} belong to assets on another board.`);
+    }),
+  );
+  return make(
+    'section',
+    {},
+    make('strong', { dir: 'auto' }, title),
+    make('span', { className: 'hint' }, `${status} · expires ${expires}`),
+    buttons,
+  );
+}
+
+async function listReviewLinks(): Promise<void> {
+  const list = byId('review-links-list');
+  list.replaceChildren();
+  const reviews = await listReviews();
+  list.replaceChildren(...(reviews.length ? reviews.map(row) : [make('p', {}, 'No published review links yet.')]));
+}
+
+export async function openReviewLinks(): Promise<void> {
+  say('');
+  byId<HTMLDialogElement>('review-links-dialog').showModal();
+  await listReviewLinks().catch((error) => say(sentence(error)));
+}

@@ -1,0 +1,18 @@
+// Review links on the board's page: publishing them, seeing what they cover, and taking in what guests say.
+
+import { boardLoaded } from '../../../canvas/page/board/scene.ts';
+import { installSharedBadges } from './badges.ts';
+import { installShareDialog } from './share-dialog.ts';
+import { refreshSharedReviews } from './shared-reviews.ts';
+import { installReviewSync } from './sync.ts';
+
+export { openReviewLinks } from './links-dialog.ts';
+export { openShareReview } from './share-dialog.ts';
+
+export function installReviewLinks(): void {
+  installShareDialog();
+  installSharedBadges();
+  installReviewSync();
+  addEventListener('focus', () => void refreshSharedReviews());
+  boardLoaded.hear(() => void refreshSharedReviews(true));
+}

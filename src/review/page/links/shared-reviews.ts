@@ -1,0 +1,83 @@
+// The account's review links, as they were last listed, and what of the board they cover.
+
+import { scene } from '../../../canvas/page/board/scene.ts';
+import { groupSelection, selected } from '../../../canvas/page/board/selection.ts';
+import { members } from '../../../model/layout.ts';
+import { announcement } from '../../../page/announcement.ts';
+import { call } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { ReviewActions } from '../../links/requests.ts';
+import { isActive, type PublishedReview, sharedReview } from '../../published.ts';
+
+export const askReviews = <Name extends keyof ReviewActions>(
+  action: Name,
+  ...data: Parameters<ReviewActions[Name]>
+): Promise<ReturnType<ReviewActions[Name]>> =>
+  call(board.reviewShare(action, data[0] ?? {})) as Promise<ReturnType<ReviewActions[Name]>>;
+
+export let sharedReviews: readonly PublishedReview[] = [];
+export const sharedReviewsChanged = announcement();
+
+/** In milliseconds. */
+const patience = 5000;
+let lastAsked = -Infinity;
+/** The newest list or publish counts, in whatever order the answers come. */
+let newest = 0;
+
+export function setSharedReviews(reviews: readonly PublishedReview[]): void {
+  newest++;
+  if (JSON.stringify(reviews) === JSON.stringify(sharedReviews)) return;
+  sharedReviews = reviews;
+  coverItems();
+}
+
+/** The first active link that shows an item, by the item. */
+let covered: ReadonlyMap<string, PublishedReview> = new Map();
+
+/** Links end by themselves: what they cover is looked up anew from time to time. */
+export function coverItems(): void {
+  const active = sharedReviews.filter((review) => isActive(review, Date.now()));
+  covered = new Map(active.toReversed().flatMap((review) => review.sourceIds.map((id) => [id, review])));
+  sharedReviewsChanged.tell();
+}
+
+/** Fails with a sentence. */
+export async function listReviews(): Promise<readonly PublishedReview[]> {
+  lastAsked = performance.now();
+  const asked = ++newest;
+  const reviews = await askReviews('list');
+  if (asked === newest) setSharedReviews(reviews);
+  return reviews;
+}
+
+/** A list that can't be had stays as it was. */
+export async function refreshSharedReviews(isForced = false): Promise<void> {
+  if (isForced || performance.now() - lastAsked >= patience) await listReviews().catch(() => {});
+}
+
+export const reviewOfItem = (id: string): PublishedReview | undefined => covered.get(id);
+
+export function reviewOf(items: readonly string[], groups: readonly string[]): PublishedReview | undefined {
+  if (!covered.size) return undefined;
+  // Most boards hold far more than any link shows.
+  const isPossible = groups.length > 0 || items.every((id) => covered.has(id));
+  return isPossible ? sharedReview(sharedReviews, items, groups, Date.now()) : undefined;
+}
+
+export const reviewOfSelection = (): PublishedReview | undefined => reviewOf([...selected], [...groupSelection]);
+export const reviewOfGroup = (id: string): PublishedReview | undefined =>
+  covered.size
+    ? reviewOf(
+        members(scene, id).map((item) => item.id),
+        [id],
+      )
+    : undefined;
+
+export async function copyExistingReview(id: string): Promise<void> {
+  try {
+    await askReviews('copy', { id });
+    toast('Shared review link copied.');
+  } finally {
+    void refreshSharedReviews(true);
+  }
+}
