@@ -22,9 +22,9 @@ import type { HostingEvent } from '../hosting/requests.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
+import type { PublishProgress } from '../review/published.ts';
 import type { RecordReference } from '../test-users/test-user.ts';
 import { updateMembers } from '../updates/bridge.ts';
-import type { PublishProgress } from '../review/published.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
 import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 

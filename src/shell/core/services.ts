@@ -29,9 +29,9 @@ import { type Canvas, canvasWindow } from './canvas-window.ts';
 import { answerChatRequests } from './chat-requests.ts';
 import { messageBoxes } from './message-box.ts';
 import { removeUploadedImports } from './profile.ts';
+import { answerReviewRequests } from './review-requests.ts';
 import { answerTestUserRequests } from './test-user-requests.ts';
 import { answerUpdateRequests } from './update-requests.ts';
-import { answerReviewRequests } from './review-requests.ts';
 
 /** `isSingle` tells that no other application works on this profile. */
 export async function startServices(

@@ -8,6 +8,7 @@ import { boardLoaded, scene, thisBoard } from '../../../canvas/page/board/scene.
 import { showStatus } from '../../../canvas/page/panels/status.ts';
 import { editable } from '../../../canvas/page/view/targets.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { live } from '../../../hosting/page/hosted-board.ts';
 import type { Shared } from '../../../model/changes.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { keep, keptFields } from '../../../page/storage.ts';
@@ -39,7 +40,8 @@ function isIdle(): boolean {
   return !busy() && !isTyping && !document.hidden && !findBesideBoard('dialog[open]');
 }
 
-const mayRun = (): boolean => !feedbackBusy && canEdit() && scene.items.length > 0 && isIdle();
+/** A hosted board is its host's. */
+const mayRun = (): boolean => !feedbackBusy && !live && canEdit() && scene.items.length > 0 && isIdle();
 
 export function queueReviewFeedback(after = patience): void {
   clearTimeout(timer);
@@ -60,7 +62,7 @@ export async function syncReviewFeedback(): Promise<void> {
     const items = new Set(scene.items.map(({ id }) => id));
     for (const review of sharedReviews) {
       if (!review.sourceIds.some((id) => items.has(id))) continue;
-      if (!isHere() || !isIdle() || !canEdit()) return;
+      if (!isHere() || live || !isIdle() || !canEdit()) return;
       if (!(await sync(review, isHere))) return;
     }
   } catch (error) {
@@ -142,6 +144,7 @@ function noteSeen(review: string, version: number): void {
 
 /** Takes in all that was ever said at a link, also what was deleted here since. */
 export async function importFeedback(review: PublishedReview): Promise<Merged> {
+  if (live) throw new Error('Leave the locally hosted board before importing review feedback.');
   const isHere = thisBoard();
   const { comments } = await askReviews('threads', { id: review.id });
   if (!isHere()) throw new Error('Another board has been opened meanwhile.');
