@@ -15,8 +15,8 @@ import { toast } from '../../../page/toast.ts';
 import type { TargetKind } from '../../../people/task.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
-import type { Member } from '../../presence.ts';
 import { askChat } from '../ask-chat.ts';
+import { membersOf } from '../board-members.ts';
 import { toggleEmojiPicker } from '../emoji/picker.ts';
 import { type MentionField, offerMentions } from './list.ts';
 
@@ -38,17 +38,6 @@ function contextOf(field: EventTarget | null): Context | undefined {
   }
   if (!(field instanceof HTMLTextAreaElement) || !field.matches(comments)) return undefined;
   return { boardId, target: scene.items.find(({ id }) => id === reviewId), targetKind: 'item' };
-}
-
-/** In milliseconds. */
-const fresh = 60_000;
-let known: { boardId: string; members: readonly Member[]; at: number } | undefined;
-
-async function membersOf(boardId: string): Promise<readonly Member[]> {
-  if (known?.boardId === boardId && Date.now() - known.at < fresh) return known.members;
-  const { members } = await askChat('members', boardId, {});
-  known = { boardId, members, at: Date.now() };
-  return members;
 }
 
 async function tell({ id }: { id: string }, { boardId, target, targetKind }: Context, text: string): Promise<void> {

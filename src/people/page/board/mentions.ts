@@ -2,29 +2,24 @@
 
 import { boardLeaves } from '../../../canvas/page/board/scene.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
-import { askChat } from '../../../chat/page/ask-chat.ts';
+import { membersOf } from '../../../chat/page/board-members.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
-import type { Profile } from '../../../cloud/routes.ts';
 import { textPainted } from '../../../text/page/paint.ts';
 import { decorateMentions } from '../mention-buttons.ts';
 import { openProfile } from '../profile.ts';
 
-/** In milliseconds: many texts come at once; and how long a list of members holds. */
-const [pause, validity] = [100, 60_000];
+/** In milliseconds: many texts come at once. */
+const pause = 100;
 /** Those that were painted before this part of the page was there. */
 const texts = '.note, .canvas-text-display, .review-comment p';
 
-let known: { boardId: string; at: number; members: readonly Profile[] } | undefined;
 const waiting = new Set<Element>();
 let isSoon = false;
 
 export function installMentionButtons(): void {
   textPainted.hear(soon);
   liveLoaded.hear(all);
-  boardLeaves.hear(() => {
-    waiting.clear();
-    known = undefined;
-  });
+  boardLeaves.hear(() => waiting.clear());
   all();
 }
 
@@ -46,12 +41,9 @@ function soon(element: Element): void {
 async function decorate(): Promise<void> {
   const boardId = liveBoard();
   if (!boardId) return;
-  if (known?.boardId !== boardId || Date.now() - known.at > validity) {
-    const { members } = await askChat('members', boardId, {});
-    if (liveBoard() !== boardId) return;
-    known = { boardId, at: Date.now(), members };
-  }
+  const members = await membersOf(boardId);
+  if (liveBoard() !== boardId) return;
   for (const element of waiting)
-    if (element.isConnected) decorateMentions(element, known.members, (id) => openProfile(id, { id: boardId }));
+    if (element.isConnected) decorateMentions(element, members, (id) => openProfile(id, { id: boardId }));
   waiting.clear();
 }
