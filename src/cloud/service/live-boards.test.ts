@@ -219,6 +219,11 @@ test('goes on after a restart, and after a restored backup with higher numbers t
   const restored = state(await ask(here(owner), liveRoutes.live, { board, query }));
   expect(restored).toMatchObject({ scene: { items: [{ x: 1 }] } });
   expect(restored.revision).toBeGreaterThan(revision);
+  // A number that nobody was ever given doesn't make everybody read the board again.
+  const made = state(
+    await ask(here(owner), liveRoutes.live, { board, query: { since: String(restored.revision + 1e9) } }),
+  );
+  expect(made).toMatchObject({ revision: restored.revision, isOlder: true });
   await running.stop();
   for (const each of [folder, backup]) rmSync(each, { recursive: true });
 });

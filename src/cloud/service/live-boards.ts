@@ -22,13 +22,19 @@ export const liveBoards: Subject = {
   handlers: (service) => {
     const { store, now } = service;
     const live = liveStore(service);
+    /**
+     * Boards whose number stands above all that was ever given, because somebody knew more than a restored folder. Once is
+     * enough: whoever names a higher one again has made it up, and must not have everybody read the whole board.
+     */
+    const raised = new Set<string>();
 
     /** `known` is the revision that the caller has. Without `inPart` he reads all of a board that has moved on. */
     function answer(id: string, access: Access, known?: number, inPart = true): LiveAnswer {
       const found = live.find(id);
       if (!found) return { initialized: false, access };
       if (known === found.revision) return { unchanged: true, access };
-      if (known !== undefined && known > found.revision) {
+      if (known !== undefined && known > found.revision && !raised.has(id)) {
+        raised.add(id);
         live.raise(id);
         tellOfLive(service, id);
       }
