@@ -21,12 +21,12 @@ const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const service = await startTestService();
 const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
 
-/** Notes in rows; the first one lies free in the middle of the window. */
+/** Notes in rows; the first one lies free, beside whatever is imported. */
 function notes(count: number, drawings = 0): Scene {
   const items = Array.from({ length: count }, (_, at) =>
     item(at ? `n${at}` : 'held', {
       ...{ type: 'note', name: 'Note', text: `Note ${at}`, w: 200, h: 120 },
-      ...(at ? { x: (at % 70) * 220, y: 900 + Math.floor(at / 70) * 140 } : { x: 600, y: 300 }),
+      ...(at ? { x: (at % 70) * 220, y: 900 + Math.floor(at / 70) * 140 } : { x: 1170, y: 300 }),
     }),
   );
   const annotations = Array.from({ length: drawings }, (_, at) => {
