@@ -140,9 +140,10 @@ export function start(): void {
     ({ installPeople }) => installPeople(),
   );
   commandsOf(people, 'top-profile');
-  later(
+  const chat = later(
     async () => (await Promise.all([import('../../chat/page/panel/board.ts'), laterStyle('chat')]))[0],
     ({ installBoardChat }) => installBoardChat(),
   );
+  commandsOf(chat, 'board-chat-open');
   installTables();
 }

@@ -1,12 +1,12 @@
 // The chat on the board's page: its button in the title bar, the board that it is about, and the room that it takes.
 
+import { command } from '../../../canvas/page/board/command-table.ts';
 import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
 import { reviewId } from '../../../canvas/page/board/shown.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { byId } from '../../../page/elements.ts';
-import { run } from '../../../page/results.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
 import { unreadInAll } from '../../naming.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
@@ -27,8 +27,7 @@ export function installBoardChat(): void {
   installHover({ isTaken: () => !!reviewId || isTableOpen, isBusy: isAnyUploading });
 
   const button = byId('board-chat-open');
-  button.hidden = false;
-  button.addEventListener('click', run(open));
+  command('board-chat-open', open);
   const draw = (): void => {
     const unread = unreadInAll(conversations);
     button.classList.toggle('has-unread', unread > 0);
