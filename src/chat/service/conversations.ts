@@ -12,6 +12,7 @@ import type { Store } from '../../service/store.ts';
 import { accountPlace, conversationPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import type { Conversation } from '../conversations.ts';
+import type { Member } from '../presence.ts';
 import { type ConversationRow, inConversation, membersOf } from './places.ts';
 
 const tables = [
@@ -38,13 +39,31 @@ const absence = 30_000;
 const together = 500;
 
 type InboxRow = ConversationRow & { created_at: number; read_seq: number };
+type MemberRow = { conversation: string; id: string; name: string; pictured_at: number };
 
-function inboxOf(store: Store, me: string): Conversation[] {
+/** It is read by everybody in a conversation after each message, so pictures are only looked at when they are new. */
+function inboxOf(store: Store, me: string, known?: string): { conversations: Conversation[]; pictures: string } {
   const rows = store.all<InboxRow>(
     `SELECT c.*, read_seq FROM conversation_members JOIN conversations c ON id = conversation
      WHERE account = ? AND has_left = 0`,
     me,
   );
+  const people = store.all<MemberRow>(
+    `SELECT other.conversation, a.id, a.name, a.pictured_at
+     FROM conversation_members mine JOIN conversations c ON c.id = mine.conversation
+     JOIN conversation_members other ON other.conversation = c.id AND (other.has_left = 0 OR kind = 'direct')
+     JOIN accounts a ON a.id = other.account
+     WHERE mine.account = ? AND mine.has_left = 0 ORDER BY a.name COLLATE NOCASE`,
+    me,
+  );
+  const marks = new Set(people.map(({ id, pictured_at }) => `${id} ${pictured_at}`));
+  const pictures = hash([...marks].sort().join());
+  const avatars = new Map<string, string>();
+  if (pictures !== known) for (const { id } of people) if (!avatars.has(id)) avatars.set(id, profileOf(store, id).avatar);
+  const byConversation = new Map<string, Member[]>(rows.map(({ id }) => [id, []]));
+  for (const { conversation, id, name } of people)
+    byConversation.get(conversation)!.push({ id, name, avatar: avatars.get(id) ?? '' });
+
   const dated = rows.map((row) => {
     const place = conversationPlace(row.id);
     const last = store.get<{ id: string; account: string; created_at: number }>(
@@ -56,21 +75,15 @@ function inboxOf(store: Store, me: string): Conversation[] {
          (SELECT 1 FROM messages WHERE place = ? AND seq > ? AND account <> ? AND deleted = 0 LIMIT ?)`,
       ...[place, row.read_seq, me, mostUnread],
     )!;
-    const members = membersOf(store, row.id).map((id) => profileOf(store, id));
+    const members = byConversation.get(row.id)!;
     const others = members.filter(({ id }) => id !== me).map(({ name }) => name);
     const conversation: Conversation = {
-      id: row.id,
-      kind: row.kind,
-      name: row.name || others.join(', '),
-      members: members.map(({ id, name, avatar }) => ({ id, name, avatar })),
-      unread,
-      lastId: last?.id ?? null,
-      lastAt: last?.created_at ?? null,
-      senderId: last?.account ?? null,
+      ...{ id: row.id, kind: row.kind, name: row.name || others.join(', '), members, unread },
+      ...{ lastId: last?.id ?? null, lastAt: last?.created_at ?? null, senderId: last?.account ?? null },
     };
     return { conversation, at: last?.created_at ?? row.created_at };
   });
-  return dated.sort((a, b) => b.at - a.at).map(({ conversation }) => conversation);
+  return { conversations: dated.sort((a, b) => b.at - a.at).map(({ conversation }) => conversation), pictures };
 }
 
 /** The other one of a direct conversation that this account is in. */
@@ -117,13 +130,10 @@ export const conversations: Subject = {
         });
       }),
 
-      on(conversationRoutes.inbox, member, ({ account, query }) => {
-        const conversations = inboxOf(store, account.id);
-        const members = conversations.flatMap((conversation) => conversation.members);
-        const pictures = hash(JSON.stringify(members.map(({ id, avatar }) => [id, avatar]).sort()));
-        if (pictures === query.pictures) for (const member of members) member.avatar = '';
-        return { me: account.id, conversations, pictures };
-      }),
+      on(conversationRoutes.inbox, member, ({ account, query }) => ({
+        me: account.id,
+        ...inboxOf(store, account.id, query.pictures),
+      })),
 
       on(conversationRoutes.people, member, ({ account, query }) => {
         const words = (query.q ?? '').trim().toLocaleLowerCase();

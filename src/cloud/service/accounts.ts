@@ -28,6 +28,8 @@ const tables = [
   // The address that colleagues see is one thing, the one to sign in with another.
   `ALTER TABLE accounts ADD COLUMN contact TEXT NOT NULL DEFAULT '';
    UPDATE accounts SET contact = email;`,
+  // Whoever has the picture of that time needn't read it again.
+  'ALTER TABLE accounts ADD COLUMN pictured_at INTEGER NOT NULL DEFAULT 0',
 ];
 
 export const teamName = (store: Store): string => store.get<{ name: string }>('SELECT name FROM workspace')?.name ?? '';
@@ -40,11 +42,13 @@ export const profileOf = (store: Store, account: string): Profile =>
 
 /** Changes what is named, or nothing at all. Whoever shows people somewhere reads them anew. */
 export function changeProfile(
-  { store, streams }: Pick<Service, 'store' | 'streams'>,
+  { store, streams, now }: Pick<Service, 'store' | 'streams' | 'now'>,
   account: string,
   fields: { [Name in keyof ProfileFields]?: unknown },
 ): void {
-  const profile = readProfile({ ...profileOf(store, account), ...fields });
+  const before = profileOf(store, account);
+  const profile = readProfile({ ...before, ...fields });
+  if (profile.avatar !== before.avatar) store.run('UPDATE accounts SET pictured_at = ? WHERE id = ?', now(), account);
   store.run(
     'UPDATE accounts SET name = ?, avatar = ?, contact = ?, website = ?, socials = ? WHERE id = ?',
     ...[profile.name, profile.avatar, profile.email, profile.website, profile.socials, account],
