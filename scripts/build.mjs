@@ -140,6 +140,20 @@ export async function buildServicePages(out) {
   await writeFile(sheet, (await readFile(sheet, 'utf8')).replaceAll('font-display:block', 'font-display:swap'));
 }
 
+/** Runs in the pages of shared reviews; see src/imports/core/share-page.ts. */
+export const buildShareReader = (out) =>
+  build({
+    ...shared,
+    entryPoints: { 'share-reader': 'src/imports/page/share-reader.ts' },
+    outdir: out,
+    platform: 'browser',
+    target: 'chrome120',
+    format: 'iife',
+    globalName: 'shareReader',
+    minify: true,
+    sourcemap: false,
+  });
+
 /** What stands in a page's body, joined. */
 export const pageMarkup = async (name) =>
   (await markup(join(root, `${pages[name]}.html`))).replace(/^.*<body[^>]*>/s, '').replace(/<\/body>.*$/s, '');
@@ -175,6 +189,7 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       minify: true,
       sourcemap: false,
     }),
+    buildShareReader(join(out, 'imports')),
     copyRenderer(out),
     buildServicePages(join(out, 'reskin')),
     ...Object.entries(shown).map(([name, stem]) => buildPage(name, stem, out)),

@@ -52,46 +52,53 @@ export type Browser = {
 };
 
 export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
-  const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
-  const path = findBrowser();
   settleBrowser(folder);
   // The last run's port; a test program would believe it.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true });
+  return spawnBrowser(folder, [
+    // Else it would go on with the one used last, which may be a site's.
+    `--profile-directory=${ownProfile}`,
+    `--app=${address}`,
+    // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
+    // Keeps the bar away that would warn of the rules above in every window.
+    '--test-type',
+    '--hide-crash-restore-bubble',
+    // WebRtcHideLocalIpsWithMdns would hide this computer's addresses behind names, which the rule above lets nobody
+    // look up: pages of ours could not call each other. Frames can't connect to anybody; see page/frame.ts.
+    // DestroyProfileOnBrowserClose would have the profile of a site loaded anew for each of its windows.
+    '--disable-features=Translate,MediaRouter,WebRtcHideLocalIpsWithMdns,DestroyProfileOnBrowserClose',
+    // Lets a page forbid its frames to take the keyboard's focus by themselves.
+    '--enable-blink-features=BlockingFocusWithoutUserActivation',
+    '--disable-pinch',
+    '--autoplay-policy=no-user-gesture-required',
+    ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
+    ...(attachable ? ['--remote-debugging-port=0'] : []),
+  ]);
+}
+
+/** A browser that minds its own business, with all that it keeps in `folder`. It ends when its core does. */
+export function spawnBrowser(folder: string, wishes: readonly string[]): Browser {
+  const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
+  const path = findBrowser();
   const browser = spawn(
     path,
     [
       '--remote-debugging-pipe',
       `--user-data-dir=${folder}`,
-      // Else it would go on with the one used last, which may be a site's.
-      `--profile-directory=${ownProfile}`,
-      `--app=${address}`,
-      // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
-      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
-      // Keeps the bar away that would warn of the rules above in every window.
-      '--test-type',
       '--no-first-run',
       '--no-default-browser-check',
-      '--hide-crash-restore-bubble',
       '--disable-extensions',
       '--disable-sync',
       '--disable-component-update',
       '--disable-background-networking',
-      // WebRtcHideLocalIpsWithMdns would hide this computer's addresses behind names, which the rule above lets nobody
-      // look up: pages of ours could not call each other. Frames can't connect to anybody; see page/frame.ts.
-      // DestroyProfileOnBrowserClose would have the profile of a site loaded anew for each of its windows.
-      '--disable-features=Translate,MediaRouter,WebRtcHideLocalIpsWithMdns,DestroyProfileOnBrowserClose',
-      // Lets a page forbid its frames to take the keyboard's focus by themselves.
-      '--enable-blink-features=BlockingFocusWithoutUserActivation',
       '--password-store=basic',
-      '--disable-pinch',
-      '--autoplay-policy=no-user-gesture-required',
       // Without these, a window that another one covers stops its frames and videos.
       '--disable-backgrounding-occluded-windows',
       '--disable-renderer-backgrounding',
       '--disable-background-timer-throttling',
       ...(asRoot ? ['--no-sandbox'] : []),
-      ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
-      ...(attachable ? ['--remote-debugging-port=0'] : []),
+      ...wishes,
     ],
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

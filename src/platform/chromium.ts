@@ -97,6 +97,10 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
       await openInSystem(address);
     },
     notice: systemNotices(hidden),
+    async openPrivately(page) {
+      const { openPrivatePage } = await import('./private-page.ts');
+      return openPrivatePage(page);
+    },
     memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;

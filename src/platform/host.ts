@@ -204,6 +204,41 @@ export type SchemeAnswer = {
   body?: Uint8Array | string | AsyncIterable<Uint8Array>;
 };
 
+export type PrivatePageOptions = {
+  /** Is made for what the page keeps, and removed with it. */
+  folder: string;
+  /** Asked about each address that leads the page itself elsewhere, redirects included. */
+  mayGo(address: string): boolean;
+};
+
+/** A file that a page hands out: its name, and in bytes what has come and its whole size, 0 while that is unknown. */
+export type Download = { readonly name: string; readonly received: number; readonly size: number };
+
+/** A page of the web that nobody sees, and that is forgotten when it closes. */
+export type PrivatePage = {
+  /** False once it has closed or crashed. */
+  isOpen(): boolean;
+  /** Resolves when something has answered there; the rest of it may still be loading. */
+  load(address: string): Promise<void>;
+  /** Runs a script in the page, awaits its promise, and answers what JSON can carry of it. */
+  evaluate(script: string): Promise<unknown>;
+  /** Presses the left mouse button, at a point of the page's view. */
+  press(at: { x: number; y: number }): Promise<void>;
+  /**
+   * Answers the first file that the page hands out once `begin` is carried out. `watch` hears of it at once and whenever
+   * more has come: what it throws ends the download. Of one that fails nothing is left; neither is of any other.
+   */
+  download(ask: {
+    begin(): Promise<void>;
+    watch(file: Download): void;
+    /** In milliseconds, the wait for the file included. */
+    longest: number;
+    /** The sentence after that. */
+    late: string;
+  }): Promise<{ path: string; name: string }>;
+  close(): Promise<void>;
+};
+
 export type Host = {
   open(options: WindowOptions): Promise<HostWindow>;
   /** Spares the first window with a site of this partition the time to read what is kept for it. */
@@ -220,6 +255,7 @@ export type Host = {
   openLink(address: string): Promise<void>;
   /** Shows a silent notice of the system. Resolves when it has gone, with true if the user clicked it. */
   notice(notice: Notice, signal?: AbortSignal): Promise<boolean>;
+  openPrivately(options: PrivatePageOptions): Promise<PrivatePage>;
   /** Bytes used by all of the application's processes. */
   memory(): Promise<number>;
   quit(): Promise<void>;

@@ -19,6 +19,7 @@ import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
 import type { HostingEvent } from '../hosting/requests.ts';
+import type { ImportProgress } from '../imports/progress.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
@@ -104,6 +105,8 @@ export const boardBridge = {
   widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
   /** Typed by `teamTables` in src/tables/page/state. */
   projectTable: request<[action: string, data: object], unknown>('project-table'),
+  /** How far an import of a table has come, with the `progressId` of its request. */
+  onProjectProgress: event<ImportProgress & { id: string }>('project-progress'),
   /** Saves a table as CSV. Answers false when the user cancels. */
   exportTable: request<[table: { name: string; text: string }], boolean>('project-table-export'),
   ...chatMembers,

@@ -6,6 +6,7 @@ import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
+import type { OnProgress } from '../../imports/progress.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import { apply, type Change, compare, mediaIn, type Shared, shared } from '../../model/changes.ts';
@@ -58,7 +59,10 @@ export class LiveBoard {
   /** The revision that the next refresh has to bring; none is due without. */
   #due: number | undefined;
   #nextSync: Promise<void> | undefined;
-  #upload: Promise<void> | undefined;
+  /** Resolves with the reason if it fails. */
+  #upload: Promise<Error | undefined> | undefined;
+  /** Those who watch the upload of a medium. */
+  readonly #watchers = new Map<string, OnProgress>();
   #isHeard = false;
   /** Lists that the service has carried out since this board was opened. */
   readonly #acked: string[] = [];
@@ -193,6 +197,33 @@ export class LiveBoard {
     );
   }
 
+  /**
+   * Resolves when the service has the bytes of a medium on the board, and its file lies among the board's own. Fails if
+   * it can't be sent now; it stays in the journal, and goes later.
+   */
+  async deliver(id: string, onProgress: OnProgress): Promise<void> {
+    await this.sync();
+    const { journal } = this.#options;
+    this.#watchers.set(id, onProgress);
+    try {
+      // An upload that is under way may have begun without it.
+      for (let attempt = 0; attempt < 2 && journal.media.some((medium) => medium.id === id); attempt++) {
+        const failure = await this.#sendMedia();
+        if (failure) throw failure;
+      }
+    } finally {
+      this.#watchers.delete(id);
+    }
+    const { path, name } = findAsset(id)!;
+    const { ready } = await this.#askForRoom({ id, path, name });
+    if (!ready) throw new Error('This file is still waiting for its upload. Keep the board open and retry.');
+    await this.media.takeIn(id);
+    // The copy on the disk names the place that the file had before.
+    this.#copy?.forget();
+    this.#uncopied = undefined;
+    this.#keepCopy();
+  }
+
   /** Sends what is left, for a board that nobody sees. */
   async finish(): Promise<void> {
     await this.#sendMedia();
@@ -276,24 +307,32 @@ export class LiveBoard {
   #register = ({ id, path, name }: LocalMedium): Promise<unknown> => registerAsset(path, name, id).catch(() => {});
 
   /** Answers whether nobody has to send it: the service has it, won't take it, or it is gone from here. */
-  async #declare({ id, path, name }: LocalMedium): Promise<boolean> {
-    const file = findAsset(id)?.path ?? path;
-    const status = await stat(file).catch(() => undefined);
-    const extension = extname(file).toLowerCase();
-    if (!status) return true;
-    const body = { id, name, extension, size: status.size };
+  async #declare(medium: LocalMedium): Promise<boolean> {
     try {
-      return (await ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#signal)).ready;
+      return (await this.#askForRoom(medium)).ready;
     } catch (error) {
-      if (statusOf(error) !== 400) throw error;
+      if (statusOf(error) !== 400 && (error as NodeJS.ErrnoException).syscall !== 'stat') throw error;
       return true;
     }
   }
 
+  /** Tells the service of a medium. Answers whether it has the bytes. */
+  async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
+    const file = findAsset(id)?.path ?? path;
+    const body = { id, name, extension: extname(file).toLowerCase(), size: (await stat(file)).size };
+    return ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#signal);
+  }
+
   /** Sends the media beside the edits, which don't wait for them. */
-  #sendMedia(): Promise<void> {
+  #sendMedia(): Promise<Error | undefined> {
     this.#upload ??= this.#uploadAll()
-      .catch((error) => this.#fail(error))
+      .then(
+        () => undefined,
+        (error: Error) => {
+          this.#fail(error);
+          return error;
+        },
+      )
       .finally(() => (this.#upload = undefined));
     return this.#upload;
   }
@@ -303,8 +342,10 @@ export class LiveBoard {
     while (journal.media[0] && this.team.access !== 'viewer' && !this.#end.signal.aborted) {
       const medium = journal.media[0];
       const path = findAsset(medium.id)?.path ?? medium.path;
+      const onProgress = (loaded: number, total: number): void =>
+        this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
       if (!(await this.#declare(medium)))
-        await uploadFile(api, path, { kind: 'canvas', target: medium.id }, undefined, this.#end.signal);
+        await uploadFile(api, path, { kind: 'canvas', target: medium.id }, onProgress, this.#end.signal);
       journal.media = journal.media.filter((each) => each !== medium);
       await this.#saveJournal();
       this.#tellStatus();

@@ -48,6 +48,11 @@ export class LiveCopy {
     this.#of = of;
   }
 
+  /** The next copy is written whole, also if the board hasn't changed. */
+  forget(): void {
+    this.#revision = 0;
+  }
+
   /** `changes` lead from the last board that was kept to this one; without them it is written whole. */
   keep(board: Shared, revision: number, files: CopiedMedium[], changes?: readonly Change[]): Promise<void> {
     const since = this.#revision;

@@ -1,8 +1,9 @@
 // The media of a live board on this computer. One that is here already, because it was put on the board from here or
 // came yesterday, is never fetched again; the others come four at a time, and the page hears of each.
 
-import { join } from 'node:path';
-import { findAsset, publicAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
+import { mkdir, rename } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { adoptAsset, findAsset, publicAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
 import { assetType } from '../../media/media-types.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
@@ -146,6 +147,15 @@ export class LiveMedia {
     if (entry?.state !== 'ready' || !isMedium(entry.meta)) return false;
     await this.#download(entry as Entry & { meta: BoardMedium });
     return (entry.state as Entry['state']) === 'ready';
+  }
+
+  /** Moves a file here that lay elsewhere in this profile, so that it stays as long as the board's others. */
+  async takeIn(id: string): Promise<void> {
+    const asset = findAsset(id)!;
+    const path = join(this.#folders[0]!, id + extname(asset.path).toLowerCase());
+    await mkdir(this.#folders[0]!, { recursive: true });
+    await rename(asset.path, path);
+    adoptAsset({ ...asset, path });
   }
 
   stop(): void {

@@ -12,6 +12,7 @@ import type { BoardOpener, FoundBoard } from '../../boards/core/opening.ts';
 import { preserveRecovery } from '../../boards/core/recovery.ts';
 import { recoveryFolder } from '../../boards/core/recovery-startup.ts';
 import type { BoardSaver } from '../../boards/core/saving.ts';
+import type { OnProgress } from '../../imports/progress.ts';
 import { type AssetRecord, adoptAsset } from '../../media/core/assets.ts';
 import type { Change } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
@@ -168,6 +169,9 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     finishAll: live.finishAll,
     /** Does the service still lack something of the board on the canvas? */
     hasPending: (): boolean => !!active?.hasPending,
+    /** Resolves when the service has a medium of the board that is open, and the board has taken its file over. */
+    deliver: (boardId: string, assetId: string, onProgress: OnProgress): Promise<void> =>
+      shown(boardId, 'Board changed during import.').deliver(assetId, onProgress),
     /** Brings back a file that has gone from this computer. */
     restore: async ({ id }: AssetRecord): Promise<boolean> => (await active?.media.restore(id)) ?? false,
   };

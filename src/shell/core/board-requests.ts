@@ -1,6 +1,6 @@
 // What the canvas and Home ask of the core about boards and their media.
 
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BoardLoad, LocalBoard } from '../../boards/board-files.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
@@ -18,6 +18,7 @@ import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import { answerHosting } from '../../hosting/core/requests.ts';
+import { sourceImports } from '../../imports/core/source-requests.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
@@ -49,6 +50,7 @@ export function answerBoardRequests(
   showDialog: ShowDialog,
   session: Session,
   collaboration: Collaboration,
+  app: string,
 ): { localBoards: LocalBoards; teamBoards: TeamBoards; stills: Stills } {
   const { api } = session;
   const cacheDir = join(profile, 'media-cache');
@@ -91,7 +93,7 @@ export function answerBoardRequests(
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(api));
-  answerTableRequests(host, profile, api);
+  answerTableRequests({ host, profile, canvas, api, app, deliver: teams.deliver });
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
 }
 
@@ -114,9 +116,17 @@ function answerMediaRequests(
   answer(boardBridge.exportAsset, (id, still) => exportAsset(dialogs, id, still));
 }
 
-function answerTableRequests({ dialogs }: Host, profile: string, api: Api): void {
+type TableParts = { host: Host; profile: string; canvas: Canvas; api: Api; app: string } & Pick<TeamBoards, 'deliver'>;
+
+function answerTableRequests({ host, profile, canvas, api, app, deliver }: TableParts): void {
+  const { dialogs, openPrivately } = host;
+  const imports = sourceImports({
+    shares: { openPrivately, reader: () => readFileSync(join(app, 'imports/share-reader.js'), 'utf8') },
+    ...{ folder: join(profile, 'media-cache/project-imports'), openBoard, deliver },
+    tell: (progress) => canvas.window().tell(boardBridge.onProjectProgress.channel, progress),
+  });
   const drafts = draftFiles(join(profile, 'table-drafts'));
   const teamBoard = () => openBoard().team;
-  answer(boardBridge.projectTable, projectTableRequests({ api, teamBoard, drafts, dialogs }));
+  answer(boardBridge.projectTable, projectTableRequests({ api, teamBoard, drafts, dialogs, imports }));
   answer(boardBridge.exportTable, (table) => exportTableCsv(dialogs, table));
 }

@@ -31,10 +31,14 @@ export function makeProfile(folder: string): void {
 
 const uploadedMark = /^([0-9a-f-]+\.(?:mp4|mov|m4v|png|jpe?g|gif|webp|pdf|webm|avif|bmp|mkv|ogv))\.uploaded$/i;
 
+/** What a killed run has left of a page that it read. */
+const sharePage = /^frame-(fetch|project)-[0-9a-f-]+$/;
+
 /** An import into a table is kept until its board has it; the mark beside the file says that it has. */
 export async function removeUploadedImports(mediaCache: string): Promise<void> {
   const folder = join(mediaCache, 'project-imports');
   for (const mark of await readdir(folder).catch(() => [])) {
+    if (sharePage.test(mark)) await rm(join(folder, mark), { recursive: true, force: true }).catch(() => {});
     const [, file] = uploadedMark.exec(mark) ?? [];
     if (!file) continue;
     // A file that can't be removed keeps its mark, and goes at the next start.

@@ -62,7 +62,8 @@ export async function startServices(
 
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
-  await removeUploadedImports(join(profile, 'media-cache'));
+  // Another application may still show them.
+  if (isSingle) await removeUploadedImports(join(profile, 'media-cache'));
   const setting = {
     profile,
     secrets: host.secrets,
@@ -83,7 +84,7 @@ export async function startServices(
     ring: () => canvas.window().tell(boardBridge.onNotificationDing.channel, null),
   });
   answer(boardBridge.notifications, notifications.answer);
-  const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration);
+  const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app);
   const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, collaboration, ...boards });
   const events = accountEvents(session);
   answerUpdateRequests({

@@ -1,6 +1,7 @@
 // What the panel asks of whoever keeps a board's tables: the online service, or the board itself.
 
 import type { ImportResult } from '../../boards/board-files.ts';
+import type { ImportRequests } from '../../imports/requests.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
 import type { Column, Member, Table } from '../table.ts';
 import type { CatalogEntry } from './catalog.ts';
@@ -123,32 +124,33 @@ type Done = Record<string, never>;
 /** Texts of drafts by their keys; null takes one away. */
 export type DraftTexts = readonly (readonly [key: string, text: string | null])[];
 
-/** What only team boards can be asked: their tables are kept by the online service. */
-export type TeamRequests = Omit<TableRequests, 'tables-get' | 'related-table'> & {
-  /** Without `relations`, the table comes without those that it reads. */
-  'tables-get'(of: { tableId: string; relations?: boolean }): TableState;
-  /** Fails with 404 once it isn't shared any more. Tables of this board come from the workspace. */
-  'related-table'(of: { targetBoard: string; targetTable: string }): SharedTable;
-  'tables-work-policy'(of: { tableId: string } & ({ config: WorkPolicy } | { remove: true })): Done;
-  'tables-reference-grants'(): { grants: TableGrant[] };
-  'tables-reference-grant'(of: { grant: NewGrant }): { id: string };
-  'tables-revoke-sharing'(of: { grantId: string }): Done;
-  /** Also the one that is open. */
-  'related-boards'(): { id: string; name: string; visibility: string }[];
-  /** Ends an earlier address. Whoever has it can read the schedule. */
-  'calendar-create'(of: { tableId: string; startColumn: string; endColumn?: string }): { url: string };
-  'calendar-delete'(of: { tableId: string }): Done;
-  /** Without `bytes`, in Base64, the user chooses a file; null when he cancels. The table then has to name the id. */
-  'tables-photo-upload'(of: ImagePlace & { columnId?: string; bytes?: string; name?: string }): { id: string } | null;
-  /** A data address: the whole image, or a PNG of at most 512 pixels. */
-  'tables-photo-read'(of: ImagePlace & { photoId: string; full?: boolean }): { url: string };
-  /** A medium for the board that the user chooses; null when he cancels. */
-  'local-file'(): ImportResult | null;
-  /** Drafts that this computer keeps for an account. A read answers all texts, a write takes those that are new. */
-  'tables-draft'(
-    of: { accountId: string } & ({ kind: 'read' } | { kind: 'write'; value: DraftTexts }),
-  ): DraftTexts | true;
-};
+/** What only team boards can be asked: their tables are kept by the online service. Imports come onto any board. */
+export type TeamRequests = Omit<TableRequests, 'tables-get' | 'related-table'> &
+  ImportRequests & {
+    /** Without `relations`, the table comes without those that it reads. */
+    'tables-get'(of: { tableId: string; relations?: boolean }): TableState;
+    /** Fails with 404 once it isn't shared any more. Tables of this board come from the workspace. */
+    'related-table'(of: { targetBoard: string; targetTable: string }): SharedTable;
+    'tables-work-policy'(of: { tableId: string } & ({ config: WorkPolicy } | { remove: true })): Done;
+    'tables-reference-grants'(): { grants: TableGrant[] };
+    'tables-reference-grant'(of: { grant: NewGrant }): { id: string };
+    'tables-revoke-sharing'(of: { grantId: string }): Done;
+    /** Also the one that is open. */
+    'related-boards'(): { id: string; name: string; visibility: string }[];
+    /** Ends an earlier address. Whoever has it can read the schedule. */
+    'calendar-create'(of: { tableId: string; startColumn: string; endColumn?: string }): { url: string };
+    'calendar-delete'(of: { tableId: string }): Done;
+    /** Without `bytes`, in Base64, the user chooses a file; null when he cancels. The table then has to name the id. */
+    'tables-photo-upload'(of: ImagePlace & { columnId?: string; bytes?: string; name?: string }): { id: string } | null;
+    /** A data address: the whole image, or a PNG of at most 512 pixels. */
+    'tables-photo-read'(of: ImagePlace & { photoId: string; full?: boolean }): { url: string };
+    /** A medium for the board that the user chooses; null when he cancels. */
+    'local-file'(): ImportResult | null;
+    /** Drafts that this computer keeps for an account. A read answers all texts, a write takes those that are new. */
+    'tables-draft'(
+      of: { accountId: string } & ({ kind: 'read' } | { kind: 'write'; value: DraftTexts }),
+    ): DraftTexts | true;
+  };
 export type TeamAction = keyof TeamRequests;
 
 export type AskTeam = <Action extends TeamAction>(

@@ -6,6 +6,8 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { unreachable } from '../../cloud/core/cloud-fetch.ts';
 import { boardRoutes, calendarRoutes, tableRoutes, tableSharingRoutes } from '../../cloud/routes.ts';
+import type { SourceAnswers } from '../../imports/core/source-requests.ts';
+import type { ImportRequests } from '../../imports/requests.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
 import { mediaExtensions } from '../../media/media-types.ts';
 import { fields, isList } from '../../model/reading.ts';
@@ -21,16 +23,17 @@ export type TableGateway = {
   teamBoard(): TeamBoard | undefined;
   readonly drafts: DraftFiles;
   readonly dialogs: Dialogs;
+  readonly imports?: SourceAnswers;
 };
 
 type Answers = {
-  readonly [Action in TeamAction]: (
+  readonly [Action in Exclude<TeamAction, keyof ImportRequests>]: (
     board: string,
     data: Parameters<TeamRequests[Action]>[0] & {},
   ) => Promise<ReturnType<TeamRequests[Action]>>;
 };
 
-export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableGateway) {
+export function projectTableRequests({ api, teamBoard, drafts, dialogs, imports }: TableGateway) {
   const images = tableImages(api, dialogs);
   /** By board, the account in whose name the service has answered. The drafts of others stay closed. */
   const accounts = new Map<string, string>();
@@ -102,6 +105,9 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableG
   };
 
   return async function projectTableRequest(action: string, data: unknown): Promise<unknown> {
+    const doImport = imports && Object.hasOwn(imports, action) && imports[action as keyof ImportRequests];
+    // A board of this computer takes imports without asking the service.
+    if (doImport && !teamBoard() && fields(data)['boardId'] === undefined) return doImport(data as never);
     const isOfTables = action.startsWith('tables-');
     if (!isOfTables && !(await ask(api, tableRoutes.feature, {})).enabled)
       throw new Error('Project tables are unavailable for this account.');
@@ -110,8 +116,9 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs }: TableG
     const board = teamBoard();
     if (!board || board.id !== boardId)
       throw new Error(isOfTables ? 'Open this board before editing its tables.' : 'Open a cloud test board first.');
+    if (doImport) return doImport(sent as never);
     if (!Object.hasOwn(answers, action)) throw new Error(isOfTables ? 'Unknown table operation.' : 'Invalid action.');
-    const value = await answers[action as TeamAction](board.id, sent as never);
+    const value = await answers[action as keyof Answers](board.id, sent as never);
     const { me } = fields(value);
     if (typeof me === 'string') accounts.set(board.id, me);
     return value;

@@ -1,13 +1,7 @@
 // The web addresses that tables hold: plain links, and media shared through a storage provider.
 
+import { isAmong, type Provider, sharedLinkHosts } from '../../imports/hosts.ts';
 import type { Link } from '../table.ts';
-
-/** The hosts whose shared links can be imported, by provider. */
-export const sharedLinkHosts: Readonly<Record<'dropbox' | 'google' | 'frameio', readonly string[]>> = {
-  dropbox: ['dropbox.com', 'www.dropbox.com'],
-  google: ['drive.google.com'],
-  frameio: ['f.io', 'next.frame.io'],
-};
 
 export const addressLimit = 4000;
 
@@ -19,16 +13,16 @@ export function isWebAddress(value: unknown): value is string {
 export function isSharedLink(provider: unknown, address: string): boolean {
   if (provider !== 'dropbox' && provider !== 'google' && provider !== 'frameio') return false;
   const host = /^https:\/\/([a-z\d.-]+)(?:[/?#]|$)/i.exec(address)?.[1];
-  return host !== undefined && sharedLinkHosts[provider].includes(host.toLowerCase());
+  return host !== undefined && isAmong(sharedLinkHosts[provider], host.toLowerCase());
 }
 
 /** What a link that the user has pasted shares, and its address in one form. */
-export function detectSource(text: string): { provider: keyof typeof sharedLinkHosts; url: string } {
+export function detectSource(text: string): { provider: Provider; url: string } {
   const { protocol, username, password, port, hostname, href } = new URL(text.trim());
   if (protocol !== 'https:' || username || password || port)
     throw new Error('Use a shared HTTPS link from Dropbox, Google Drive or Frame.io.');
-  const providers = Object.keys(sharedLinkHosts) as (keyof typeof sharedLinkHosts)[];
-  const provider = providers.find((provider) => sharedLinkHosts[provider].includes(hostname));
+  const providers = Object.keys(sharedLinkHosts) as Provider[];
+  const provider = providers.find((provider) => isAmong(sharedLinkHosts[provider], hostname));
   if (!provider) throw new Error('Supported sources: Dropbox, Google Drive and Frame.io.');
   return { provider, url: href };
 }

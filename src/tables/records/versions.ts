@@ -7,15 +7,16 @@ type Medium = Pick<Version, 'itemId' | 'assetId' | 'name'>;
 
 /**
  * What changes in a record when an item of the board becomes its newest medium. The source field names where the newest
- * comes from; what it said before goes to the version that it was about.
+ * comes from, which is the board itself unless it was imported; what it said before goes to the version that it was
+ * about.
  */
 export function withVersion(
   { versions = [], values }: Row,
   medium: Medium,
   sourceField: string | undefined,
   now: number,
+  source: Source = { provider: 'quillfen', ...medium },
 ): Pick<Row, 'versions' | 'values'> {
-  const source: Source = { provider: 'quillfen', ...medium };
   const latest = versions.at(-1);
   const before = sourceField === undefined ? undefined : readSource(values[sourceField]);
   const kept =

@@ -5,10 +5,9 @@ import { requireEdit } from '../../../canvas/page/board/access.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave } from '../../../canvas/page/commands/autosave.ts';
 import { addImported } from '../../../canvas/page/commands/import.ts';
-import { showBoardDialog } from '../../../canvas/page/view/board-dialog.ts';
 import type { Item } from '../../../model/scene.ts';
-import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
+import { openProgress } from '../chrome/progress.ts';
 import { place } from '../state/tables.ts';
 
 /** Lets the user choose a file. Answers its item; nothing if he chose none. */
@@ -18,26 +17,16 @@ export async function importLocal(): Promise<Item | undefined> {
   const chosen = await (place?.askTeam ? place.askTeam('local-file') : call<ImportResult | null>(board.importFiles()));
   if (!chosen) return undefined;
   if (!isHere()) throw new Error('Board changed during import.');
-  const progress = showProgress();
+  const progress = openProgress('Adding media', 'Adding media to board…');
   try {
     const before = new Set(scene.items);
     await addImported({ ...chosen, assets: chosen.assets.slice(0, 1) }, undefined, isHere);
     const item = scene.items.find((item) => !before.has(item));
     if (!item) throw new Error('Choose an image, video, audio or PDF.');
-    progress.say('Uploading board media…');
+    progress.tell({ stage: 'Uploading board media' });
     await autosave();
     return item;
   } finally {
     progress.end();
   }
-}
-
-function showProgress(): { say(text: string): void; end(): void } {
-  const text = make('p', { role: 'status' }, 'Adding media to board…');
-  const bar = make('progress', { max: 100, ariaLabel: 'Progress' });
-  const dialog = make('dialog', { className: 'project-column-dialog', ariaLabel: 'Adding media' }, text, bar);
-  dialog.setAttribute('closedby', 'none');
-  dialog.addEventListener('cancel', (event) => event.preventDefault());
-  showBoardDialog(dialog);
-  return { say: (sentence) => (text.textContent = sentence), end: () => dialog.close() };
 }

@@ -15,9 +15,11 @@ import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { openRecord } from '../state/open-record.ts';
 import { applyCellValue } from '../state/selection.ts';
+import { addVersion, editSource } from './add-version.ts';
 import { images } from './image-cell.ts';
 import { openLinkedRecords } from './linked-records.ts';
-import { addVersion, attach, latestOf, pickMedia, versionHistory } from './versions.ts';
+import { fetchFrameComments, sourceImport } from './source-import.ts';
+import { attach, latestOf, pickMedia, versionHistory } from './versions.ts';
 
 const more = (
   name: IconName,
@@ -113,19 +115,13 @@ export const asset: CellKind = {
 export const pickAsset = (row: Row, column: Column): void =>
   pickMedia('Link board asset', (itemId) => attach(row, itemId, { asset: column }));
 
-const providers = {
-  dropbox: ['dropbox', 'Dropbox'],
-  google: ['google', 'Google Drive'],
-  frameio: ['frameio', 'Frame.io'],
-} as const;
-
 /** The record's newest medium, and where its original lies. */
 export const source: CellKind = {
   draw(element, { row, column, isLocked }) {
     const version = latestOf(row);
     const outside = outsideOf(row, column);
     if (!version && !outside) {
-      element.replaceChildren(plus('Add source', isLocked, () => addVersion(row, column)));
+      element.replaceChildren(plus('Add source', isLocked, () => editSource(row, column)));
       return;
     }
     const parts: HTMLElement[] = [];
@@ -137,17 +133,16 @@ export const source: CellKind = {
       parts.push(open);
     }
     if (outside) {
-      const [picture] = providers[outside.provider];
       const open = button('', () => call(board.openLink(outside.url)), textButton);
       open.title = open.ariaLabel = 'Open original';
-      open.append(icon(picture));
+      open.append(icon(outside.provider));
       if (!version) open.append(make('span', {}, 'Source file'));
       parts.push(open);
     }
     parts.push(more('more', 'Source actions', (from) => sourceMenu(row, column, isLocked, from)));
     element.replaceChildren(...parts);
   },
-  edit: (_, { row, column }) => addVersion(row, column),
+  edit: (_, { row, column }) => editSource(row, column),
 };
 
 function outsideOf(row: Row, column: Column): Exclude<Source, { provider: 'quillfen' }> | undefined {
@@ -161,8 +156,28 @@ function sourceMenu(row: Row, column: Column, isLocked: boolean, beside: HTMLEle
     'Source',
     [
       outside ? [{ label: 'Open original', icon: 'external', run: () => call(board.openLink(outside.url)) }] : [],
+      outside?.provider === 'frameio'
+        ? [
+            {
+              label: 'Fetch comments',
+              icon: 'chat',
+              run: () => fetchFrameComments(row, outside),
+              isDisabled: isLocked,
+            },
+          ]
+        : [],
+      outside
+        ? [
+            {
+              label: 'Refresh from source',
+              icon: 'refresh',
+              run: () => sourceImport(row, outside, column),
+              isDisabled: isLocked,
+            },
+          ]
+        : [],
       [
-        { label: 'Add version…', icon: 'plus', run: () => addVersion(row, column), isDisabled: isLocked },
+        { label: 'Add version…', icon: 'plus', run: () => addVersion(row), isDisabled: isLocked },
         { label: 'Version history', icon: 'layers', run: () => versionHistory(row), isDisabled: !latestOf(row) },
         { label: 'Board links', icon: 'link', run: () => openRecord(row.id) },
       ],

@@ -8,9 +8,10 @@ import { openAsset } from '../board/show.ts';
 import { openRecord } from '../state/open-record.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
 import { keepInView } from '../state/view.ts';
+import { addVersion } from './add-version.ts';
 import { chooseObjects } from './links.ts';
 import { mutateRecord } from './mutate-record.ts';
-import { addVersion, latestOf, uploadLocal, versionHistory } from './versions.ts';
+import { latestOf, uploadLocal, versionHistory } from './versions.ts';
 
 const entry =
   (label: string, icon: IconName, run: (row: Row) => unknown, isFor: (row: Row) => boolean = () => true) =>

@@ -13,6 +13,7 @@ import { button } from '../chrome/dialog.ts';
 import { fillSelect } from '../chrome/inputs.ts';
 import { nameMode } from '../fields/name-builder.ts';
 import { isLocked, table } from '../state/tables.ts';
+import { addVersion, editSource } from './add-version.ts';
 import { editedField, type Part, type Report } from './edited-field.ts';
 import { openLinkedRecords } from './linked-records.ts';
 import { chooseObjects, linkTags } from './links.ts';
@@ -20,7 +21,7 @@ import { mutateRecord } from './mutate-record.ts';
 import { showNotes } from './notes.ts';
 import { photosPart } from './photos.ts';
 import { drawPreview } from './preview.ts';
-import { addVersion, attach, latestOf, pickMedia, versionHistory } from './versions.ts';
+import { attach, latestOf, pickMedia, versionHistory } from './versions.ts';
 
 type Type = Column['type'];
 const ranks: Partial<Record<Type, number>> = {
@@ -140,7 +141,7 @@ function linkedPart(row: Row, column: Column): Made {
 function mediaPart(row: Row, column: Column): Made {
   let latest = row;
   const change = (): void => {
-    if (column.type === 'source') addVersion(latest, column);
+    if (column.type === 'source') editSource(latest, column);
     else pickMedia('Link board asset', (itemId) => attach(latest, itemId, { asset: column }));
   };
   const edit = button('Edit', change, { className: 'record-action', ariaLabel: `Edit ${column.name}` });

@@ -1,23 +1,24 @@
 // The media of a record: each new file is the next version, and the earlier ones stay in its history. They lie on the
 // board; the table only names them.
 
+import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { withVersion } from '../../records/versions.ts';
-import { type Column, columnLimit, type Row, stored, type Version } from '../../table.ts';
+import { type Column, columnLimit, type Row, type Source, stored, type Version } from '../../table.ts';
 import { importLocal } from '../board/import-media.ts';
 import { boardItem, boardMedia, itemName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
-import { epoch, isLocked, mutate, table } from '../state/tables.ts';
+import { epoch, isLocked, table } from '../state/tables.ts';
 import { mutateRecord } from './mutate-record.ts';
 import { searchList } from './search-list.ts';
 
 const versionLimit = 100;
 
 /** Refuses a record that can't take another version, and says so. */
-function isFull({ versions = [] }: Row): boolean {
+export function isFull({ versions = [] }: Row): boolean {
   if (versions.length < versionLimit) return false;
   toast(`This row has reached its ${versionLimit}-version limit.`, true);
   return true;
@@ -54,50 +55,38 @@ export async function attach(
   });
 }
 
-export function addVersion(row: Row, source?: Column): void {
-  if (isLocked() || isFull(row)) return;
-  const leave = <Answer>(next: () => Answer) => {
-    return () => {
-      dialog.close();
-      return next();
-    };
-  };
-  const fromBoard = (): void =>
-    pickMedia('Add media version', (itemId) => attach(row, itemId, source ? { source } : {}));
-  const dialog = openDialog(
-    row.versions?.length || !source ? 'Add a version' : 'Add source',
-    make('p', {}, 'The new file becomes the next version in this row; previous versions stay in history.'),
-    make(
-      'div',
-      { className: 'record-choices' },
-      button(
-        'Upload a file',
-        leave(() => uploadLocal(row, source)),
-      ),
-      button('Use media already on the board', leave(fromBoard)),
-    ),
-    make('footer', {}, cancelButton()),
-  );
-}
-
 /** Puts a file from this computer onto the board, as the record's next version. */
 export async function uploadLocal(row: Row, field?: Column): Promise<void> {
   if (isLocked() || isFull(row)) return;
-  const known = (): Column | undefined => field ?? table().columns.find(({ type }) => type === 'source');
-  if (!known() && table().columns.length >= columnLimit)
-    throw new Error('Add room for a Source column before uploading.');
+  requireSourceField(field);
   const began = epoch;
   const item = await importLocal();
   if (!item || began !== epoch) return;
-  let source = known();
-  if (!source) {
-    const made: Column = { id: crypto.randomUUID(), name: 'Source', type: 'source' };
-    if (!(await mutate(({ columns }) => void columns.push(made)))) return;
-    source = made;
-  }
   if (!table().rows.some(({ id }) => id === row.id)) throw new Error('The target row no longer exists.');
-  await attach(row, item.id, { source });
+  await addMedium(row, item, field);
 }
+
+/** Refuses a table that could not take a new medium's source. */
+export function requireSourceField(field?: Column): void {
+  const { columns } = table();
+  if (!field && columns.length >= columnLimit && !columns.some(({ type }) => type === 'source'))
+    throw new Error('Add room for a Source column before uploading.');
+}
+
+/**
+ * Makes an item that has just come onto the board the record's next version. Its source stands in the field given, else
+ * in the first one, which is made if there is none.
+ */
+export const addMedium = ({ id }: Row, item: Item, field?: Column, source?: Source): Promise<boolean> =>
+  mutateRecord(id, (record, { columns }) => {
+    let to = field ?? columns.find(({ type }) => type === 'source');
+    if (!to) columns.push((to = { id: crypto.randomUUID(), name: 'Source', type: 'source' }));
+    const before = latestOf(record)?.itemId;
+    for (const { id, type } of columns)
+      if (source && before && type === 'asset' && stored(record, id) === before) record.values[id] = item.id;
+    const medium = { itemId: item.id, assetId: item.assetId!, name: itemName(item) };
+    Object.assign(record, withVersion(record, medium, to.id, Date.now(), source));
+  });
 
 export function versionHistory({ versions = [] }: Row): void {
   const lineOf = (version: Version, at: number): HTMLElement => {

@@ -1,0 +1,43 @@
+// The links of a project, as people paste them and documents contain them.
+
+import { docsHost, driveHost, isAmong, meetingHosts, searchHosts } from './hosts.ts';
+
+/** https at its usual port, and nobody's name in it. */
+export const isPlainHttps = ({ protocol, username, password, port }: URL): boolean =>
+  protocol === 'https:' && !username && !password && !port;
+
+/** The address in one form, taken out of the redirect of a search engine. */
+export function normalizeLink(link: string): string {
+  const given = new URL(link);
+  const { searchParams } = given;
+  const isRedirect = searchHosts.includes(given.hostname) && given.pathname === '/url';
+  const wrapped = isRedirect && (searchParams.get('q') || searchParams.get('url'));
+  const url = wrapped ? new URL(wrapped) : given;
+  if (!isPlainHttps(url)) throw new Error('Project links must use public HTTPS addresses.');
+  return url.href;
+}
+
+const documentPath = /\/(?:file|presentation|document|spreadsheets)\/d\/([\w-]+)/;
+const folderPath = /\/drive\/folders\/([\w-]+)/;
+
+/** The same for all spellings of a link to one document or folder. */
+export function linkKey(link: string): string {
+  const url = new URL(normalizeLink(link));
+  const { hostname, pathname, searchParams } = url;
+  if (hostname === docsHost || hostname === driveHost) {
+    const [, id] = documentPath.exec(pathname) ?? folderPath.exec(pathname) ?? [];
+    const named = id ?? /^[\w-]+$/.exec(searchParams.get('id') ?? '')?.[0];
+    if (named) return `google:${named}`;
+  }
+  url.hash = '';
+  return url.href;
+}
+
+/** Whether it invites to a video call. */
+export function isMeetingLink(link: string): boolean {
+  try {
+    return isAmong(meetingHosts, new URL(normalizeLink(link)).hostname);
+  } catch {
+    return false;
+  }
+}

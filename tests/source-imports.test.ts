@@ -1,0 +1,86 @@
+// Records take media from shared links: the whole way from the table to the site and back to the saved board.
+
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
+import type { StoredTable } from '../src/tables/changes/requests.ts';
+import { tableOf } from '../src/tables/example.ts';
+import { type App, startApp } from './app.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
+import { type SharedSites, startSharedSites } from './shared-sites.ts';
+
+let service: TestService;
+let mara: TestMember;
+let sites: SharedSites;
+beforeAll(async () => {
+  [service, sites] = await Promise.all([startTestService(), startSharedSites()]);
+  mara = service.member('Mara');
+});
+afterAll(() => Promise.all([service.stop(), sites.stop()]));
+
+const staged = ({ profile }: App): string[] => readdirSync(join(profile, 'media-cache/project-imports'));
+
+test('a reviewed video becomes the next version of a record, and a failed upload is repeated alone', async () => {
+  sites.review('s/view/stair', { name: 'Stair.mp4', comments: [['Ana', '00:00:01:00', 'Darker']] });
+  const { id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } })).board;
+  const table = tableOf('plan', { Name: 'text', Source: 'source' }, ['Stair']) as StoredTable;
+  const operations = [{ tableId: 'plan', revision: -1, table }];
+  const body = { operationId: 'first', catalogRevision: 0, operations };
+  await ask(mara, tableRoutes.transaction, { board: id, body });
+
+  const app = await startApp({ member: mara, env: sites.env });
+  const { page } = app;
+  expect(await page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
+  await page.mouse.move(600, 1);
+  await page.click('#organize-tab');
+  await page.getByRole('button', { name: 'Add source' }).click();
+  await page.getByLabel('Shared file link').fill('https://next.frame.io/share/s/view/stair');
+  const failure = { method: 'POST', path: '/api/media-uploads', effect: { status: 503, error: 'Storage is busy.' } };
+  await service.diagnose('rules', failure);
+  await page.getByRole('button', { name: 'Import to board' }).click();
+  await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
+  expect(await page.getByRole('dialog').getByRole('status').textContent()).toBe('Storage is busy.');
+  expect(staged(app)).toHaveLength(1);
+
+  const asked = sites.requests.length;
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: 'v1 · Stair.mp4' }).waitFor();
+  expect(sites.requests).toHaveLength(asked);
+  await expect.poll(() => staged(app)).toEqual([]);
+  const state = await ask(mara, liveRoutes.live, { board: id, query: {} });
+  const [item] = 'scene' in state ? state.scene.items : [];
+  expect(item).toMatchObject({ name: 'Stair.mp4', frameio: { fileId: 'stair' } });
+  expect(item!.videoComments).toMatchObject([{ author: 'Ana', text: 'Darker', start: 1.001 }]);
+
+  sites.review('s/view/stair', { name: 'Stair.mp4', comments: [['Ana', '00:00:01:00', 'Lighter']] });
+  await page.getByRole('button', { name: 'Source actions' }).click();
+  await page.getByRole('menuitem', { name: 'Fetch comments' }).click();
+  await page.getByText('1 comments imported or updated.').waitFor();
+  await app.stop();
+});
+
+test('a board of this computer takes shared files, too, and none that can’t be shown', async () => {
+  const png = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  sites.file('www.dropbox.com/s/1/coast.png', { type: 'image/png', body: png });
+  sites.file('www.dropbox.com/s/1/broken.png', { type: 'image/png', body: png.subarray(0, 30) });
+  const app = await startApp({ env: sites.env });
+  const { page } = app;
+  await page.mouse.move(600, 1);
+  await page.click('#organize-tab');
+  await page.getByRole('button', { name: 'Blank table' }).click();
+  await page.locator('td').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Add version…' }).click();
+  await page.getByRole('button', { name: 'Use a shared link' }).click();
+  const link = page.getByLabel('Shared file link');
+  await link.fill('https://www.dropbox.com/s/1/broken.png?dl=0');
+  await link.press('Enter');
+  await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
+  expect(staged(app)).toEqual([]);
+  await page.getByRole('button', { name: 'Close' }).last().click();
+  await app.stop();
+});
