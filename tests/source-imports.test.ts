@@ -1,6 +1,6 @@
 // Records take media from shared links: the whole way from the table to the site and back to the saved board.
 
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
@@ -35,18 +35,24 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   expect(await page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
+  await page.locator('td[data-col="Source"]').click();
   await page.getByRole('button', { name: 'Add source' }).click();
   await page.getByLabel('Shared file link').fill('https://next.frame.io/share/s/view/stair');
-  const failure = { method: 'POST', path: '/api/media-uploads', effect: { status: 503, error: 'Storage is busy.' } };
-  await service.diagnose('rules', failure);
+  // The application also tries by itself.
+  const busy = { status: 503, error: 'Storage is busy.' };
+  await service.diagnose('rules', { method: 'POST', path: '/api/media-uploads', count: 8, effect: busy });
   await page.getByRole('button', { name: 'Import to board' }).click();
   await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
   expect(await page.getByRole('dialog').getByRole('status').textContent()).toBe('Storage is busy.');
   expect(staged(app)).toHaveLength(1);
 
   const asked = sites.requests.length;
-  await page.getByRole('button', { name: 'Retry' }).click();
-  await page.getByRole('button', { name: 'v1 · Stair.mp4' }).waitFor();
+  const version = page.getByText('v1 · Stair.mp4');
+  const retry = page.getByRole('button', { name: 'Retry' });
+  for (let tries = 0; tries < 8 && !(await version.isVisible()); tries++) {
+    await retry.click();
+    await version.or(retry).waitFor();
+  }
   expect(sites.requests).toHaveLength(asked);
   await expect.poll(() => staged(app)).toEqual([]);
   const state = await ask(mara, liveRoutes.live, { board: id, query: {} });
@@ -61,26 +67,35 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   await app.stop();
 });
 
-test('a board of this computer takes shared files, too, and none that can’t be shown', async () => {
-  const png = Buffer.from(
-    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-    'base64',
-  );
-  sites.file('www.dropbox.com/s/1/coast.png', { type: 'image/png', body: png });
-  sites.file('www.dropbox.com/s/1/broken.png', { type: 'image/png', body: png.subarray(0, 30) });
+test('a board of this computer takes shared files, too, but none that can’t be shown', async () => {
+  const picture = { type: 'image/jpeg', body: readFileSync('docs/board.jpg') };
+  sites.file('www.dropbox.com/s/1/coast.jpg', picture);
+  sites.file('www.dropbox.com/s/1/broken.jpg', { ...picture, body: picture.body.subarray(0, 100) });
   const app = await startApp({ env: sites.env });
   const { page } = app;
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
-  await page.getByRole('button', { name: 'Blank table' }).click();
-  await page.locator('td').first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Add version…' }).click();
-  await page.getByRole('button', { name: 'Use a shared link' }).click();
-  const link = page.getByLabel('Shared file link');
-  await link.fill('https://www.dropbox.com/s/1/broken.png?dl=0');
-  await link.press('Enter');
-  await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
+  await page.getByRole('button', { name: 'New table' }).click();
+  await page.getByLabel('Name your table').fill('Shots');
+  await page.getByRole('button', { name: 'Create table' }).click();
+  await page.getByRole('button', { name: 'Add row' }).click();
+  await page.keyboard.type('Coast');
+  await page.keyboard.press('Enter');
+  const importFile = async (name: string): Promise<void> => {
+    await page.locator('td[data-row]').first().click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Add version…' }).click();
+    await page.getByRole('button', { name: 'Use a shared link' }).click();
+    await page.getByLabel('Shared file link').fill(`https://www.dropbox.com/s/1/${name}?dl=0`);
+    await page.getByLabel('Shared file link').press('Enter');
+  };
+  await importFile('broken.jpg');
+  await page.getByText('Could not read broken.jpg.').waitFor();
   expect(staged(app)).toEqual([]);
-  await page.getByRole('button', { name: 'Close' }).last().click();
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click();
+
+  await importFile('coast.jpg');
+  await page.getByText('v1 · coast.jpg').waitFor();
+  const [file, mark] = staged(app);
+  expect(mark).toBe(`${file}.uploaded`);
   await app.stop();
 });

@@ -85,8 +85,8 @@ const itemOf = ({ id, name, type }: Asset, size: Size): Item => ({
 /** As many at a time as the browser loads from one host: more would spend their time waiting, and run out of it. */
 const lanes = 6;
 
-/** How large a medium is by itself. */
-async function dimensions(asset: Asset): Promise<Size> {
+/** How large a medium is by itself. Fails, with the reason, if it can't be shown. */
+export async function dimensions(asset: Asset): Promise<Size> {
   if (asset.type === 'file') return { w: 320, h: 160 };
   if (asset.type === 'audio') return { w: 420, h: 110 };
   for (const reader of readers) {

@@ -4,7 +4,7 @@ import { requireEdit } from '../../../canvas/page/board/access.ts';
 import { amend, dirty, edit } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave } from '../../../canvas/page/commands/autosave.ts';
-import { addImported } from '../../../canvas/page/commands/import.ts';
+import { addImported, dimensions } from '../../../canvas/page/commands/import.ts';
 import type { Provider } from '../../../imports/hosts.ts';
 import type { OnProgress } from '../../../imports/progress.ts';
 import { mergeFrameComments } from '../../../imports/review-comments.ts';
@@ -58,20 +58,21 @@ async function download(
   onProgress: OnProgress,
   isHere: () => boolean,
 ): Promise<Item> {
-  const { frameio, ...arrived } = await ask('source', { source, progressId });
-  const [asset] = arrived.assets;
+  const { assets, frameio } = await ask('source', { source, progressId });
+  const asset = assets[0]!;
   try {
     if (!isHere()) throw new Error('Board changed during import.');
     const review = frameio && mergeFrameComments({}, frameio, Date.now()).fields;
     onProgress({ stage: 'Adding media to board' });
     const before = new Set(scene.items);
-    await addImported(arrived, undefined, isHere);
+    const size = await dimensions(asset);
+    await addImported({ assets: [{ ...asset, size }], errors: [] }, undefined, isHere);
     const item = scene.items.find((item) => !before.has(item));
     if (!item) throw new Error('Could not open the downloaded media.');
     if (review) amend(item, review);
     return item;
   } catch (error) {
-    await ask('source-drop', { assetId: asset!.id }).catch(console.error);
+    await ask('source-drop', { assetId: asset.id }).catch(console.error);
     throw error;
   }
 }

@@ -52,7 +52,8 @@ export function editSource(row: Row, field?: Column): void {
   url.addEventListener('input', () => {
     const found = sourceIn(url.value);
     provider.textContent = found ? providerNames[found.provider] : 'Supported: Dropbox, Google Drive and Frame.io';
-    if (found) fault.hidden = true;
+    provider.hidden = false;
+    fault.hidden = true;
   });
   const upload = (): Promise<void> => {
     dialog.close();
@@ -65,6 +66,7 @@ export function editSource(row: Row, field?: Column): void {
     } catch (error) {
       fault.textContent = url.value.trim() && URL.canParse(url.value) ? sentence(error) : 'Paste a shared file link.';
       fault.hidden = false;
+      provider.hidden = true;
       return url.focus();
     }
     dialog.close();
