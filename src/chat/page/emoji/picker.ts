@@ -18,7 +18,7 @@ type EmojiList = typeof import('../../emoji-list.ts');
 /** The list is long, and the font large: both come when somebody is about to open the picker. */
 export async function warmEmojiPicker(): Promise<EmojiList> {
   const [list] = await Promise.all([import('../../emoji-list.ts'), emojiStyle()]);
-  await document.fonts.load('24px VQEmoji', '😀').catch(() => {});
+  await document.fonts.load('24px "Noto Color Emoji"', '😀').catch(() => {});
   return list;
 }
 

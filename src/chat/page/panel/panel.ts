@@ -89,7 +89,22 @@ function makePanel(): Panel {
     } else if (place === 'board') closeBoardChat();
   });
   takeFiles(element);
+  takeLetters(element, composer);
   return { element, feed: messages, composer };
+}
+
+/** Letters are meant for the message wherever the focus is in the chat, and never for the board behind it. */
+function takeLetters(element: HTMLElement, composer: Composer): void {
+  element.addEventListener('keydown', ({ target, key, ctrlKey, metaKey, altKey }) => {
+    const isWritten = (target as Element).closest('input, textarea, select, [contenteditable="true"]');
+    if (!isWritten && key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) composer.focus();
+  });
+  // The button that was pressed may have gone, such as one that sends again.
+  element.addEventListener('click', () =>
+    setTimeout(() => {
+      if (isOpen() && document.activeElement === document.body) element.focus({ preventScroll: true });
+    }),
+  );
 }
 
 /** Files that are dropped here are attached to what is being written, and none of the board's business. */
