@@ -24,14 +24,13 @@ beforeAll(async () => {
   for (const [at, file] of [oak, ash].entries())
     await sharp({ create: { width: 300 + at, height: 200, channels: 3, background: '#1d3557' } }).toFile(file);
   const env = { QUILLFEN_HOST_PORT: String(port) };
-  [mara, ilse] = await Promise.all([startApp({ profile, env }), startApp({ env })]);
+  mara = await startApp({ profile, env });
+  ilse = await startApp({ env });
 });
 afterAll(async () => {
-  await Promise.all([mara?.stop(), ilse?.stop()]);
   // The host goes on without them, should a check have failed.
-  const { admin } = JSON.parse(readFileSync(join(profile, 'collaboration-host/host.json'), 'utf8'));
-  const stop = { method: 'POST', headers: { 'X-Host-Secret': admin } };
-  await fetch(`http://127.0.0.1:${port}/stop`, stop).catch(() => {});
+  await mara?.page.evaluate(() => board.collaborate('stop')).catch(() => {});
+  await Promise.all([mara?.stop(), ilse?.stop()]);
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 

@@ -9,7 +9,7 @@ import { ties } from '../../canvas/page/commands/boards.ts';
 import { loadScene } from '../../canvas/page/commands/load.ts';
 import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { updateMedia } from '../../canvas/page/kinds/awaited.ts';
-import { notices, noticesChanged } from '../../canvas/page/panels/status.ts';
+import { marks, notices, noticesChanged } from '../../canvas/page/panels/status.ts';
 import { fitBoard } from '../../canvas/page/view/focus.ts';
 import type { Sent } from '../../cloud/live.ts';
 import { type InStep, keepInStep } from '../../cloud/page/in-step.ts';
@@ -61,6 +61,7 @@ export function installHostedBoard(): void {
   notices.add(() =>
     live?.offline ? { mark: 'Offline', text: 'Shared board · Connection lost', reason: live.offline } : undefined,
   );
+  marks.add(() => (live ? 'Shared board' : undefined));
   beforeSaving.add(async () => {
     if (!live || live.offline) return;
     live.edits.sync();
@@ -161,6 +162,7 @@ export function acceptLiveSnapshot(news: HostingEvent & { type: 'snapshot' }): v
 function setOffline(reason: string): void {
   if (!live) return;
   live.offline ??= reason;
+  live.people = [];
   liveChanged.tell();
   toast(reason, true);
 }

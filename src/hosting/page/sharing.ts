@@ -5,19 +5,21 @@ import { setSteps } from '../../canvas/page/board/steps.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
 import { byId } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
-import { kept } from '../../page/storage.ts';
+import { keep, kept } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
 import type { StoredMedium } from '../wire.ts';
 import { askHosting, begin, installHostedBoard, leave, live, liveChanged, sent } from './hosted-board.ts';
 
 /** Media that the owner may remove, as of the last look at the storage. */
 let removable: readonly string[] = [];
+const nameKey = 'shared-board-name';
 
 const text = (id: string): string => byId<HTMLInputElement>(id).value.trim();
 
 function ownName(): string {
   const name = text('collab-name');
   if (!name) throw new Error('Enter your name first.');
+  keep(nameKey, name);
   return name;
 }
 
@@ -85,9 +87,9 @@ export function installSharing(): void {
 
 export function showSharing(): void {
   const name = byId<HTMLInputElement>('collab-name');
-  name.value ||= kept('review-author') ?? '';
+  name.value ||= kept(nameKey) || kept('review-author') || '';
   byId<HTMLDialogElement>('collab-dialog').showModal();
-  if (!live) name.focus();
+  (live ? byId('collab-close') : name).focus();
 }
 
 /** What the dialog and the menu say of the connection. */
@@ -97,11 +99,15 @@ function updateLive(): void {
   for (const id of ['collab-connected', 'collab-leave']) byId(id).hidden = !live;
   byId('collab-owner').hidden = !isOwner;
   byId('collab-stop').hidden = !live?.hosting;
-  byId<HTMLInputElement>('collab-name').readOnly = !!live;
+  const name = byId<HTMLInputElement>('collab-name');
+  name.readOnly = !!live;
+  if (live) name.value = live.member.name;
   byId('collab-status').textContent = live
     ? `${live.name} · ${live.member.role}${live.offline ? ' · Connection lost' : ''}`
     : 'Host a board on this computer, or join an invitation.';
-  byId('collab-people').textContent = (live?.people ?? []).map(({ name, role }) => `${name} (${role})`).join(' · ');
+  const people = byId('collab-people');
+  people.textContent = (live?.people ?? []).map(({ name, role }) => `${name} (${role})`).join(' · ');
+  people.hidden = !people.textContent;
   if (!live) {
     byId<HTMLInputElement>('collab-invitation').value = '';
     showStorage([]);

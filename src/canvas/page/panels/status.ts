@@ -15,6 +15,8 @@ import { problem, problemChanged } from '../commands/autosave.ts';
 type Notice = { mark: string; text: string; reason: string };
 /** What else there is to say of the board, before anything else. */
 export const notices = openList<() => Notice | undefined>();
+/** What stands beside its name while all is well. */
+export const marks = openList<() => string | undefined>();
 export const noticesChanged = announcement();
 
 const work = { draw: updateStatus };
@@ -57,7 +59,7 @@ function updateStatus(): void {
   name!.textContent = opening ? 'Opening board…' : sceneName;
   const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
-  const mark = notice?.mark ?? (isViewer() ? 'View only' : undefined);
+  const mark = notice?.mark ?? (isViewer() ? 'View only' : [...marks].flatMap((say) => say() ?? [])[0]);
   unsaved!.hidden = opening || !(isDirty || mark);
   unsaved!.classList.toggle('in-words', !!mark);
   unsaved!.classList.toggle('is-failing', !!notice);

@@ -1,5 +1,6 @@
 // The tool rail's tools, how thick and how opaque the one in use draws, and where drawings belong.
 
+import { accessChanged, canEdit, opening } from '../board/access.ts';
 import {
   attachDrawings,
   attachesDrawings,
@@ -44,6 +45,7 @@ export function installToolbox(): void {
   };
   toolChanged.hear(paint);
   paint();
+  accessChanged.hear(() => document.body.classList.toggle('view-only', !canEdit() && !opening));
 }
 
 const slider = (id: string): [HTMLInputElement, HTMLOutputElement] => [
