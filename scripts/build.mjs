@@ -6,6 +6,7 @@ import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { writeSounds } from './sounds.mjs';
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 
@@ -13,6 +14,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const core = {
   'core/main': 'src/shell/core/main.ts',
   'core/save-worker': 'src/boards/core/save-worker.ts',
+  'core/screen-worker': 'src/platform/screen-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
   'service/main': 'src/service/main.ts',
   'host/main': 'src/hosting/service/main.ts',
@@ -22,6 +24,8 @@ const core = {
 const pages = {
   board: 'src/canvas/page/board',
   'chat-window': 'src/chat/page/window/chat-window',
+  call: 'src/calls/page/call',
+  'direct-call': 'src/calls/page/direct-call',
   dialog: 'src/shell/page/dialog',
   home: 'src/shell/page/home',
   loading: 'src/shell/page/loading',
@@ -42,6 +46,9 @@ export const laterStyles = {
   },
   'chat-window': { emoji: 'src/chat/page/emoji/emoji.css' },
 };
+
+/** What each page lets be heard. */
+const sounds = { board: ['notification'], 'direct-call': ['calling', 'ringing'] };
 
 async function markup(file) {
   const text = await readFile(file, 'utf8');
@@ -70,6 +77,7 @@ async function buildPage(name, stem, out) {
     }),
     markup(resolve(root, `${stem}.html`)),
     workers[name] && build({ ...page, entryPoints: workers[name] }),
+    sounds[name] && writeSounds(folder, sounds[name]),
   ]);
   await writeFile(join(folder, 'index.html'), withPreloads(text, firstParts(metafile, folder)));
 }

@@ -153,30 +153,26 @@ test('two windows of ours connect to each other directly', async () => {
   try {
     const other = await host.open({ ...common, page: 'dialog' });
     await other.loaded;
-    // Each describes itself once it knows all of its addresses.
-    const connect = (window: HostWindow, work: string) =>
+    // Each describes itself once it knows all of its addresses. What one says before the end of the other is open can be
+    // lost: so both speak, and answer the first word that they hear.
+    const connect = (window: HostWindow, offer?: unknown) =>
       window.evaluate(`(async () => {
-        globalThis.peer ??= new RTCPeerConnection();
+        globalThis.peer = new RTCPeerConnection();
+        const channel = peer.createDataChannel('call', { negotiated: true, id: 0 });
+        channel.onopen = () => channel.send('Hello');
+        globalThis.heard = new Promise((resolve) => (channel.onmessage = ({ data }) => resolve(data)));
+        heard.then(() => channel.send('Hello'));
         const ready = new Promise((resolve) => {
           peer.onicegatheringstatechange = () => peer.iceGatheringState === 'complete' && resolve();
         });
-        ${work};
+        if (${offer}) await peer.setRemoteDescription(${offer});
+        await peer.setLocalDescription();
         await ready;
         return JSON.stringify(peer.localDescription);
       })()`);
-    const offer = await connect(
-      board,
-      `const channel = peer.createDataChannel('call');
-        globalThis.heard = new Promise((resolve) => (channel.onmessage = ({ data }) => resolve(data)));
-        await peer.setLocalDescription()`,
-    );
-    const answer = await connect(
-      other,
-      `peer.ondatachannel = ({ channel }) => (channel.onopen = () => channel.send('Hello'));
-        await peer.setRemoteDescription(${offer});
-        await peer.setLocalDescription()`,
-    );
-    expect(await board.evaluate(`peer.setRemoteDescription(${answer}).then(() => heard)`)).toBe('Hello');
+    const answer = await connect(other, await connect(board));
+    await board.evaluate(`peer.setRemoteDescription(${answer})`);
+    expect(await Promise.all([board, other].map((window) => window.evaluate('heard')))).toEqual(['Hello', 'Hello']);
   } finally {
     await host.quit();
   }

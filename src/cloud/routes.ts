@@ -1,6 +1,7 @@
 // Every route of the online service: where it is, what is sent there and what is answered. A row arrives together
 // with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
 
+import type { CallServer, DirectCall, Participant } from '../calls/calls.ts';
 import type { Conversation } from '../chat/conversations.ts';
 import type { Attachment, MessagePage, NewMessage } from '../chat/messages.ts';
 import type { Presence, Report } from '../chat/presence.ts';
@@ -353,4 +354,38 @@ export const guestRoutes = {
   still: get('/review/:link/stills/:file')<{ answer: Bytes }>(),
   news: get('/review/:link/threads')<{ query: { since: string }; answer: GuestNews }>(),
   say: post('/review/:link/threads')<{ body: GuestWords; answer: Done }>(),
+};
+
+type Client = { clientId: string };
+
+/** A board has one call. Each window that takes part names itself by an id of its own. */
+export const callRoutes = {
+  boardCall: get('/api/boards/:board/call')<{ answer: { participants: Participant[]; enabled: boolean } }>(),
+  join: post('/api/boards/:board/call/join')<{
+    body: Client;
+    answer: { name: string; token: string; canEnd: boolean; servers?: CallServer[] };
+  }>(),
+  /** Every 20 seconds. */
+  heartbeat: post('/api/boards/:board/call/heartbeat')<{ body: Client; answer: Done }>(),
+  leave: post('/api/boards/:board/call/leave')<{ body: Client; answer: Done }>(),
+  /** For everybody. */
+  end: post('/api/boards/:board/call/end')<{ answer: Done }>(),
+  /** What a seat hears of the others (`SeatNews`); `after` is the number of the last signal that came. */
+  seatEvents: get('/api/call-seats/:seat/events')<{ query: { after?: string }; answer: Bytes }>(),
+  /** Passed on as it is. */
+  signal: post('/api/call-seats/:seat/signals')<{ body: { to: string; signal: unknown }; answer: Done }>(),
+};
+
+/** Calls from person to person. */
+export const directCallRoutes = {
+  calls: get('/api/direct-calls')<{ answer: { calls: DirectCall[] } }>(),
+  /** The caller chooses the id. */
+  start: post('/api/direct-calls')<{ body: { id: string; conversationId: string }; answer: { call: DirectCall } }>(),
+  call: get('/api/direct-calls/:call')<{ answer: { call: DirectCall } }>(),
+  accept: post('/api/direct-calls/:call/accept')<{ body: Client; answer: { call: DirectCall } }>(),
+  join: post('/api/direct-calls/:call/join')<{ body: Client; answer: { token: string; servers?: CallServer[] } }>(),
+  heartbeat: post('/api/direct-calls/:call/heartbeat')<{ body: Client; answer: Done }>(),
+  decline: post('/api/direct-calls/:call/decline')<{ body: Client; answer: Done }>(),
+  cancel: post('/api/direct-calls/:call/cancel')<{ body: Client; answer: Done }>(),
+  end: post('/api/direct-calls/:call/end')<{ body: Client; answer: Done }>(),
 };

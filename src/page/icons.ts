@@ -33,11 +33,11 @@ export const iconNames = [
   'checklist chevron choice clock clockedit close code columns copy count crop cut daterange datetime datetimerange',
   'diamond download dropbox dropper duration edit ellipse eraser external eye eyeoff file film filter fit folder follow',
   'formula frame frameio gantt gif google grid grip group heart highlighter home image kanban keyboard layers',
-  'layout leaf leave left link list lock lookup magnet marker memory mic minus moon more move mute note number',
+  'layout leaf leave left link list lock lookup magnet marker memory mic micoff minus moon more move mute note number',
   'orientation palette panel pause pdf pen people person photos pin play plus popout record redo refresh reply',
   'right rollup rows save screen search select send settings shape share smile snip sort sortup sound spark sparkle',
   'sun swap table tag text timeline top trash triangle undo unlock unpin up upload usage user userPlus useredit',
-  'video windowTop',
+  'video videooff windowTop',
 ] as const;
 
 export type IconName = Words<(typeof iconNames)[number]>;

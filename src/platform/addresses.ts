@@ -2,7 +2,12 @@
 
 import type { WindowOptions } from './host.ts';
 
-export const hostOf = (page: string): string => (page === 'board' ? 'board.localhost' : 'shell.localhost');
+/** They may be let use the microphone and the camera. Permissions belong to a host, so each has one of its own. */
+export const callPages: readonly string[] = ['call', 'direct-call'];
+const apart = ['board', ...callPages];
+export const pageHosts = [...apart, 'shell'].map((name) => `${name}.localhost`);
+
+export const hostOf = (page: string): string => `${apart.includes(page) ? page : 'shell'}.localhost`;
 
 export function addressOf({ page, query }: Pick<WindowOptions, 'page' | 'query'>): string {
   const search = query ? `?${new URLSearchParams(query)}` : '';

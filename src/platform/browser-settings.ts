@@ -7,6 +7,7 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { pageHosts } from './addresses.ts';
 import { gateAddress } from './gate.ts';
 
 type Settings = {
@@ -22,7 +23,7 @@ const never = 2;
 const noProxy = { mode: 'direct' } as const;
 
 /** Everything but our own pages goes through the gate; the browser would leave out all of this computer by itself. */
-export const throughGate = { server: gateAddress, bypass_list: '<-loopback>;shell.localhost' };
+export const throughGate = { server: gateAddress, bypass_list: ['<-loopback>', ...pageHosts].join(';') };
 
 export function settleBrowser(folder: string, profile = ownProfile): void {
   const file = join(folder, profile, 'Preferences');

@@ -73,7 +73,8 @@ export function startBrowser({ folder, port, address, headless, attachable }: Br
     '--disable-pinch',
     '--autoplay-policy=no-user-gesture-required',
     ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
-    ...(attachable ? ['--remote-debugging-port=0'] : []),
+    // A test's camera and microphone show and say something of their own.
+    ...(attachable ? ['--remote-debugging-port=0', '--use-fake-device-for-media-stream'] : []),
   ]);
 }
 

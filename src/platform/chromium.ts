@@ -15,6 +15,7 @@ import { rehearse, reportPort } from './rehearsal.ts';
 import { systemScreen } from './screen.ts';
 import { userSecrets } from './secrets.ts';
 import { answerPort } from './server.ts';
+import { systemSharing } from './sharing.ts';
 import { SiteProfiles } from './site-profiles.ts';
 import type { BrowserWindow } from './window.ts';
 
@@ -72,6 +73,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     const window = (parent ?? focused() ?? windows()[0]) as BrowserWindow | undefined;
     return (program: ChildProcess) => void window?.surface.then((surface) => surfaces.adopt(program, surface));
   };
+  const screen = systemScreen(hidden, surfaces.desktop, () => focused()?.pointer() ?? { x: 0, y: 0 });
   const host: Chromium = {
     ended,
     async open(window) {
@@ -81,7 +83,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
         return shown;
       }
       // The browser would put it into the profile used last.
-      if (window.site) await hidden.ready();
+      if (window.site || window.hosts) await hidden.ready();
       return pages.open(window);
     },
     async prepareSite(partition) {
@@ -109,7 +111,8 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     },
     dialogs: fileDialogs(over),
     clipboard: systemClipboard(hidden),
-    screen: systemScreen(hidden, surfaces.desktop, () => focused()?.pointer() ?? { x: 0, y: 0 }),
+    screen,
+    sharing: systemSharing({ devtools, screen, windows }),
     secrets: userSecrets(),
   };
   if (!launched.rehearsal) return host;

@@ -14,6 +14,10 @@ export function doorOf(origin: string): string {
   return `${hostname}:${port || (protocol === 'https:' ? 443 : 80)}`;
 }
 
+/** Whether a door leads to one of these hosts, or below it, by HTTPS. */
+export const isAt = (door: string, hosts: readonly string[] = []): boolean =>
+  hosts.some((host) => door === `${host}:443` || door.endsWith(`.${host}:443`));
+
 /** Is this request meant for somebody else? */
 export const passesGate = ({ url = '' }: IncomingMessage): boolean => url.startsWith('http://');
 

@@ -2,6 +2,7 @@
 // behind it, src/platform drives an installed Chromium; another host could take its place.
 // A capability that this computer lacks answers so with one sentence, and never pretends.
 
+import type { SharedPicture } from '../calls/calls.ts';
 import type { Rect, Size } from '../model/scene.ts';
 import type { BridgeTable } from '../shell/bridge.ts';
 
@@ -33,9 +34,11 @@ export type WindowOptions = {
   themed?: boolean;
   /** Whether a frame inside the page may go to an address; none may, unless this says so. */
   mayShow?: (navigation: FrameNavigation) => boolean;
-  bridge?: Bridge;
-  /** Only a window with a site reaches anything outside the application: that site. */
+  bridge?: Bridge | readonly Bridge[];
+  /** Only a window with a site, or with hosts, reaches anything outside the application: these. */
   site?: Site;
+  /** Its own page may ask these hosts, and all below them, over HTTPS. Nothing that it stores there is kept. */
+  hosts?: readonly string[];
   /** With a site: runs before the window shows anything. A page that this loads takes the place of the first one. */
   begin?: (window: HostWindow) => Promise<void>;
 };
@@ -97,6 +100,8 @@ export type HostWindow = {
   maximize(): Promise<void>;
   restore(): Promise<void>;
   setOnTop(on: boolean): Promise<void>;
+  /** Without a frame, over all of the screen. */
+  setFullscreen(on: boolean): Promise<void>;
   setTitle(title: string): void;
   /** In device-independent pixels of the screen. */
   bounds(): Promise<Rect & { state: WindowState }>;
@@ -124,6 +129,8 @@ export type HostWindow = {
   setCookie(cookie: Cookie): Promise<void>;
   /** Deletes all cookies and all that its site has stored. */
   clearStorage(): Promise<void>;
+  /** Lets its page use the microphone or the camera, or no longer. Only pages with a host of their own ever may. */
+  allow(device: 'microphone' | 'camera', may: boolean): Promise<void>;
   /** Has the browser let go of what it keeps only to be quick, such as decoded pictures that are out of view. */
   freeMemory(): Promise<void>;
   /** Runs a script in the page and awaits its promise. Fails, and never hangs, when the page's process is gone. */
@@ -184,6 +191,19 @@ export type Screen = {
   requireCapture(): void;
   /** One PNG for each display, at its native size. */
   capture(): Promise<{ display: string; png: Uint8Array }[]>;
+};
+
+/** A screen or a window that others may be shown. */
+export type Shareable = { id: string; name: string /** PNG, at most 300 by 180. */; thumbnail: Uint8Array };
+export type SharedView = {
+  /** The next picture that differs from the last, or nothing when there is none for a while. */
+  next(): Promise<SharedPicture | undefined>;
+  stop(): void;
+};
+export type Sharing = {
+  /** All but this window. Fails where no program may look at the screen. */
+  list(but: HostWindow): Promise<Shareable[]>;
+  open(id: string): Promise<SharedView>;
 };
 
 /** Encryption for this user alone. */
@@ -262,5 +282,6 @@ export type Host = {
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
   readonly screen: Screen;
+  readonly sharing: Sharing;
   readonly secrets: Secrets;
 };

@@ -3,10 +3,10 @@
 
 import { randomBytes } from 'node:crypto';
 import type { Rect, Size } from '../model/scene.ts';
-import { addressOf, hostOf } from './addresses.ts';
+import { addressOf, callPages, hostOf } from './addresses.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
-import { doorOf } from './gate.ts';
+import { doorOf, isAt } from './gate.ts';
 import type { Answerer, WindowOptions } from './host.ts';
 import {
   filesName,
@@ -146,7 +146,9 @@ export class Pages {
 
   /** Whether the site of an open window stands there. */
   isOpen(door: string): boolean {
-    return [...this.windows.values()].some(({ options }) => options.site && doorOf(options.site.origin) === door);
+    return [...this.windows.values()].some(
+      ({ options: { site, hosts } }) => (site && doorOf(site.origin) === door) || isAt(door, hosts),
+    );
   }
 
   async setTheme({ css, marks, siteCss }: PageTheme): Promise<void> {
@@ -194,17 +196,17 @@ export class Pages {
     const { x, y } = options.place ?? (await this.#centre(options.size, parent));
     const place = `left=${x},top=${y}`;
     const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
-    const { site } = options;
+    const profile = profileOf(options);
     const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h},${place}'); 0`;
     const openPage = async () =>
       devtools.send('Runtime.evaluate', { expression, userGesture: true }, await this.#frames.opener());
     const ready = withResolvers<void>();
-    if (site) this.#siteReady = ready.promise;
+    if (profile) this.#siteReady = ready.promise;
     try {
-      (site ? this.#options.profiles.open(site.partition, addressOf(options)) : openPage()).catch(reject);
+      (profile ? this.#options.profiles.open(profile, addressOf(options)) : openPage()).catch(reject);
       const window = await this.#setUp(await promise, options, surface);
       clearTimeout(timer);
-      if (site) {
+      if (profile) {
         await window.setBounds({ x, y, w, h });
         await options.begin?.(window);
       }
@@ -224,14 +226,16 @@ export class Pages {
 
   /**
    * A new page is ours if the core had asked for one, and one of our opener frames opened it. That of a window with a
-   * site comes from nowhere, already on its way to the page of ours that nothing else may open.
+   * profile of its own comes from nowhere, already on its way to the page of ours that nothing else may open.
    */
   #admit(attached: Attached): void {
     const { openerFrameId, targetId, url } = attached.targetInfo;
     const { options } = this.#expected ?? {};
     if (
       this.#expected &&
-      (options?.site ? !openerFrameId && url === addressOf(options) : this.#frames.isOpener(openerFrameId))
+      (options && profileOf(options)
+        ? !openerFrameId && url === addressOf(options)
+        : this.#frames.isOpener(openerFrameId))
     ) {
       this.#expected.resolve(attached);
       this.#expected = undefined;
@@ -252,7 +256,8 @@ export class Pages {
     const token = randomBytes(24).toString('base64url');
     const link: PageLink = new PageLink((channel, args) => this.#take(window, channel, args));
     this.#tokens.set(token, { host: hostOf(options.page), link });
-    const ids = { target: targetInfo.targetId, session: sessionId, window: 0 };
+    const { targetId: target, browserContextId: context } = targetInfo;
+    const ids = { target, session: sessionId, window: 0, ...(context && { context }) };
     const window: BrowserWindow = new BrowserWindow({ devtools, surfaces, surface, ids, options, link, token });
     this.windows.set(sessionId, window);
     const [{ windowId }] = await Promise.all([
@@ -269,6 +274,10 @@ export class Pages {
               sessionId,
             ),
           ]
+        : []),
+      // Else the browser would ask the user, whatever this window is for.
+      ...(callPages.includes(options.page)
+        ? (['microphone', 'camera'] as const).map((device) => window.allow(device, false))
         : []),
       devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId),
       this.#frames.attach(sessionId),
@@ -291,7 +300,8 @@ export class Pages {
       token,
       // No site comes near the media of a board.
       secret: site ? '' : this.#options.secret,
-      ...(options.bridge && { bridge: options.bridge }),
+      bridges: [options.bridge ?? []].flat(),
+      opensWindows: !profileOf(options),
       ...(site && { site: new URL(site.origin).origin }),
     };
     const add = async (source: string, worldName?: string): Promise<string> => {
@@ -326,7 +336,9 @@ export class Pages {
         return window.answered();
     }
     const { bridge, site } = window.options;
-    const members = Object.values((window.isOutside ? site?.bridge : bridge)?.members ?? {});
+    const members = [(window.isOutside ? site?.bridge : bridge) ?? []]
+      .flat()
+      .flatMap((each) => Object.values(each.members));
     // Whatever a page does to its own object, it reaches no more than its table names.
     if (!members.some((member) => member.channel === channel && member.kind !== 'event'))
       throw new Error('Unavailable.');
@@ -386,6 +398,9 @@ export class Pages {
     window.announce('closed');
   }
 }
+
+/** What reaches anything outside stands in a browser profile of its own. */
+const profileOf = ({ site, hosts }: WindowOptions): string | undefined => site?.partition ?? (hosts && 'calls');
 
 /** A small screen gets a smaller window. */
 function inTheMiddle(size: Size, screen: Protocol.Emulation.ScreenInfo): Rect {

@@ -50,15 +50,8 @@ export function systemScreen(
 }
 
 function cameraOf(desktop: X11 | Windows): Camera {
-  // Windows has places of its own for screens of different scale.
-  const areas = 'screens' in desktop ? desktop.screens() : [];
-  return async ({ bounds: { x, y, w, h }, scale }, index) => {
-    const [left, top, width, height] = areas[index] ?? [
-      Math.round(x * scale),
-      Math.round(y * scale),
-      Math.round(w * scale),
-      Math.round(h * scale),
-    ];
+  return async (display, index) => {
+    const [left, top, width, height] = areaOf(desktop, display, index);
     const [{ default: sharp }, pixels] = await Promise.all([
       import('sharp'),
       desktop.picture(left, top, width, height),
@@ -67,6 +60,17 @@ function cameraOf(desktop: X11 | Windows): Camera {
       .png({ compressionLevel: 2 })
       .toBuffer();
   };
+}
+
+/** A screen in the desktop's own pixels. */
+export function areaOf(
+  desktop: X11 | Windows,
+  { bounds: { x, y, w, h }, scale }: Display,
+  index: number,
+): [left: number, top: number, width: number, height: number] {
+  // Windows has places of its own for screens of different scale.
+  const area = 'screens' in desktop ? desktop.screens()[index] : undefined;
+  return area ?? [Math.round(x * scale), Math.round(y * scale), Math.round(w * scale), Math.round(h * scale)];
 }
 
 /** macOS asks the user itself whether the application may do this. */

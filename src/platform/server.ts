@@ -9,6 +9,8 @@ import { extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { callHost } from '../calls/calls.ts';
+import { callPages, hostOf, pageHosts } from './addresses.ts';
 import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
@@ -31,6 +33,12 @@ export const pagePolicy = [
   'trusted-types worker',
 ].join('; ');
 
+/** The page of a call may ask the service that hosts it, whose library works in threads of its own. */
+const callPolicy = pagePolicy
+  .replace("connect-src 'self'", `$& https://*.${callHost} wss://*.${callHost}`)
+  .replace("worker-src 'self'", '$& blob:')
+  .replace('trusted-types worker', '$& default');
+
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -42,6 +50,7 @@ const types: Record<string, string> = {
   '.png': 'image/png',
   '.woff2': 'font/woff2',
   '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
 };
 
 const largestBody = 256 * 1024 * 1024;
@@ -64,7 +73,6 @@ export type LoopbackServer = {
   close(): void;
 };
 
-const pageHost = /^(board|shell)\.localhost$/;
 const schemeHost = /^(pelmedia|vqchat|vqwidget)(-[\w-]+)?\.localhost$/;
 
 export function answerPort({ server, answer: hear }: Loopback, folder: string, door: BridgeDoor): LoopbackServer {
@@ -88,13 +96,13 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
     const scheme = schemeHost.exec(host)?.[1];
     if (scheme) return answerScheme(scheme, request, response, url);
     if (host === 'quillfen.localhost') return openerPage(response);
-    if (!pageHost.test(host)) return refuse(response, 403, 'Unavailable');
+    if (!pageHosts.includes(host)) return refuse(response, 403, 'Unavailable');
     if (url.pathname === '/bridge/body') return takeBody(request, response, url);
     if (request.method !== 'GET') return refuse(response, 405, 'Unavailable');
-    return page(response, url);
+    return page(response, url, callPages.some((name) => hostOf(name) === host) ? callPolicy : pagePolicy);
   }
 
-  async function page(response: ServerResponse, url: URL): Promise<void> {
+  async function page(response: ServerResponse, url: URL, policy: string): Promise<void> {
     const path = url.pathname.endsWith('/') ? `${url.pathname}index.html` : url.pathname;
     if (path.endsWith('.html')) await door.documentReady();
     // `normalize` settles every "..", so nothing outside the folder can be named.
@@ -106,7 +114,7 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
       'Content-Length': content.length,
       'Cache-Control': 'no-store',
       'X-Content-Type-Options': 'nosniff',
-      ...(path.endsWith('.html') && { 'Content-Security-Policy': pagePolicy }),
+      ...(path.endsWith('.html') && { 'Content-Security-Policy': policy }),
     });
     response.end(content);
   }
@@ -191,8 +199,7 @@ function refuse(response: ServerResponse, status: number, text: string): void {
 function openerPage(response: ServerResponse): void {
   response.writeHead(200, {
     'Content-Type': 'text/html',
-    'Content-Security-Policy':
-      "default-src 'none'; img-src data:; frame-ancestors http://board.localhost http://shell.localhost",
+    'Content-Security-Policy': `default-src 'none'; img-src data:; frame-ancestors ${pageHosts.map((host) => `http://${host}`).join(' ')}`,
   });
   response.end('<!doctype html><title>opener</title>');
 }

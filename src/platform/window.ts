@@ -1,6 +1,7 @@
 // One window of the application and its page.
 
 import type { Rect } from '../model/scene.ts';
+import { hostOf } from './addresses.ts';
 import { Course } from './course.ts';
 import type { Devtools } from './devtools.ts';
 import { type Edge, pulled } from './edge-resize.ts';
@@ -16,7 +17,7 @@ export type WindowParts = {
   /** The window's id on the X server, where there is one. */
   surface: Promise<number | undefined>;
   /** What the browser calls it. */
-  ids: { target: string; session: string; window: number };
+  ids: { target: string; session: string; window: number; context?: string };
   options: WindowOptions;
   link: PageLink;
   /** Lets the page's bridge in. */
@@ -148,6 +149,10 @@ export class BrowserWindow implements HostWindow {
     this.#onTop = on;
   }
 
+  async setFullscreen(on: boolean): Promise<void> {
+    await this.#setState(on ? 'fullscreen' : 'normal');
+  }
+
   setTitle(title: string): void {
     this.evaluate(`document.title = ${JSON.stringify(title)}; 0`).catch(() => {});
   }
@@ -263,6 +268,15 @@ export class BrowserWindow implements HostWindow {
     const { origin } = new URL(options.site!.origin);
     await devtools.send('Network.clearBrowserCookies', undefined, this.session);
     await devtools.send('Storage.clearDataForOrigin', { origin, storageTypes: 'all' }, this.session);
+  }
+
+  async allow(device: 'microphone' | 'camera', may: boolean): Promise<void> {
+    const origin = `http://${hostOf(this.options.page)}`;
+    const { context: browserContextId } = this.#parts.ids;
+    await this.#parts.devtools.send('Browser.setPermission', {
+      ...{ origin, permission: { name: device }, setting: may ? 'granted' : 'denied' },
+      ...(browserContextId && { browserContextId }),
+    });
   }
 
   async freeMemory(): Promise<void> {

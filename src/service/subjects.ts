@@ -1,11 +1,11 @@
 // Every subject of the online service. A new one is one more line here.
 
+import { calls } from '../calls/service/calls.ts';
 import { attachments } from '../chat/service/attachments.ts';
 import { conversations } from '../chat/service/conversations.ts';
 import { emoji } from '../chat/service/emoji.ts';
 import { gifKey } from '../chat/service/gif-key.ts';
 import { messages } from '../chat/service/messages.ts';
-
 import { people } from '../chat/service/people.ts';
 import { accounts } from '../cloud/service/accounts.ts';
 import { boardMedia } from '../cloud/service/board-media.ts';
@@ -44,6 +44,7 @@ export const subjects: readonly Subject[] = [
   attachments,
   gifKey,
   reviews,
+  calls,
   tables,
   tableSharing,
   tableImages,

@@ -13,6 +13,7 @@ import type {
   Saved,
   SaveOptions,
 } from '../boards/board-files.ts';
+import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
@@ -134,6 +135,7 @@ export const boardBridge = {
   /** Typed by `askReviews` in src/review/page/links. */
   reviewShare: request<[action: string, data: object], unknown>('review-share'),
   onReviewProgress: event<PublishProgress>('review-share-progress'),
+  ...callMembers,
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),

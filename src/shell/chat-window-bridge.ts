@@ -1,5 +1,6 @@
 // The bridge object `board` of the chat's own window: what the chat uses of the canvas page's, and the way back.
 
+import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
 import { peopleMembers } from '../people/bridge.ts';
@@ -11,6 +12,7 @@ const { copyChatImage, openLink, boardLink, cloudHome, filePath, theme } = board
 export const chatWindowBridge = {
   ...chatMembers,
   ...directMembers,
+  ...callMembers,
   ...peopleMembers,
   ...{ copyChatImage, openLink, boardLink, cloudHome, filePath, theme },
   /**

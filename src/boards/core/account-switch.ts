@@ -10,13 +10,15 @@ import { queueWrite } from './write-queue.ts';
 
 type Canvases = Pick<Canvas, 'window' | 'saveAll'>;
 
-/** Fails, and leaves everything as it is, when the board can't be saved. */
+/** Fails, and leaves everything as it is, when the board can't be saved, or for a reason of `refuse`. */
 export async function emptyForSwitch(
   profile: string,
   { window, saveAll }: Canvases,
   hasPending: () => boolean,
+  refuse: () => void,
 ): Promise<void> {
   if (!(await saveAll()) || hasPending()) throw new Error('Finish saving your board before switching accounts.');
+  refuse();
   await queueWrite(async () => {
     const autosave = autosaveFile(profile);
     // An untitled board is kept like before any other; of an empty one there is nothing to keep.

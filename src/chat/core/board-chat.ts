@@ -5,7 +5,7 @@ import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
-import { accountRoutes, emojiRoutes, peopleRoutes, taskRoutes } from '../../cloud/routes.ts';
+import { accountRoutes, callRoutes, emojiRoutes, peopleRoutes, taskRoutes } from '../../cloud/routes.ts';
 import { type Fields, isText } from '../../model/reading.ts';
 import type { NewTask } from '../../people/task.ts';
 import type { HostWindow } from '../../platform/host.ts';
@@ -70,6 +70,7 @@ export function boardChat({ api, events, openBoard, callBoard, requests, heard }
     'profile-save': (_, { boardId, ...fields }) => ask(api, accountRoutes.changeProfile, { body: fields }),
     'invite-call': ({ id }, { users }) =>
       ask(api, peopleRoutes.inviteToCall, { board: id, body: { users: users as string[] } }),
+    'call-status': ({ id }) => ask(api, callRoutes.boardCall, { board: id }),
     tasks: ({ id }) => ask(api, taskRoutes.tasks, { board: id }),
     'task-save': ({ id }, { boardId, ...task }) => ask(api, taskRoutes.save, { board: id, body: task as NewTask }),
     'task-status': ({ id }, { id: task, completed }) =>

@@ -3,14 +3,14 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { isText } from '../../model/reading.ts';
-import { eventRoutes } from '../routes.ts';
+import { callRoutes, eventRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { askBytes } from './ask.ts';
 
 export type ServiceEvent = { readonly type: string; readonly [field: string]: unknown };
 type Hear = (event: ServiceEvent) => void;
-/** Of a board, of a conversation, or of whoever is signed in. */
-export type Source = { board: string } | { conversation: string } | 'account';
+/** Of a board, of a conversation, of a seat in a call, or of whoever is signed in. */
+export type Source = { board: string } | { conversation: string } | { seat: string; after: number } | 'account';
 
 const longestLine = 65_536;
 /**
@@ -55,6 +55,10 @@ export async function hear(api: Api, source: Source, listener: Hear, signal: Abo
 
 function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> {
   if (source === 'account') return askBytes(api, eventRoutes.account, {}, { signal });
+  if ('seat' in source) {
+    const { seat, after } = source;
+    return askBytes(api, callRoutes.seatEvents, { seat, query: { after: String(after) } }, { signal });
+  }
   const [kind, place] = 'board' in source ? ['boards', source.board] : ['conversations', source.conversation];
   return askBytes(api, eventRoutes.place, { kind, place }, { signal });
 }

@@ -39,11 +39,8 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
       if (frame.src === address) frame.dispatchEvent(new Event('crashed'));
   });
   Object.defineProperty(window, '__quillfenSecret', { value: SETUP.secret });
-  if (SETUP.bridge)
-    Object.defineProperty(window, SETUP.bridge.name, {
-      value: bridgeObject(SETUP.bridge.members, socket),
-      enumerable: true,
-    });
+  for (const { name, members } of SETUP.bridges)
+    Object.defineProperty(window, name, { value: bridgeObject(members, socket), enumerable: true });
   guardNavigation();
   guardMenu();
   guardFocus(PRESS);
@@ -51,8 +48,7 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
   reportState(socket);
   addEventListener('load', () =>
     setTimeout(() => {
-      // Windows that open from here would belong to the site.
-      if (!SETUP.site) addOpener();
+      if (SETUP.opensWindows) addOpener();
       if (SETUP.resizable) addEdges(socket);
     }),
   );

@@ -11,14 +11,17 @@ export type PageSetup = {
   secret: string;
   /** A window without a frame is resized by its edges. */
   resizable: boolean;
-  bridge?: { name: string; members: BridgeTable };
+  bridges: readonly PageBridge[];
+  /** Windows that open from here stand in the same browser profile, which must be ours. */
+  opensWindows: boolean;
   /** The origin of the site whose pages the window shows as well. */
   site?: string;
 };
+export type PageBridge = { name: string; members: BridgeTable };
 export type PageTheme = { css: string; marks: Record<string, string>; siteCss: string };
 
 /** The same for the script beside a site's pages, which speaks to the core through two functions of its world. */
-export type SiteSetup = Pick<PageSetup, 'theme' | 'resizable' | 'bridge'>;
+export type SiteSetup = Pick<PageSetup, 'theme' | 'resizable'> & { bridge?: PageBridge };
 export const siteWorld = { name: 'quillfen', say: '__quillfenSay', hear: '__quillfenHear' } as const;
 
 // Messages on the bridge's socket, as JSON:

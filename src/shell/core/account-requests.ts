@@ -15,6 +15,7 @@ import { boardBridge } from '../board-bridge.ts';
 import { homeBridge } from '../home-bridge.ts';
 import { answer } from './answers.ts';
 import type { LocalBoards } from './board-requests.ts';
+import type { Calls } from './call-requests.ts';
 import type { Canvas } from './canvas-window.ts';
 import type { ShowDialog } from './message-box.ts';
 
@@ -29,10 +30,11 @@ type Parts = {
   collaboration: Pick<Collaboration, 'session'>;
   localBoards: LocalBoards;
   teamBoards: Pick<TeamBoards, 'open' | 'hasPending'>;
+  calls: Pick<Calls, 'refuse'>;
 };
 
 export function answerAccountRequests(parts: Parts): CloudAccount {
-  const { host, app, setting, session, canvas, showDialog, collaboration, localBoards, teamBoards } = parts;
+  const { host, app, setting, session, canvas, showDialog, collaboration, localBoards, teamBoards, calls } = parts;
   const account = setupCloudAccount({
     host,
     session,
@@ -47,7 +49,9 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     onBoard: teamBoards.open,
     async prepareSwitch() {
       if (collaboration.session) throw new Error('Leave the hosted session before switching accounts.');
-      await emptyForSwitch(setting.profile, canvas, teamBoards.hasPending);
+      await emptyForSwitch(setting.profile, canvas, teamBoards.hasPending, () =>
+        calls.refuse('Leave your call before switching accounts.'),
+      );
     },
   });
   session.onChange(() => canvas.window().tell(boardBridge.onTestUserIdentity.channel, null));

@@ -16,11 +16,27 @@ import type { Notifications } from '../../people/core/notifications.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answer, answerWindow } from './answers.ts';
+import type { Calls } from './call-requests.ts';
 import type { Canvas } from './canvas-window.ts';
 
-type Parts = { host: Host; session: Session; events: AccountEvents; canvas: Canvas; notifications: Notifications };
+type Parts = {
+  host: Host;
+  session: Session;
+  events: AccountEvents;
+  canvas: Canvas;
+  notifications: Notifications;
+  calls: Pick<Calls, 'window' | 'boardId' | 'boardOf'>;
+};
 
-export function answerChatRequests({ host, session, events, canvas, notifications }: Parts): void {
+/** Answers the way to the chat's own window, while there is one. */
+export function answerChatRequests({
+  host,
+  session,
+  events,
+  canvas,
+  notifications,
+  calls,
+}: Parts): () => HostWindow | undefined {
   const { api } = session;
   events.hear(notifications.heard);
   const { dialogs, clipboard } = host;
@@ -34,23 +50,27 @@ export function answerChatRequests({ host, session, events, canvas, notification
     session,
     opened: notifications.alsoTell,
   });
-  const windows = (): HostWindow[] => [canvas.window(), own()].filter((window) => window !== undefined);
+  const windows = (): HostWindow[] => [canvas.window(), own(), calls.window()].filter((window) => window !== undefined);
   answerPreviews(host, video);
   const requests = placeRequests({
     ...{ api, dialogs, clipboard, video, canvas: canvas.window },
     demandOpen({ kind, id }) {
-      if (kind === 'boards' && openBoard().team?.id !== id)
+      if (kind === 'boards' && openBoard().team?.id !== id && calls.boardId() !== id)
         throw new Error('Open this team board before using its chat.');
     },
     progress(record) {
       for (const window of windows()) window.tell(boardBridge.onChatProgress.channel, record);
     },
   });
-  answerWindow(boardBridge.chat, boardChat({ api, events, openBoard, requests, heard: notifications.heard }));
+  answerWindow(
+    boardBridge.chat,
+    boardChat({ api, events, openBoard, callBoard: calls.boardOf, requests, heard: notifications.heard }),
+  );
   answerWindow(
     boardBridge.direct,
     directChat({ api, events, canvas: canvas.window, chatWindow: own, requests, notifications }),
   );
+  return own;
 }
 
 function answerPreviews(host: Pick<Host, 'openLink'>, video: ChatVideo): void {

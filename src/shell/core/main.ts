@@ -26,11 +26,12 @@ async function start(): Promise<void> {
     rehearsal: env['QUILLFEN_REHEARSAL'] === '1',
   });
   const { startServices } = await import('./services.ts');
-  const { host, canvas } = await startServices(launched, isSingle);
+  const { host, canvas, finish } = await startServices(launched, isSingle);
   if (isSingle) void hearStarts(profile, canvas.show);
   canvas.window().on('closed', () => host.quit());
   const wanted = await host.ended;
   await writesDone();
+  await Promise.race([finish(), wait(2000)]);
   if (!wanted)
     throw new Error(
       'The browser that shows the windows has stopped. Start Quillfen again; your last autosave is kept.',

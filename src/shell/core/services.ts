@@ -25,6 +25,7 @@ import { boardBridge } from '../board-bridge.ts';
 import { answerAccountRequests } from './account-requests.ts';
 import { answer, answerPage } from './answers.ts';
 import { answerBoardRequests } from './board-requests.ts';
+import { answerCallRequests } from './call-requests.ts';
 import { type Canvas, canvasWindow } from './canvas-window.ts';
 import { answerChatRequests } from './chat-requests.ts';
 import { messageBoxes } from './message-box.ts';
@@ -33,11 +34,14 @@ import { answerReviewRequests } from './review-requests.ts';
 import { answerTestUserRequests } from './test-user-requests.ts';
 import { answerUpdateRequests } from './update-requests.ts';
 
-/** `isSingle` tells that no other application works on this profile. */
+/**
+ * `isSingle` tells that no other application works on this profile. `finish` resolves when the online service has been
+ * told all that it has to know at the end.
+ */
 export async function startServices(
   launched: Launched,
   isSingle: boolean,
-): Promise<{ host: Chromium; canvas: Canvas }> {
+): Promise<{ host: Chromium; canvas: Canvas; finish(): Promise<unknown> }> {
   const { profile } = launched;
   const board = {
     ...launched.first,
@@ -85,14 +89,19 @@ export async function startServices(
   });
   answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app);
-  const account = answerAccountRequests({ host, app, setting, session, canvas, showDialog, collaboration, ...boards });
   const events = accountEvents(session);
+  const calls = answerCallRequests({ host, session, events, canvas, notifications, chatWindow: () => chatWindow() });
+  const chatWindow = answerChatRequests({ host, session, events, canvas, notifications, calls });
+  const account = answerAccountRequests({
+    ...{ host, app, setting, session, canvas, showDialog, collaboration, calls },
+    ...boards,
+  });
   answerUpdateRequests({
     ...{ host, app, profile, canvas, account, showDialog },
     isHosting: () => !!collaboration.session,
+    isCalling: calls.isBusy,
     isSyncing: boards.teamBoards.hasPending,
   });
-  answerChatRequests({ host, session, events, canvas, notifications });
   const testUsers = answerTestUserRequests({
     ...{ host, app, profile, address: setting.address, session, canvas },
     showBoard: boards.teamBoards.open,
@@ -123,5 +132,5 @@ export async function startServices(
     .then(account.prepare)
     .then(boards.teamBoards.finishAll)
     .catch(() => {});
-  return { host, canvas };
+  return { host, canvas, finish: calls.left };
 }

@@ -23,16 +23,17 @@ type Parts = {
   account: Pick<CloudAccount, 'getWindow' | 'showsBoards'>;
   showDialog: ShowDialog;
   isHosting(): boolean;
+  isCalling(): boolean;
   isSyncing(): boolean;
 };
 
 export function answerUpdateRequests(parts: Parts): void {
-  const { host, app, profile, canvas, account, showDialog, isHosting, isSyncing } = parts;
+  const { host, app, profile, canvas, account, showDialog, isHosting, isCalling, isSyncing } = parts;
   const { updater, why } = updaterOf(app, profile);
   const updates = appUpdates({
     ...{ updater, why, current, showDialog },
     isBusy: busyRule({
-      isCalling: () => false,
+      isCalling,
       isHosting,
       isSyncing,
       isDirty: () => openBoard().dirty,

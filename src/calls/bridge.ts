@@ -1,0 +1,92 @@
+// What pages ask about calls, and the bridge objects of the windows that show one.
+
+import { chatMembers } from '../chat/bridge.ts';
+import { peopleMembers } from '../people/bridge.ts';
+import { event, filePath, request } from '../shell/bridge.ts';
+import type { CallServer, DirectCall, SeatNews, SharedPicture } from './calls.ts';
+
+/** In every window from which calls begin. */
+export const callMembers = {
+  /** Joins the call of the open team board, in a window of its own. */
+  openCall: request<[boardId: string], true>('board-call-open'),
+  openDirectCall: request<[conversationId: string], void>('direct-call-open'),
+  /** The chat of a board stands in its call's window as long as there is one. */
+  onCallChat: event<{ active: boolean; boardId: string }>('call-chat-location'),
+};
+
+export type Connection = {
+  readonly boardId: string;
+  readonly clientId: string;
+  /** Of the board. */
+  readonly name: string;
+  /** Of the meeting: `isDirect` tells how to connect. */
+  readonly token: string;
+  /** May end the call for everybody. */
+  readonly canEnd: boolean;
+  readonly servers: readonly CallServer[];
+};
+/** A screen or a window that may be shown to the others; its picture is a data address. */
+export type Source = { readonly id: string; readonly name: string; readonly thumbnail: string };
+export type Device = 'audio' | 'video';
+
+/** What any page with a meeting asks: the data, and the answer. */
+export type MeetingActions = {
+  heartbeat: [data: undefined, answer: unknown];
+  /** To the page with that seat. */
+  signal: [data: { to: string; signal: object }, answer: unknown];
+};
+
+export type CallActions = MeetingActions & {
+  bootstrap: [data: undefined, answer: Connection];
+  /** For everybody. */
+  end: [data: undefined, answer: boolean];
+  leave: [data: undefined, answer: boolean];
+  fullscreen: [data: boolean, answer: boolean];
+  minimize: [data: undefined, answer: boolean];
+  /** From then on the page may use it. */
+  media: [data: Device, answer: boolean];
+  sources: [data: undefined, answer: Source[]];
+  share: [data: string, answer: boolean];
+  /** Begins to look at what was chosen. */
+  capture: [data: undefined, answer: boolean];
+  /** The next picture of it, or nothing when it stays as it is. */
+  picture: [data: undefined, answer: SharedPicture | undefined];
+  'stop-capture': [data: undefined, answer: boolean];
+};
+
+export type DirectConnection = { readonly call: DirectCall; readonly clientId: string; readonly callSounds: boolean };
+export type DirectCallActions = MeetingActions & {
+  bootstrap: [data: undefined, answer: DirectConnection];
+  status: [data: undefined, answer: DirectCall & { callSounds: boolean }];
+  media: [data: undefined, answer: undefined];
+  accept: [data: undefined, answer: { call: DirectCall }];
+  join: [data: undefined, answer: { token: string; servers: CallServer[] }];
+  decline: [data: undefined, answer: undefined];
+  cancel: [data: undefined, answer: undefined];
+  end: [data: undefined, answer: undefined];
+  close: [data: undefined, answer: undefined];
+};
+
+const news = event<SeatNews>('call-news');
+
+export const callBridge = {
+  /** Typed by `askCall` in src/calls/page. */
+  action: request<[action: string, data?: unknown], unknown>('call-action'),
+  onNews: news,
+  onFullscreen: event<boolean>('call-fullscreen'),
+};
+
+export const directCallBridge = {
+  /** Typed by `askDirectCall` in src/calls/page. */
+  action: request<[action: string, data?: unknown], unknown>('direct-call-action'),
+  onNews: news,
+};
+
+/** The `board` of a call's window: what the chat beside the tiles needs. */
+export const callChatBridge = {
+  ...chatMembers,
+  ...peopleMembers,
+  openLink: request<[address: string], void>('open-link'),
+  copyChatImage: request<[address: string], true>('chat-copy-image'),
+  filePath: filePath(),
+};

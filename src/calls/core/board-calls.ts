@@ -1,0 +1,233 @@
+// The call of a team board, in a window of its own: there is one at most. Its page gets the microphone, the camera and
+// a picture of the screen only after it has asked for each, and the seat goes back when the window closes.
+
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { OpenBoard } from '../../boards/core/open-board.ts';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { callRoutes } from '../../cloud/routes.ts';
+import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
+import { answerWindow } from '../../shell/core/answers.ts';
+import {
+  type CallActions,
+  type Connection,
+  callBridge,
+  callChatBridge,
+  callMembers,
+  type Device,
+  type Source,
+} from '../bridge.ts';
+import { callHost, isDirect } from '../calls.ts';
+import { withAddresses } from './call-servers.ts';
+import { hearSeat } from './seat.ts';
+
+export type CallParts = {
+  host: Pick<Host, 'open' | 'sharing'>;
+  api: Api;
+  openBoard(): Pick<OpenBoard, 'team'>;
+  /** Those that show the chat beside the board, and hear where it is now. */
+  chatWindows(): readonly HostWindow[];
+  /** Hears of the window before it shows anything. */
+  opened(window: HostWindow): void;
+  /** The call has been left. */
+  left(): void;
+};
+
+/** In milliseconds: how long a choice counts. */
+const choiceLasts = 15_000;
+/** The service may still be about to open or to close the call. */
+const joinPause = 400;
+const mostJoins = 8;
+
+const deviceOf = { audio: 'microphone', video: 'camera' } as const;
+
+export type BoardCalls = ReturnType<typeof boardCalls>;
+
+export function boardCalls({ host, api, openBoard, chatWindows, opened, left }: CallParts) {
+  let connection: Connection | Pick<Connection, 'boardId' | 'clientId'> | undefined;
+  let window: HostWindow | undefined;
+  let sources: readonly Source[] = [];
+  let chosen: { id: string; until: number } | undefined;
+  let view: SharedView | undefined;
+  /** Seats that are being given back. */
+  const leaving = new Set<Promise<unknown>>();
+
+  const tellChats = (active: boolean, boardId: string): void => {
+    for (const each of chatWindows()) each.tell(callMembers.onCallChat.channel, { active, boardId });
+  };
+
+  function leave({ boardId: board, clientId }: Pick<Connection, 'boardId' | 'clientId'>): void {
+    const done = ask(api, callRoutes.leave, { board, body: { clientId } }).catch(() => {});
+    leaving.add(done);
+    void done.then(() => leaving.delete(done)).then(left);
+  }
+
+  async function join(board: string, clientId: string): Promise<Connection> {
+    for (let tries = 1; ; tries++) {
+      try {
+        const joined = await ask(api, callRoutes.join, { board, body: { clientId } });
+        return { ...joined, boardId: board, clientId, servers: await withAddresses(joined.servers) };
+      } catch (error) {
+        if (tries === mostJoins || !(error as Error).message.includes('call is starting or closing')) throw error;
+        await wait(joinPause);
+      }
+    }
+  }
+
+  function forgetChoice(): void {
+    sources = [];
+    chosen = undefined;
+    view?.stop();
+    view = undefined;
+  }
+
+  async function open(boardId: string): Promise<true> {
+    if (!boardId || openBoard().team?.id !== boardId) throw new Error('Open this team board before joining its call.');
+    if (window) {
+      if (connection?.boardId !== boardId) throw new Error('Leave your current call before joining another board.');
+      await window.show();
+      return true;
+    }
+    if (connection) throw new Error('A call is already connecting.');
+    const seat = { boardId, clientId: randomUUID() };
+    connection = seat;
+    try {
+      const joined = await join(boardId, seat.clientId);
+      connection = joined;
+      forgetChoice();
+      await show(joined);
+      return true;
+    } catch (error) {
+      const opened = window as HostWindow | undefined;
+      if (opened) await opened.destroy();
+      else {
+        connection = undefined;
+        leave(seat);
+      }
+      throw error;
+    }
+  }
+
+  async function show(joined: Connection): Promise<void> {
+    const shown = await host.open({
+      page: 'call',
+      title: `${joined.name} · Board call`,
+      size: { w: 880, h: 660 },
+      least: { w: 550, h: 420 },
+      background: '#1c2025',
+      frame: false,
+      ...(!isDirect(joined.token) && { hosts: [callHost] }),
+      bridge: [
+        { name: 'callBridge', members: callBridge },
+        { name: 'board', members: callChatBridge },
+      ],
+    });
+    window = shown;
+    opened(shown);
+    const over = new AbortController();
+    void hearSeat(api, joined.clientId, (news) => shown.tell(callBridge.onNews.channel, news), over.signal);
+    let isFull = false;
+    shown.on('resize', async () => {
+      const { state } = await shown.bounds();
+      if ((state === 'fullscreen') === isFull) return;
+      isFull = !isFull;
+      shown.tell(callBridge.onFullscreen.channel, isFull);
+    });
+    shown.on('closed', () => {
+      over.abort();
+      tellChats(false, joined.boardId);
+      window = connection = undefined;
+      forgetChoice();
+      leave(joined);
+    });
+    tellChats(true, joined.boardId);
+  }
+
+  type Actions = {
+    [Name in keyof CallActions]: (
+      data: CallActions[Name][0],
+      joined: Connection,
+      asking: HostWindow,
+    ) => CallActions[Name][1] | Promise<CallActions[Name][1]>;
+  };
+  const actions: Actions = {
+    bootstrap: (_, joined) => joined,
+    heartbeat: (_, { boardId: board, clientId }) => ask(api, callRoutes.heartbeat, { board, body: { clientId } }),
+    signal: ({ to, signal }, { clientId: seat }) => ask(api, callRoutes.signal, { seat, body: { to, signal } }),
+    async end(_, { boardId: board }, asking) {
+      await ask(api, callRoutes.end, { board });
+      void asking.destroy();
+      return true;
+    },
+    leave(_, __, asking) {
+      void asking.destroy();
+      return true;
+    },
+    async fullscreen(on, _, asking) {
+      await asking.setFullscreen(on === true);
+      return on === true;
+    },
+    async minimize(_, __, asking) {
+      await asking.minimize();
+      return true;
+    },
+    async media(device: Device, _, asking) {
+      if (!Object.hasOwn(deviceOf, device)) throw new Error('Invalid media device.');
+      await asking.allow(deviceOf[device], true);
+      return true;
+    },
+    async sources(_, __, asking) {
+      const found = await host.sharing.list(asking);
+      sources = found.map(({ id, name, thumbnail }) => {
+        const picture = Buffer.from(thumbnail).toString('base64');
+        return { id, name, thumbnail: `data:image/png;base64,${picture}` };
+      });
+      return [...sources];
+    },
+    share(id) {
+      if (!sources.some((source) => source.id === id)) throw new Error('Choose a screen or window again.');
+      chosen = { id, until: Date.now() + choiceLasts };
+      sources = [];
+      return true;
+    },
+    async capture() {
+      const choice = chosen;
+      chosen = undefined;
+      if (!choice || choice.until < Date.now()) throw new Error('Choose a screen or window again.');
+      view?.stop();
+      view = undefined;
+      const next = await host.sharing.open(choice.id);
+      if (window) view = next;
+      else next.stop();
+      return true;
+    },
+    async picture() {
+      if (!view) throw new Error('Nothing is shared.');
+      return view.next();
+    },
+    'stop-capture'() {
+      view?.stop();
+      view = undefined;
+      return true;
+    },
+  };
+
+  answerWindow(callMembers.openCall, (_, boardId) => open(boardId));
+  answerWindow(callBridge.action, (asking, action, data) => {
+    if (asking !== window || !connection || !('token' in connection)) throw new Error('Call unavailable.');
+    if (!Object.hasOwn(actions, action)) throw new Error('Unknown call action.');
+    return actions[action as keyof CallActions](data as never, connection, asking);
+  });
+
+  return {
+    window: (): HostWindow | undefined => window,
+    boardId: (): string | undefined => connection?.boardId,
+    /** In a call, or about to be. */
+    isBusy: (): boolean => !!connection,
+    /** The board whose call this window shows. */
+    boardOf: (asking: HostWindow): string | undefined => (asking === window ? connection?.boardId : undefined),
+    /** Resolves when the service has been told of every call that was left. */
+    left: (): Promise<unknown> => Promise.all(leaving),
+  };
+}

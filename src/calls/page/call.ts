@@ -1,0 +1,233 @@
+// The window of a board's call: joins the meeting, shows the people in it, and leaves nothing on when it closes.
+
+import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
+import { byId } from '../../page/elements.ts';
+import { type IconName, icon, iconButton } from '../../page/icons.ts';
+import { type BridgeObject, sentence } from '../../shell/bridge.ts';
+import type { callBridge as CallBridge, Device } from '../bridge.ts';
+import { askCall } from './ask-call.ts';
+import type { Meeting } from './meeting.ts';
+import { openMeeting } from './open-meeting.ts';
+import { chooseSource } from './share-dialog.ts';
+import { screenTrack } from './shared-screen.ts';
+import { drawPeople } from './tiles.ts';
+
+declare const callBridge: BridgeObject<typeof CallBridge>;
+
+const heartbeats = 20_000;
+/** Of the meeting, to say goodbye. */
+const patience = 3000;
+
+let meeting: Meeting | undefined;
+let isJoined = false;
+let isStopping = false;
+let isFullscreen = false;
+let heart = 0;
+const switching = new Set<Device | 'screen'>();
+
+const status = (text: string): void => {
+  byId('status').textContent = text;
+};
+
+/** A control whose failure stands in the status line. */
+const control =
+  (work: () => unknown): (() => Promise<void>) =>
+  async () => {
+    try {
+      await work();
+    } catch (error) {
+      console.error(error);
+      status(sentence(error));
+    }
+  };
+
+function press(id: string, work: () => unknown): HTMLButtonElement {
+  const button = byId<HTMLButtonElement>(id);
+  button.onclick = control(work);
+  return button;
+}
+
+function label(button: HTMLButtonElement, name: IconName, text: string, title = ''): void {
+  if (button.textContent !== text || button.dataset['icon'] !== name) button.replaceChildren(icon(name), text);
+  button.dataset['icon'] = name;
+  button.title = title;
+}
+
+async function start(): Promise<void> {
+  const connection = await askCall('bootstrap');
+  byId('board-name').textContent = connection.name;
+  byId('end').hidden = !connection.canEnd;
+  meeting = await openMeeting(
+    { token: connection.token, changed: draw, left: () => void leave() },
+    {
+      clientId: connection.clientId,
+      servers: connection.servers,
+      send: (to, signal) => askCall('signal', { to, signal }),
+      hear: callBridge.onNews,
+    },
+  );
+  await meeting.join();
+  isJoined = true;
+  await askCall('heartbeat');
+  draw();
+  status('Connected · microphone and camera are off.');
+  keepSeat();
+}
+
+function keepSeat(): void {
+  let failures = 0;
+  heart = window.setInterval(async () => {
+    try {
+      await askCall('heartbeat');
+      failures = 0;
+    } catch {
+      if (++failures < 2 || isStopping) return;
+      status('Call connection lost. Leaving safely.');
+      await leave();
+    }
+  }, heartbeats);
+}
+
+function draw(): void {
+  if (!meeting || !isJoined || isStopping) return;
+  byId('notice').hidden = true;
+  drawPeople(meeting);
+  const { me, others } = meeting;
+  const people = others.length + 1;
+  const [microphone, camera] = [me.microphone ? 'on' : 'off', me.camera ? 'on' : 'off'];
+  status(`Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`);
+  drawControls(meeting);
+}
+
+function drawControls({ me }: Meeting): void {
+  const device = (id: 'microphone' | 'camera', kind: Device, name: string, icons: [on: IconName, off: IconName]) => {
+    const button = byId<HTMLButtonElement>(id);
+    const on = !!me[id];
+    const isSwitching = switching.has(kind);
+    button.disabled = isSwitching;
+    button.ariaPressed = String(on);
+    button.classList.toggle('off', !on);
+    const title = isSwitching ? 'Please wait…' : `Click to turn ${on ? 'off' : 'on'}`;
+    label(button, icons[on ? 0 : 1], isSwitching ? `Switching ${id}…` : `${name} ${on ? 'on' : 'off'}`, title);
+  };
+  device('microphone', 'audio', 'Mic', ['mic', 'micoff']);
+  device('camera', 'video', 'Camera', ['video', 'videooff']);
+  const share = byId<HTMLButtonElement>('share');
+  const text = me.screen ? 'Stop sharing' : 'Share screen';
+  share.disabled = switching.has('screen');
+  share.ariaPressed = String(!!me.screen);
+  label(share, 'screen', text, text);
+}
+
+/** While something is switched, its button waits. */
+async function during(what: Device | 'screen', work: () => Promise<void>): Promise<void> {
+  if (!meeting || switching.has(what)) return;
+  switching.add(what);
+  draw();
+  try {
+    await work();
+  } finally {
+    switching.delete(what);
+    draw();
+  }
+}
+
+const toggleMicrophone = () =>
+  during('audio', async () => {
+    const on = !meeting!.me.microphone;
+    if (on) await askCall('media', 'audio');
+    await meeting!.setMicrophone(on);
+  });
+
+const toggleCamera = () =>
+  during('video', async () => {
+    const on = !meeting!.me.camera;
+    if (on) await askCall('media', 'video');
+    await meeting!.setCamera(on);
+  });
+
+const toggleScreen = () =>
+  during('screen', async () => {
+    if (meeting!.me.screen) return meeting!.setScreen(undefined);
+    const source = await chooseSource(await askCall('sources'));
+    if (!source || isStopping) return;
+    await askCall('share', source.id);
+    await askCall('capture');
+    const ended = () => {
+      void askCall('stop-capture').catch(() => {});
+      if (meeting?.me.screen === track) void meeting?.setScreen(undefined);
+    };
+    const track: MediaStreamTrack = await screenTrack({ next: () => askCall('picture'), ended });
+    await meeting!.setScreen(track);
+  });
+
+async function endForEveryone(): Promise<void> {
+  const button = byId<HTMLButtonElement>('end');
+  const question = 'End for everyone?';
+  if (button.textContent !== question)
+    return label(button, 'people', question, 'Click again to end the call for everyone');
+  await askCall('end');
+}
+
+function release(): void {
+  clearInterval(heart);
+  for (const track of [meeting?.me.microphone, meeting?.me.camera, meeting?.me.screen]) track?.stop();
+}
+
+async function leave(): Promise<void> {
+  if (isStopping) return;
+  isStopping = true;
+  clearInterval(heart);
+  status('Leaving call…');
+  for (const id of ['microphone', 'camera', 'share']) byId<HTMLButtonElement>(id).disabled = true;
+  const left = meeting?.leave().catch(() => {});
+  await Promise.race([left, new Promise((resolve) => setTimeout(resolve, patience))]);
+  release();
+  await askCall('leave').catch(() => {});
+}
+
+const setFullscreen = (on: boolean) => askCall('fullscreen', on);
+
+function drawFullscreen(on: boolean): void {
+  isFullscreen = on;
+  iconButton(byId('fullscreen'), 'fit', on ? 'Leave fullscreen (Esc)' : 'Enter fullscreen');
+}
+
+installDialogDismiss();
+iconButton(
+  press('minimize', () => askCall('minimize')),
+  'minus',
+  'Minimize',
+);
+iconButton(press('close', leave), 'close', 'Leave call');
+iconButton(byId('share-close'), 'close', 'Cancel');
+press('fullscreen', () => setFullscreen(!isFullscreen));
+drawFullscreen(false);
+label(press('microphone', toggleMicrophone), 'micoff', 'Mic off');
+label(press('camera', toggleCamera), 'videooff', 'Camera off');
+label(press('share', toggleScreen), 'screen', 'Share screen');
+label(press('end', endForEveryone), 'people', 'End for everyone');
+label(press('leave', leave), 'leave', 'Leave call');
+callBridge.onFullscreen(drawFullscreen);
+addEventListener('keydown', (event) => {
+  const isDialogs = document.querySelector('dialog:modal');
+  if (event.key === 'Escape' && isFullscreen && !isDialogs && !event.defaultPrevented)
+    void control(() => setFullscreen(false))();
+});
+addEventListener('pagehide', () => {
+  isStopping = true;
+  void meeting?.leave().catch(() => {});
+  release();
+});
+
+try {
+  await start();
+} catch (error) {
+  console.error(error);
+  status(sentence(error));
+  isJoined = false;
+  await meeting?.leave().catch(() => {});
+  byId('notice').hidden = false;
+  byId('notice').textContent = 'Could not join this call. Close this window and try again.';
+  for (const id of ['screens', 'cameras']) byId(id).replaceChildren();
+}

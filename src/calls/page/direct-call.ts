@@ -1,0 +1,216 @@
+// The window of a call from person to person: it rings, is answered, and then shows the other one.
+
+import { byId } from '../../page/elements.ts';
+import { type IconName, icon } from '../../page/icons.ts';
+import { type BridgeObject, sentence } from '../../shell/bridge.ts';
+import type { directCallBridge } from '../bridge.ts';
+import type { DirectCall } from '../calls.ts';
+import { askDirectCall } from './ask-call.ts';
+import type { Meeting } from './meeting.ts';
+import { openMeeting } from './open-meeting.ts';
+import { installOwnPicture } from './own-picture.ts';
+import { isRinging, ring, stopRing } from './ring.ts';
+import { play } from './tracks.ts';
+
+declare const privateCall: BridgeObject<typeof directCallBridge>;
+
+/** In milliseconds. */
+const [statusEvery, controlsStay] = [1000, 5000];
+/** In turns of the status. */
+const heartbeatEvery = 5;
+const mostFailures = 3;
+
+let call: DirectCall;
+let clientId: string;
+let meeting: Meeting | undefined;
+let isJoining = false;
+let isStopping = false;
+/** The user has pressed "Answer" here. */
+let hasAnswered = false;
+let clock = 0;
+let controls = 0;
+const voice = new Audio();
+const [answer, end] = [byId<HTMLButtonElement>('answer'), byId<HTMLButtonElement>('end')];
+
+function say(text: string): void {
+  byId('status').textContent = text;
+  byId('state').textContent = text;
+}
+
+async function start(): Promise<void> {
+  const { callSounds, ...connection } = await askDirectCall('bootstrap');
+  ({ call, clientId } = connection);
+  document.title = `${call.peer.name} · Quillfen call`;
+  for (const id of ['name', 'peer']) byId(id).textContent = call.peer.name;
+  say(call.outgoing ? 'Calling…' : 'Incoming video call');
+  answer.hidden = call.outgoing;
+  end.textContent = call.outgoing ? 'Cancel' : 'Decline';
+  end.hidden = false;
+  if (callSounds) ringNow();
+  let turn = 0;
+  let failures = 0;
+  let isAsking = false;
+  const look = async (): Promise<void> => {
+    if (isAsking || isStopping) return;
+    isAsking = true;
+    try {
+      await follow(turn);
+      failures = 0;
+    } catch {
+      if (++failures === mostFailures) await finish('end');
+    } finally {
+      if (call.state === 'accepted') turn++;
+      isAsking = false;
+    }
+  };
+  clock = window.setInterval(look, statusEvery);
+  await look();
+}
+
+const ringNow = (): void => ring(call.outgoing ? 'calling' : 'ringing');
+
+async function follow(turn: number): Promise<void> {
+  const { callSounds, ...now } = await askDirectCall('status');
+  if (isStopping) return;
+  call = now;
+  if (!callSounds || call.state !== 'ringing') stopRing();
+  else if (!isRinging() && !hasAnswered) ringNow();
+  if (call.state === 'over') return finish('close');
+  if (call.state !== 'accepted') return;
+  if (call.outgoing) void join();
+  // Answered in another window of the same person.
+  else if (!hasAnswered) return finish('close');
+  if (meeting && turn % heartbeatEvery === 0) await askDirectCall('heartbeat');
+}
+
+async function join(): Promise<void> {
+  if (isJoining || isStopping || meeting) return;
+  isJoining = true;
+  try {
+    await askDirectCall('media');
+    const { token, servers } = await askDirectCall('join');
+    const next = await openMeeting(
+      { token, changed: draw, left: () => void finish('end') },
+      {
+        clientId,
+        servers,
+        send: (to, signal) => askDirectCall('signal', { to, signal }),
+        hear: privateCall.onNews,
+      },
+    );
+    if (isStopping) return await next.leave();
+    meeting = next;
+    await Promise.all([next.join(), useDevices(next)]);
+    stopRing();
+    document.body.classList.add('connected');
+    answer.hidden = true;
+    for (const id of ['microphone', 'camera']) byId(id).hidden = false;
+    end.textContent = 'End call';
+    draw();
+    showControls();
+  } catch (error) {
+    say(sentence(error));
+    await finish('end');
+  } finally {
+    isJoining = false;
+  }
+}
+
+/** Without a camera one can still talk, and without either listen. */
+async function useDevices(next: Meeting): Promise<void> {
+  const found = await Promise.allSettled([next.setMicrophone(true), next.setCamera(true)]);
+  for (const each of found) if (each.status === 'rejected') console.error(each.reason);
+}
+
+function draw(): void {
+  if (!meeting || isStopping) return;
+  const { me, others } = meeting;
+  const [peer] = others;
+  show('remote', peer?.camera);
+  show('own', me.camera);
+  play(voice, peer?.microphone);
+  button('microphone', me.microphone ? 'mic' : 'micoff', me.microphone ? 'Mute' : 'Unmute');
+  button('camera', me.camera ? 'video' : 'videooff', me.camera ? 'Camera off' : 'Camera on');
+  say(peer ? 'Connected' : 'Waiting for the other person…');
+}
+
+function show(id: string, track: MediaStreamTrack | undefined): void {
+  const video = byId<HTMLVideoElement>(id);
+  play(video, track);
+  video.hidden = !track;
+  document.body.classList.toggle(`has-${id}`, !!track);
+}
+
+function button(id: string, name: IconName, text: string): void {
+  const element = byId(id);
+  if (element.textContent !== text) element.replaceChildren(icon(name), text);
+}
+
+function showControls(): void {
+  document.body.classList.remove('quiet');
+  clearTimeout(controls);
+  if (meeting) controls = window.setTimeout(() => document.body.classList.add('quiet'), controlsStay);
+}
+
+function release(): void {
+  clearInterval(clock);
+  clearTimeout(controls);
+  stopRing();
+  for (const track of [meeting?.me.microphone, meeting?.me.camera]) track?.stop();
+}
+
+async function finish(action: 'end' | 'cancel' | 'decline' | 'close'): Promise<void> {
+  if (isStopping) return;
+  isStopping = true;
+  release();
+  await meeting?.leave().catch(() => {});
+  await askDirectCall(action)
+    .catch(() => askDirectCall('close'))
+    .catch(() => {});
+}
+
+const toggle = (line: 'microphone' | 'camera') => async (): Promise<void> => {
+  const on = !meeting?.me[line];
+  const press = byId<HTMLButtonElement>(line);
+  press.disabled = true;
+  try {
+    await (line === 'camera' ? meeting?.setCamera(on) : meeting?.setMicrophone(on));
+  } catch (error) {
+    say(sentence(error));
+  } finally {
+    press.disabled = false;
+  }
+};
+
+answer.onclick = async () => {
+  answer.disabled = true;
+  try {
+    await askDirectCall('media');
+    hasAnswered = true;
+    ({ call } = await askDirectCall('accept'));
+    stopRing();
+    await join();
+  } catch (error) {
+    hasAnswered = false;
+    say(sentence(error));
+    answer.disabled = false;
+  }
+};
+end.onclick = () => void finish(meeting ? 'end' : call?.outgoing ? 'cancel' : 'decline');
+byId('microphone').onclick = toggle('microphone');
+byId('camera').onclick = toggle('camera');
+addEventListener('click', showControls);
+addEventListener('keydown', showControls);
+addEventListener('pagehide', () => {
+  isStopping = true;
+  release();
+  void meeting?.leave().catch(() => {});
+});
+installOwnPicture(byId('own'));
+document.body.append(voice);
+
+try {
+  await start();
+} catch (error) {
+  say(sentence(error));
+}

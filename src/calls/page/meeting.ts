@@ -1,0 +1,37 @@
+// A meeting as the pages of calls see it, whatever connects the people in it.
+
+/** What somebody shows and says at this moment. */
+export type Person = {
+  readonly id: string;
+  readonly name: string;
+  readonly microphone: MediaStreamTrack | undefined;
+  readonly camera: MediaStreamTrack | undefined;
+  readonly screen: MediaStreamTrack | undefined;
+  /** What is heard of the screen. */
+  readonly screenSound?: MediaStreamTrack | undefined;
+};
+
+export type Meeting = {
+  join(): Promise<void>;
+  /** The own devices are off afterwards. */
+  leave(): Promise<void>;
+  readonly me: Person;
+  /** In the order in which they came. */
+  readonly others: readonly Person[];
+  /** The page may use the device by then. */
+  setMicrophone(on: boolean): Promise<void>;
+  setCamera(on: boolean): Promise<void>;
+  /** Shows a picture of the screen to the others, or no longer. */
+  setScreen(picture: MediaStreamTrack | undefined): Promise<void>;
+};
+
+export type MeetingOptions = {
+  token: string;
+  /** Somebody came or left, or shows something else. */
+  changed(): void;
+  /** The meeting is over for this page, without its doing. */
+  left(): void;
+};
+
+/** Small enough for a dozen people at once. */
+export const cameraSize = { width: { ideal: 640 }, height: { ideal: 360 }, frameRate: { ideal: 20 } };

@@ -1,0 +1,142 @@
+// Who sits in which call at this moment, and what their pages tell each other to get connected. Nothing of it is
+// stored: when the service starts anew, each seat's next heartbeat brings it back.
+
+import type { ServerResponse } from 'node:http';
+import { Refusal } from '../../service/refusal.ts';
+import { Reply } from '../../service/reply.ts';
+import type { Service } from '../../service/subject.ts';
+import { mostSeats, type Seat, type SeatNews } from '../calls.ts';
+
+/** In milliseconds after the last heartbeat; sooner for those who don't even listen any more. */
+const lapse = 60_000;
+const lapseUnheard = 25_000;
+/** Of those that a seat may have missed while its stream was broken. */
+const mostSignals = 200;
+const mostEnded = 10_000;
+
+type Signal = Extract<SeatNews, { type: 'signal' }>;
+type Held = { seat: Seat; room: string; heard: number; streams: number; lapse: NodeJS.Timeout; signals: Signal[] };
+
+const placeOf = (clientId: string): string => `seat:${clientId}`;
+
+export class Rooms {
+  readonly #service: Pick<Service, 'streams' | 'now'>;
+  readonly #changed: (room: string) => void;
+  readonly #seats = new Map<string, Held>();
+  /** Those that may not come back. */
+  readonly #ended = new Set<string>();
+  #number = 0;
+
+  constructor(service: Pick<Service, 'streams' | 'now'>, changed: (room: string) => void) {
+    this.#service = service;
+    this.#changed = changed;
+  }
+
+  /** In the order in which they came. */
+  in(room: string): Seat[] {
+    return [...this.#seats.values()].flatMap((held) => (held.room === room ? [held.seat] : []));
+  }
+
+  /** Takes a seat, or keeps it. */
+  sit(room: string, seat: Seat): void {
+    const { clientId } = seat;
+    if (this.#ended.has(clientId)) throw new Refusal(409, 'This call has ended.');
+    const held = this.#seats.get(clientId);
+    if (held) {
+      if (held.seat.userId !== seat.userId || held.room !== room) throw new Refusal(409, 'This seat is taken.');
+      held.heard = this.#service.now();
+      this.#watch(held);
+      return;
+    }
+    if (this.in(room).length >= mostSeats)
+      throw new Refusal(409, `This call is full: it has room for ${mostSeats} people.`);
+    const heard = this.#service.now();
+    const taken: Held = { seat, room, heard, streams: 0, lapse: setTimeout(() => {}), signals: [] };
+    this.#seats.set(clientId, taken);
+    this.#watch(taken);
+    this.#tell(room);
+  }
+
+  /** For good. */
+  leave(clientId: string, account: string): void {
+    const held = this.#seats.get(clientId);
+    if (held && held.seat.userId !== account) return;
+    this.#end(clientId);
+    if (held) this.#give(held);
+  }
+
+  end(room: string): void {
+    for (const held of [...this.#seats.values()]) {
+      if (held.room !== room) continue;
+      this.#service.streams.tell(placeOf(held.seat.clientId), { type: 'over' });
+      this.#end(held.seat.clientId);
+      this.#give(held);
+    }
+  }
+
+  /** What others have to tell this seat, after the signal with this number. */
+  listen(clientId: string, account: string, after: number): Reply {
+    const held = this.#own(clientId, account);
+    const { status, headers, write } = this.#service.streams.open(placeOf(clientId), account);
+    return new Reply(status, headers, (response: ServerResponse) => {
+      held.streams++;
+      response.once('close', () => {
+        held.streams--;
+        this.#watch(held);
+      });
+      write(response);
+      const news: SeatNews[] = [this.#seatsOf(held.room), ...held.signals.filter(({ number }) => number > after)];
+      for (const each of news) response.write(`${JSON.stringify(each)}\n`);
+      this.#watch(held);
+    });
+  }
+
+  signal(from: string, account: string, to: unknown, signal: unknown): void {
+    const sender = this.#own(from, account);
+    const held = typeof to === 'string' ? this.#seats.get(to) : undefined;
+    // Who has just left needs no answer any more.
+    if (!held || held.room !== sender.room) return;
+    const news: Signal = { type: 'signal', number: ++this.#number, from, signal };
+    held.signals.push(news);
+    if (held.signals.length > mostSignals) held.signals.shift();
+    this.#service.streams.tell(placeOf(held.seat.clientId), news);
+  }
+
+  #own(clientId: string, account: string): Held {
+    const held = this.#seats.get(clientId);
+    if (held?.seat.userId !== account) throw new Refusal(404, 'You are not in this call.');
+    return held;
+  }
+
+  #end(clientId: string): void {
+    this.#ended.add(clientId);
+    if (this.#ended.size > mostEnded) this.#ended.delete(this.#ended.values().next().value!);
+  }
+
+  #give(held: Held): void {
+    const { clientId } = held.seat;
+    clearTimeout(held.lapse);
+    if (this.#seats.get(clientId) !== held) return;
+    this.#seats.delete(clientId);
+    this.#service.streams.end(placeOf(clientId));
+    this.#tell(held.room);
+  }
+
+  /** Gives the seat back when nothing has been heard of it for too long. */
+  #watch(held: Held): void {
+    clearTimeout(held.lapse);
+    if (this.#seats.get(held.seat.clientId) !== held) return;
+    const left = held.streams ? held.heard + lapse - this.#service.now() : lapseUnheard;
+    held.lapse = setTimeout(() => this.#give(held), left).unref();
+  }
+
+  #seatsOf(room: string): SeatNews {
+    return { type: 'seats', seats: this.in(room) };
+  }
+
+  #tell(room: string): void {
+    const news = this.#seatsOf(room);
+    for (const { clientId } of this.in(room)) this.#service.streams.tell(placeOf(clientId), news);
+    this.#changed(room);
+  }
+}

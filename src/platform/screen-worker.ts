@@ -1,0 +1,64 @@
+// The thread that looks at one screen while it is shared: each "next" is answered by a picture that differs from the
+// last one, or by nothing when there has been none for a while.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { parentPort, workerData } from 'node:worker_threads';
+import sharp, { type Sharp } from 'sharp';
+import type { SharedPicture } from '../calls/calls.ts';
+import type { Display } from './host.ts';
+import { areaOf, macCamera } from './screen.ts';
+import { X11 } from './x11.ts';
+
+export type ScreenJob = {
+  display: Display;
+  index: number;
+  /** Of a picture. */
+  widest: number;
+  /** In milliseconds. */
+  patience: number;
+};
+
+/** In milliseconds, while nothing changes. */
+const pause = 100;
+
+type Seen = { bytes: Buffer; picture: () => Sharp; pointer?: { x: number; y: number } };
+
+async function eye({ display, index }: ScreenJob): Promise<() => Promise<Seen>> {
+  if (process.platform === 'darwin') {
+    const camera = macCamera();
+    return async () => {
+      const bytes = await camera(display, index);
+      return { bytes, picture: () => sharp(bytes) };
+    };
+  }
+  const desktop = process.platform === 'win32' ? new (await import('./windows.ts')).Windows() : await X11.connect();
+  if (!desktop) throw new Error('This computer lets no program take a picture of its screen.');
+  const [left, top, width, height] = areaOf(desktop, display, index);
+  return async () => {
+    const [bytes, { x, y }] = await Promise.all([desktop.picture(left, top, width, height), desktop.pointer()]);
+    const pointer = { x: (x - left) / width, y: (y - top) / height };
+    const isHere = pointer.x >= 0 && pointer.x < 1 && pointer.y >= 0 && pointer.y < 1;
+    const raw = { width, height, channels: 3 } as const;
+    return { bytes, picture: () => sharp(bytes, { raw }), ...(isHere && { pointer }) };
+  };
+}
+
+const job = workerData as ScreenJob;
+const look = await eye(job);
+let last: Seen | undefined;
+
+async function next(): Promise<SharedPicture | undefined> {
+  for (const end = Date.now() + job.patience; Date.now() < end; await wait(pause)) {
+    const seen = await look();
+    const isSame =
+      last?.bytes.equals(seen.bytes) && last.pointer?.x === seen.pointer?.x && last.pointer?.y === seen.pointer?.y;
+    if (isSame) continue;
+    last = seen;
+    const small = seen.picture().resize({ width: job.widest, withoutEnlargement: true });
+    const jpeg = (await small.jpeg({ quality: 80 }).toBuffer()).toString('base64');
+    return { jpeg, ...(seen.pointer && { pointer: seen.pointer }) };
+  }
+  return undefined;
+}
+
+parentPort?.on('message', async () => parentPort?.postMessage(await next()));

@@ -1,0 +1,102 @@
+// How long it takes until somebody who joins a call sees the others, and what a call costs the board beside it.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { createBoard } from '../src/cloud/service/boards.ts';
+import { liveStore } from '../src/cloud/service/live-store.ts';
+import { setRole } from '../src/cloud/service/members.ts';
+import { limits } from '../src/model/scene.ts';
+import { board as boardOf, item } from '../src/model/small-scene.ts';
+import { type App, startApp } from './app.ts';
+import { middle, report } from './measure.ts';
+import { startTestService } from './service.ts';
+
+const service = await startTestService();
+const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
+const id = createBoard(service.service, mara.id, 'Chairs', 'private');
+setRole(service.service, { id, owner: mara.id } as never, ilse.id, 'editor');
+const notes = Array.from({ length: limits.items }, (_, at) =>
+  item(`n${at}`, {
+    type: 'note',
+    name: 'Note',
+    text: `Note ${at}`,
+    w: 200,
+    h: 120,
+    x: (at % 70) * 220,
+    y: Math.floor(at / 70) * 140,
+  }),
+);
+liveStore(service.service).begin(id, boardOf({ items: notes }));
+
+const apps = [await startApp({ member: mara }), await startApp({ member: ilse })] as const;
+for (const { page } of apps) {
+  await page.evaluate((id) => board.openLinkedBoard(id), id);
+  await page.waitForSelector('.reference');
+}
+await wait(5000);
+
+/** Milliseconds from one frame to the next while the board is moved and zoomed. */
+async function frames(page: Page): Promise<number[]> {
+  const times = page.evaluate(
+    () =>
+      new Promise<number[]>((done) => {
+        const found: number[] = [];
+        const end = performance.now() + 5000;
+        const look = (now: number): unknown => {
+          found.push(now);
+          return now < end ? requestAnimationFrame(look) : done(found.slice(1).map((time, at) => time - found[at]!));
+        };
+        requestAnimationFrame(look);
+      }),
+  );
+  await page.mouse.move(600, 500);
+  for (let turn = 0; turn < 90; turn++) {
+    await page.mouse.wheel(20, turn % 30 < 15 ? 60 : -60);
+    await wait(40);
+  }
+  return times;
+}
+
+async function join(app: App): Promise<Page> {
+  await app.page.evaluate((id) => void board.openCall(id), id);
+  return app.window('call');
+}
+
+const alone = await frames(apps[1].page);
+
+const first = await join(apps[0]);
+await first.click('#camera:enabled');
+await first.waitForSelector('.tile[data-camera="on"]');
+const delays: number[] = [];
+for (let round = 0; round < 5; round++) {
+  const start = Date.now();
+  const second = await join(apps[1]);
+  // By the computer's clock, which all pages share.
+  const seen = await second.evaluate(
+    () =>
+      new Promise<number>((done) => {
+        const look = (): unknown => {
+          const video = document.querySelector<HTMLVideoElement>('.tile[data-camera="on"] video');
+          if (!video) return setTimeout(look, 5);
+          return video.requestVideoFrameCallback(() => done(Date.now()));
+        };
+        look();
+      }),
+  );
+  delays.push(seen - start);
+  if (round === 4) break;
+  await second.click('#leave').catch(() => {});
+  await wait(1500);
+}
+report('From joining a call to the first picture of another member', middle(delays), 2000, ' ms');
+
+const second = await apps[1].window('call');
+await second.click('#camera');
+await wait(2000);
+const beside = await frames(apps[1].page);
+const late = (times: number[]) => times.filter((time) => time > 34).length / times.length;
+report('Late frames on a full board beside a call, more than without', (late(beside) - late(alone)) * 100, 5, ' %');
+report('Median frame on a full board beside a call, over one without', middle(beside) / middle(alone), 1.2);
+
+for (const app of apps) await app.stop();
+await service.stop();
