@@ -67,8 +67,7 @@ async function buildPage(name, stem, out) {
     build({
       ...page,
       entryPoints: { page: `${stem}.ts`, style: `${stem}.css`, ...laterStyles[name] },
-      // Every browser that this runs in reads the newer form.
-      loader: { '.svg': 'dataurl', '.woff2': 'file', '.woff': 'empty' },
+      loader: { '.svg': 'dataurl', '.woff2': 'file' },
       assetNames: 'fonts/[name]-[hash]',
       // What the page loads later stands in files of its own.
       splitting: true,

@@ -101,7 +101,7 @@ async function bundleStyle(file: string): Promise<string> {
     entryPoints: [file],
     bundle: true,
     write: false,
-    loader: { '.svg': 'dataurl', '.woff2': 'empty', '.woff': 'empty' },
+    loader: { '.svg': 'dataurl', '.woff2': 'empty' },
   });
   return outputFiles[0]!.text;
 }

@@ -38,21 +38,29 @@ const categoryOf: Readonly<Record<string, Category>> = {
 
 export const tones = ['Default', 'Light', 'Medium-light', 'Medium', 'Medium-dark', 'Dark'] as const;
 
+type Listed = { emoji: string; name: string; skin_tone_support_unicode_version?: string };
+
 /** Hands that are held between two people have no tone of their own. */
 const tinted = /(?!🤝\u200d)\p{Emoji_Modifier_Base}\ufe0f?/gu;
 
 const inTone = (emoji: string, tone: number): string =>
   emoji.replace(tinted, (part) => String.fromCodePoint(part.codePointAt(0)!, 0x1f3fa + tone));
 
+/** The newest ones that the application's font draws. */
+const newest = 15.1;
+const isDrawn = (version: string | undefined): boolean => !!version && Number(version) <= newest;
+
 export const allEmoji: readonly Emoji[] = groups.flatMap(({ name: group, emojis }) =>
-  emojis.flatMap(({ emoji, name, skin_tone_support: hasTones }) =>
-    tones.slice(0, hasTones ? undefined : 1).map((_, tone) => ({
-      emoji: tone ? inTone(emoji, tone) : emoji,
-      name: name.toLowerCase(),
-      category: categoryOf[group] ?? 'Symbols',
-      tone,
-    })),
-  ),
+  emojis
+    .filter((each) => isDrawn(each.emoji_version))
+    .flatMap(({ emoji, name, skin_tone_support_unicode_version: toned }: Listed) =>
+      tones.slice(0, isDrawn(toned) ? undefined : 1).map((_, tone) => ({
+        emoji: tone ? inTone(emoji, tone) : emoji,
+        name: name.toLowerCase(),
+        category: categoryOf[group] ?? 'Symbols',
+        tone,
+      })),
+    ),
 );
 
 export const ofWorkspace = ({ name }: { name: string }): Emoji => ({

@@ -39,8 +39,8 @@ export function emojiImage(emoji: string): HTMLElement {
 
 const clusters = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
 const anyEmoji = /[^\p{ASCII}]/u;
-/** A flag, a key, or a sign that has an emoji. */
-const isEmoji = /^(?:\p{Regional_Indicator}{2}|[\d#*]\ufe0f?\u20e3|(?![\p{ASCII}\p{Regional_Indicator}])\p{Emoji})/u;
+/** A flag, a key, or a sign that has an emoji; those of trade marks belong to their words. */
+const isEmoji = /^(?:\p{Regional_Indicator}{2}|[\d#*]\ufe0f?\u20e3|(?![\p{ASCII}\p{Regional_Indicator}©®™])\p{Emoji})/u;
 
 function decorated(text: string): (Node | string)[] | undefined {
   const parts = cutAtCustom(text);
