@@ -157,6 +157,8 @@ export function notificationService(options: NotificationOptions) {
     if (openBoard().team?.id !== board_id && !(await showBoard(board_id))) return;
     // Should it fail, the user still gets where he wants to, and finds it unread.
     await ask(session.api, notificationRoutes.read, { body: { id: found.id } }).catch(() => {});
+    // The chat may be in a window of its own, and shows messages there.
+    if (found.kind !== 'mention') canvas.show();
     tell(peopleMembers.onNotificationOpened.channel, found);
     void look();
   }

@@ -13,8 +13,7 @@ export function openPeopleDialog(title: string, className = ''): HTMLDialogEleme
   iconButton(close, 'close', `Close ${title}`);
   const dialog = make(
     'dialog',
-    // Nothing in it is chosen yet.
-    { className: `people-dialog ${className}`.trim(), ariaLabel: title, autofocus: true },
+    { className: `people-dialog ${className}`.trim(), ariaLabel: title, tabIndex: -1 },
     make('header', {}, make('h2', { dir: 'auto' }, title), close),
   );
   shown = dialog;
@@ -24,6 +23,8 @@ export function openPeopleDialog(title: string, className = ''): HTMLDialogEleme
   });
   document.body.append(dialog);
   dialog.showModal();
+  // Else the way out has it.
+  dialog.focus();
   return dialog;
 }
 
