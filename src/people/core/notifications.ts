@@ -71,6 +71,13 @@ export function notificationService(options: NotificationOptions) {
     tell(peopleMembers.onNotifications.channel, shown());
   }
 
+  /** A page that loads again, because another account is there, knows nothing. */
+  function keepTold(window: HostWindow): void {
+    const tellAll = (): void => window.tell(peopleMembers.onNotifications.channel, shown());
+    window.on('loaded', tellAll);
+    tellAll();
+  }
+
   function forget(): void {
     account.abort();
     account = new AbortController();
@@ -190,6 +197,7 @@ export function notificationService(options: NotificationOptions) {
 
     /** Begins to look for news. */
     start(): void {
+      keepTold(canvas.window());
       setTimeout(look, firstLook).unref();
       setInterval(look, pause).unref();
     },
@@ -217,7 +225,7 @@ export function notificationService(options: NotificationOptions) {
     alsoTell(window: HostWindow): void {
       windows.add(window);
       window.on('closed', () => windows.delete(window));
-      window.tell(peopleMembers.onNotifications.channel, shown());
+      keepTold(window);
     },
   };
 }
