@@ -7,7 +7,7 @@ import type { ChatEvent } from '../src/chat/requests.ts';
 type Data = { [field: string]: unknown } & { id?: string; boardId?: string; conversationId?: string };
 
 const pageSize = 50;
-const people = ['Noor', 'Ilse', 'Matteo'].map((name) => ({ id: name, name, avatar: '' }));
+const people = ['Noor', 'Ilse', 'Matteo'].map((name) => ({ id: name, name }));
 export const me = 'Noor';
 export const boardPlace = { id: 'board', name: 'Salt & Clay' };
 export const conversations: Conversation[] = [];
@@ -23,6 +23,12 @@ const listeners = new Map<string, Set<(news: unknown) => void>>();
 export function tell(name: string, news: unknown): void {
   for (const listener of listeners.get(name) ?? []) listener(news);
 }
+
+/** Data addresses. */
+export const pictures = {
+  preview: `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>')}`,
+  avatar: '',
+};
 
 let count = 0;
 /** Somebody writes, in the first board or another place. */
@@ -44,9 +50,9 @@ export const ring = (boardId = boardPlace.id): void =>
   tell('onChatEvent', { boardId, type: 'messages' } satisfies ChatEvent);
 
 const actions: Record<string, (place: string, data: Data) => unknown> = {
-  members: () => ({ members: people, me }),
+  members: () => ({ members: people.map((each) => ({ ...each, avatar: pictures.avatar })), me }),
   inbox: () => ({ me, conversations }),
-  people: () => ({ people: people.filter(({ id }) => id !== me) }),
+  people: () => ({ people: people.filter(({ id }) => id !== me).map((each) => ({ ...each, avatar: '' })) }),
   list(place, { thread, before = Number.POSITIVE_INFINITY }) {
     const all = (messages.get(place) ?? []).filter(
       ({ parentId, seq }) => parentId === (thread ?? null) && seq < (before as number),
@@ -61,8 +67,7 @@ const actions: Record<string, (place: string, data: Data) => unknown> = {
     const reactions = remove ? [] : [{ emoji: emoji as string, count: 1, mine: true, people: '["Noor"]' }];
     change(place, id, { reactions });
   },
-  preview: () =>
-    `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>')}`,
+  preview: () => pictures.preview,
 };
 
 function change(place: string, id: string | undefined, to: Partial<Message>): void {

@@ -19,6 +19,7 @@ export type ChatSnapshot = {
   /** Whose it is: it is of no use to anybody else. */
   readonly member: string | null;
   readonly conversations: Conversation[];
+  readonly online: readonly string[];
   readonly pages: readonly (readonly [id: string, page: MessagePage])[];
   readonly thread?: { readonly root: Message; readonly page: MessagePage } | undefined;
   /** Written by the modules that they belong to. */

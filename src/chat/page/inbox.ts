@@ -1,5 +1,4 @@
-// The conversations of the signed-in member, and who of the others is there. The core looks every ten seconds and tells
-// what it has found.
+// The conversations of the signed-in member, and who of the others is there, as the core tells them.
 
 import { announcement } from '../../page/announcement.ts';
 import type { Conversation, Inbox } from '../conversations.ts';
@@ -8,7 +7,7 @@ import { askInbox } from './ask-chat.ts';
 export let conversations: readonly Conversation[] = [];
 /** Whose they are; nothing while nobody is signed in, or before the first look. */
 export let inboxMember: string | null = null;
-let online: ReadonlySet<string> = new Set();
+export let online: ReadonlySet<string> = new Set();
 
 export const inboxChanged = announcement();
 /** Somebody else has signed in, or nobody is any more: nothing of the one before may stay. */
@@ -19,11 +18,17 @@ export const isOnline = (id: string | undefined): boolean => !!id && online.has(
 /** Those who were there stay so when the answer doesn't say. */
 export function heardInbox({ me, conversations: next, online: there }: Inbox & { online?: readonly string[] }): void {
   const before = inboxMember;
-  const shown = JSON.stringify([inboxMember, conversations, [...online]]);
+  const shown = inShort();
   [inboxMember, conversations, online] = [me, next, there ? new Set(there) : online];
   if (before && before !== me) memberChanged.tell();
-  if (JSON.stringify([inboxMember, conversations, [...online]]) !== shown) inboxChanged.tell();
+  if (inShort() !== shown) inboxChanged.tell();
 }
+
+/** All of it, but of each picture no more than tells it from others. */
+const inShort = (): string =>
+  JSON.stringify([inboxMember, conversations, [...online]], (key, value) =>
+    key === 'avatar' ? `${value.length} ${value.slice(-24)}` : value,
+  );
 
 /** Without an answer, what was known stays. */
 export async function readInbox(): Promise<void> {

@@ -100,6 +100,7 @@ export function messageFeed(): Feed {
       const row = id ? list.rows.get(id)?.element : undefined;
       if (row) sizes.observe(row);
       if (id) {
+        list.reach(id);
         replies.follow.latest();
         makeRoom();
       } else list.follow.restore(before);
@@ -110,8 +111,11 @@ export function messageFeed(): Feed {
   /** A conversation is shown anew, where the user left it. */
   const begin = (): void => {
     shownThread = undefined;
+    list.begin();
     draw();
-    list.follow.restore(context && places.get(context.id));
+    const place = context && places.get(context.id);
+    list.reach(place?.message);
+    list.follow.restore(place);
   };
   /** Names and pictures of people. */
   const people = {
@@ -137,6 +141,7 @@ export function messageFeed(): Feed {
     element,
     show(id) {
       draw();
+      (threadId ? replies : list).reach(id);
       const row = rowOf(id)?.element;
       if (!row) return false;
       (threadId ? replies : list).follow.reveal(row, 0.5);

@@ -29,6 +29,7 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   let isHeld = false;
   let until = 0;
 
+  const distance = (): number => list.scrollHeight - list.scrollTop - list.clientHeight;
   const toEnd = (): void => {
     list.scrollTop = list.scrollHeight;
   };
@@ -43,7 +44,7 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
     isHeld = false;
     mean();
   };
-  for (const type of ['wheel', 'touchmove', 'keydown']) list.addEventListener(type, mean, { passive: true });
+  for (const type of ['wheel', 'touchmove', 'keydown', 'focusin']) list.addEventListener(type, mean, { passive: true });
   // The scroll bar may be held for long.
   list.addEventListener('pointerdown', () => {
     isHeld = true;
@@ -55,10 +56,9 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
     () => {
       if (list.clientHeight !== height) return;
       const isMeant = isHeld || performance.now() < until;
-      const distance = list.scrollHeight - list.scrollTop - list.clientHeight;
       if (following && !isMeant) {
-        if (distance > 1) toEnd();
-      } else set(distance < near);
+        if (distance() > 1) toEnd();
+      } else set(distance() < near);
     },
     { passive: true },
   );
@@ -94,8 +94,8 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
       toEnd();
     },
     reveal(element, at) {
-      set(false);
       list.scrollTop += below(element) - at * (list.clientHeight - element.offsetHeight);
+      set(distance() < 1);
     },
     leave: () => set(false),
     during(work) {

@@ -13,9 +13,19 @@ export type MessageList = {
   readonly element: HTMLElement;
   readonly follow: Follow;
   readonly rows: ReadonlyMap<string, MessageRow>;
+  /** Another conversation follows. */
+  begin(): void;
+  /** Has a message in the page, however far up it stands. Answers whether there is such a one. */
+  reach(id: string | undefined): boolean;
   /** `after` answers what stands below a message, such as its thread; without an id, what stands above them all. */
-  draw(page: Omit<MessagePage, 'messages'> & { messages: readonly Shown[] }, after?: (id?: string) => Element[]): void;
+  draw(page: ShownPage, after?: (id?: string) => Element[]): void;
 };
+type ShownPage = Omit<MessagePage, 'messages'> & { readonly messages: readonly Shown[] };
+
+/** So many messages are in the page at first, and come when the user scrolls up to the first of them. */
+const step = 50;
+/** In pixels, from the upper edge. */
+const soon = 1500;
 
 export function messageList(isThread: boolean, changed: () => void): MessageList {
   const content = make('div', { className: 'bc-rows' });
@@ -24,6 +34,27 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
   const follow = followEnd(element, content, changed);
   const rows = new Map<string, MessageRow>();
   let days = new Map<string, HTMLElement>();
+  /** The first message in the page, when there are others above it. */
+  let first: string | undefined;
+  let hasBegun = false;
+  let last: Parameters<MessageList['draw']> = [{ messages: [], hasMore: false }];
+
+  const firstOf = (messages: readonly Shown[]): number => {
+    const at = messages.findIndex(({ id }) => id === first);
+    return at < 0 && (first || !hasBegun) ? Math.max(0, messages.length - step) : Math.max(0, at);
+  };
+  const drawFrom = (at: number): void => {
+    const [{ messages }] = last;
+    first = at > 0 ? messages[at]?.id : undefined;
+    draw(...last);
+  };
+  element.addEventListener(
+    'scroll',
+    () => {
+      if (first && element.scrollTop < soon) drawFrom(firstOf(last[0].messages) - step);
+    },
+    { passive: true },
+  );
 
   const earlier = make('button', { type: 'button', className: 'bc-earlier small' }, 'Load earlier messages');
   earlier.addEventListener(
@@ -40,38 +71,54 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     ? 'Keep the conversation going. Replies stay in this thread.'
     : 'A place to talk it through. Share ideas, ask a question, or drop a file for the team.';
 
+  function draw(page: ShownPage, after?: (id?: string) => Element[]): void {
+    last = [page, after];
+    const at = firstOf(page.messages);
+    const messages = at ? page.messages.slice(at) : page.messages;
+    first = at ? messages[0]!.id : undefined;
+    hasBegun ||= messages.length > 0;
+    const now = Date.now();
+    const shownDays = new Map<string, HTMLElement>();
+    const wanted: Element[] = [...(page.hasMore && !first ? [earlier] : []), ...(isThread ? [divider] : [])];
+    wanted.push(...(after?.() ?? []));
+    const gone = new Set(rows.keys());
+    let lastDay = '';
+    if (!messages.length) wanted.push(empty);
+    for (const message of messages) {
+      const day = chatDayLabel(message.createdAt, now);
+      if (day !== lastDay && !isThread) {
+        const label = days.get(day) ?? make('div', { className: 'bc-day', role: 'separator' }, day);
+        if (!shownDays.has(day)) wanted.push(label);
+        shownDays.set(day, label);
+      }
+      lastDay = day;
+      const row = rows.get(message.id) ?? messageRow(message);
+      rows.set(message.id, row);
+      gone.delete(message.id);
+      if (row.message !== message) row.draw(message);
+      wanted.push(row.element, ...(after?.(message.id) ?? []));
+    }
+    days = shownDays;
+    for (const id of gone) {
+      rows.get(id)!.stop();
+      rows.delete(id);
+    }
+    follow.during(() => setChildren(content, wanted));
+  }
+
   return {
     element,
     follow,
     rows,
-    draw({ messages, hasMore }, after) {
-      const now = Date.now();
-      const shownDays = new Map<string, HTMLElement>();
-      const wanted: Element[] = [...(hasMore ? [earlier] : []), ...(isThread ? [divider] : [])];
-      wanted.push(...(after?.() ?? []));
-      const gone = new Set(rows.keys());
-      let last = '';
-      if (!messages.length) wanted.push(empty);
-      for (const message of messages) {
-        const day = chatDayLabel(message.createdAt, now);
-        if (day !== last && !isThread) {
-          const label = days.get(day) ?? make('div', { className: 'bc-day', role: 'separator' }, day);
-          if (!shownDays.has(day)) wanted.push(label);
-          shownDays.set(day, label);
-        }
-        last = day;
-        const row = rows.get(message.id) ?? messageRow(message);
-        rows.set(message.id, row);
-        gone.delete(message.id);
-        if (row.message !== message) row.draw(message);
-        wanted.push(row.element, ...(after?.(message.id) ?? []));
-      }
-      days = shownDays;
-      for (const id of gone) {
-        rows.get(id)!.stop();
-        rows.delete(id);
-      }
-      follow.during(() => setChildren(content, wanted));
+    draw,
+    begin() {
+      first = undefined;
+      hasBegun = false;
+    },
+    reach(id) {
+      const at = last[0].messages.findIndex((message) => message.id === id);
+      if (at >= 0 && !rows.has(id!)) drawFrom(Math.max(0, at - step / 2));
+      return at >= 0;
     },
   };
 }

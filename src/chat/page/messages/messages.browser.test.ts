@@ -1,26 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openPage } from '../../../../tests/page.ts';
+import { openChatPage } from '../../../../tests/chat-page.ts';
 
-declare const core: typeof import('../../../../tests/chat-core.ts');
-declare const panel: typeof import('../panel/panel.ts');
-declare const events: typeof import('../panel/events.ts');
-declare const state: typeof import('../state.ts');
-declare const loaded: typeof import('./loaded.ts');
 declare const jump: typeof import('./jump.ts');
 
-const page = await openPage(
-  import.meta.url,
-  {
-    core: '../../../../tests/chat-core.ts',
-    panel: '../panel/panel.ts',
-    events: '../panel/events.ts',
-    state: '../state.ts',
-    loaded: './loaded.ts',
-    jump: './jump.ts',
-  },
-  { style: '../window/chat-window.css', size: { width: 400, height: 700 }, markup: '<div id="toast"></div>' },
-);
-await page.evaluate(() => events.installChatEvents());
+const page = await openChatPage({ jump: '../src/chat/page/messages/jump.ts' });
 
 const texts = () => page.locator('.bc-feed > .bc-list .bc-text').allTextContents();
 const composer = page.locator('.bc-rich-input');
@@ -114,6 +97,8 @@ test('whoever reads above stays there, and whoever is at the end follows', async
 test('earlier messages come above, and stay with the next ones', async () => {
   await open(120);
   expect((await texts())[0]).toBe('71');
+  await page.locator('.bc-list').hover();
+  await page.mouse.wheel(0, -9999);
   await page.getByText('Load earlier messages').click();
   await expect.poll(async () => (await texts())[0]).toBe('21');
   await say('121');
@@ -138,9 +123,9 @@ test('a draft waits in its conversation while another one is open', async () => 
   await composer.click();
   await page.keyboard.type('Half a sen');
   const other = { id: 'ilse', name: 'Ilse', kind: 'direct' as const };
-  await page.evaluate((other) => state.conversationWanted.tell(other), other);
+  await page.evaluate((other) => chat.conversationWanted.tell(other), other);
   await expect.poll(() => composer.textContent()).toBe('');
-  await page.evaluate(() => state.conversationWanted.tell(state.canvasBoard!));
+  await page.evaluate(() => chat.conversationWanted.tell(chat.canvasBoard!));
   await expect.poll(() => composer.textContent()).toBe('Half a sen');
 });
 

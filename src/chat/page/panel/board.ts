@@ -48,6 +48,16 @@ export function installBoardChat(): void {
   nameChanged.hear(follow);
   follow();
 
+  // A board's call has its chat in its own window.
+  let wasOpen = false;
+  board.onCallChat(({ active, boardId }) => {
+    if (context?.id !== boardId) return;
+    if (active) {
+      wasOpen = isOpen();
+      closeBoardChat();
+    } else if (wasOpen) openPanel();
+  });
+
   let width = 0;
   trays.add(() => width);
   observeChatClearance((next) => {

@@ -4,7 +4,7 @@ import type { ChatSnapshot, PlayingVideo } from '../../snapshot.ts';
 import { allDrafts, type Drafts, putDrafts } from '../composer/drafts.ts';
 import { allOutgoing, isAnyInFlight, type LocalMessage, putOutgoing } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
-import { conversations, heardInbox, inboxMember } from '../inbox.ts';
+import { conversations, heardInbox, inboxMember, online } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
 import type { ListPlace } from '../messages/follow.ts';
 import { main, putPages, remembered, root, thread } from '../messages/loaded.ts';
@@ -24,6 +24,7 @@ export function chatSnapshot(): ChatSnapshot {
     canvasBoard,
     member: inboxMember,
     conversations: [...conversations],
+    online: [...online],
     pages: [...pages],
     thread: threadId && root ? { root, page: thread } : undefined,
     drafts: allDrafts(),
@@ -47,7 +48,7 @@ const playing = (video: HTMLVideoElement): PlayingVideo => ({
 export function restoreChatWindow(snapshot: ChatSnapshot | null): void {
   if (!snapshot || (inboxMember && snapshot.member && snapshot.member !== inboxMember)) return;
   closeBoardChat(true);
-  if (snapshot.member) heardInbox({ me: snapshot.member, conversations: snapshot.conversations });
+  if (snapshot.member) heardInbox({ ...snapshot, me: snapshot.member });
   putDrafts({ ...allDrafts(), ...(snapshot.drafts as Drafts) });
   putOutgoing(snapshot.outgoing as LocalMessage[]);
   for (const [id, place] of snapshot.places as [string, ListPlace][]) places.set(id, place);
