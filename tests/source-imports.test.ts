@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
+import { readLiveCopy } from '../src/cloud/core/live-copy.ts';
 import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
 import { tableOf } from '../src/tables/example.ts';
@@ -59,6 +60,10 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   const [item] = 'scene' in state ? state.scene.items : [];
   expect(item).toMatchObject({ name: 'Stair.mp4', frameio: { fileId: 'stair' } });
   expect(item!.videoComments).toMatchObject([{ author: 'Ana', text: 'Darker', start: 1.001 }]);
+
+  // Without a network the board would open with it, too.
+  const copy = () => readLiveCopy(join(app.profile, 'team-board-cache'), mara.id, id);
+  await expect.poll(async () => (await copy())?.assets).toMatchObject([{ name: 'Stair.mp4' }]);
 
   sites.review('s/view/stair', { name: 'Stair.mp4', comments: [['Ana', '00:00:01:00', 'Lighter']] });
   await page.getByRole('button', { name: 'Source actions' }).click();
