@@ -66,8 +66,7 @@ export async function startServices(
 
   const widgets = setUpWidgets(host, profile);
   answer(boardBridge.widgets, widgets.answer);
-  // Another application may still show them.
-  if (isSingle) await removeUploadedImports(join(profile, 'media-cache'));
+  await removeUploadedImports(join(profile, 'media-cache'));
   const setting = {
     profile,
     secrets: host.secrets,

@@ -101,6 +101,15 @@ export async function autosave(): Promise<void> {
   }
 }
 
+/**
+ * Saves until nothing new has come meanwhile, such as posters while a large board is being saved. Answers whether all is
+ * saved.
+ */
+export async function saveAll(): Promise<boolean> {
+  for (let tries = 0; tries < 3 && (dirty || !tries); tries++) await autosave();
+  return !dirty;
+}
+
 async function saveAutomatic(): Promise<void> {
   // A board that is about to go has been saved; one that stays after all is saved later.
   if (opening || [...unfinished].some((isUnfinished) => isUnfinished())) {

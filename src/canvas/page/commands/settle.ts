@@ -1,9 +1,8 @@
 // Brings everything that is still open onto the board and saves it, for whoever is about to take the board away.
 
 import { openList } from '../../../page/announcement.ts';
-import { dirty } from '../board/edits.ts';
 import { finishTyping } from '../text/typing.ts';
-import { autosave, cancelAutosave } from './autosave.ts';
+import { cancelAutosave, saveAll } from './autosave.ts';
 
 /** Features whose changes are kept or sent apart from the board bring them to an end here, or fail. */
 export const beforeSaving = openList<() => unknown>();
@@ -18,9 +17,7 @@ export async function settle(): Promise<void> {
 export async function prepareCanvasUpdate(): Promise<true> {
   await settle();
   cancelAutosave();
-  // Posters and the like may arrive while a large board is being saved. Nobody should be asked about those.
-  for (let tries = 0; tries < 3 && (dirty || !tries); tries++) await autosave();
-  if (dirty) throw new Error('Changes are still syncing. Please try again shortly.');
+  if (!(await saveAll())) throw new Error('Changes are still syncing. Please try again shortly.');
   cancelAutosave();
   return true;
 }

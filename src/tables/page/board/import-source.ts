@@ -1,9 +1,9 @@
 // Puts what a shared link leads to onto the board for a record, and reads the comments of a shared review again.
 
 import { requireEdit } from '../../../canvas/page/board/access.ts';
-import { amend, dirty, edit } from '../../../canvas/page/board/edits.ts';
+import { amend, edit } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
-import { autosave } from '../../../canvas/page/commands/autosave.ts';
+import { autosave, saveAll } from '../../../canvas/page/commands/autosave.ts';
 import { addImported, dimensions } from '../../../canvas/page/commands/import.ts';
 import type { Provider } from '../../../imports/hosts.ts';
 import type { OnProgress } from '../../../imports/progress.ts';
@@ -43,9 +43,9 @@ export async function importSource(
     }
     if (!isHere()) throw new Error('Board changed during import.');
     onProgress({ stage: 'Preparing board upload' });
-    await autosave();
-    // One that is still being changed saves itself later. The file waits until some start finds it saved.
-    if (place?.askTeam || !dirty) await ask('source-complete', { assetId: resume.item.assetId!, progressId });
+    // Unless the board is saved with it, nothing else may have the file.
+    if ((await saveAll()) || place?.askTeam)
+      await ask('source-complete', { assetId: resume.item.assetId!, progressId });
     return resume.item;
   } finally {
     stop();

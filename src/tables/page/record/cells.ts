@@ -2,7 +2,7 @@
 
 import { make } from '../../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../../page/icons.ts';
-import { openMenu } from '../../../page/menu.ts';
+import { type MenuEntry, openMenu } from '../../../page/menu.ts';
 import { call } from '../../../page/results.ts';
 import { compactLink } from '../../records/shared-links.ts';
 import { type Column, type Link, type Row, type Source, stored } from '../../table.ts';
@@ -150,34 +150,21 @@ function outsideOf(row: Row, column: Column): Exclude<Source, { provider: 'quill
   return value && value.provider !== 'quillfen' ? value : undefined;
 }
 
-function sourceMenu(row: Row, column: Column, isLocked: boolean, beside: HTMLElement): void {
+function sourceMenu(row: Row, column: Column, isDisabled: boolean, beside: HTMLElement): void {
   const outside = outsideOf(row, column);
+  const ofOriginal = (from: typeof outside & {}): MenuEntry[] => [
+    { label: 'Open original', icon: 'external', run: () => call(board.openLink(from.url)) },
+    ...(from.provider === 'frameio'
+      ? [{ label: 'Fetch comments', icon: 'chat' as const, run: () => fetchFrameComments(row, from), isDisabled }]
+      : []),
+    { label: 'Refresh from source', icon: 'refresh', run: () => sourceImport(row, from, column), isDisabled },
+  ];
   openMenu(
     'Source',
     [
-      outside ? [{ label: 'Open original', icon: 'external', run: () => call(board.openLink(outside.url)) }] : [],
-      outside?.provider === 'frameio'
-        ? [
-            {
-              label: 'Fetch comments',
-              icon: 'chat',
-              run: () => fetchFrameComments(row, outside),
-              isDisabled: isLocked,
-            },
-          ]
-        : [],
-      outside
-        ? [
-            {
-              label: 'Refresh from source',
-              icon: 'refresh',
-              run: () => sourceImport(row, outside, column),
-              isDisabled: isLocked,
-            },
-          ]
-        : [],
+      outside ? ofOriginal(outside) : [],
       [
-        { label: 'Add version…', icon: 'plus', run: () => addVersion(row), isDisabled: isLocked },
+        { label: 'Add version…', icon: 'plus', run: () => addVersion(row), isDisabled },
         { label: 'Version history', icon: 'layers', run: () => versionHistory(row), isDisabled: !latestOf(row) },
         { label: 'Board links', icon: 'link', run: () => openRecord(row.id) },
       ],
