@@ -5,7 +5,7 @@ import { announcement } from '../../../page/announcement.ts';
 import { composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
 import type { Message } from '../../messages.ts';
-import { askFor, type ChatContext, context, me, members, refreshWanted, threadId } from '../state.ts';
+import { askFor, type ChatContext, context, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
 import { type Draft, emptyDraft } from './drafts.ts';
 import { isUploading } from './uploads.ts';
 
@@ -78,6 +78,7 @@ export function send(draft: Draft): void {
   };
   outgoing.set(message.id, message);
   emptyDraft(draft);
+  showStatus('');
   sent.tell();
   void deliver(message);
 }

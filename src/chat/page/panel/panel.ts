@@ -147,7 +147,7 @@ export function openPanel({ isHover = false, isInstant = false }: Opening = {}):
     panel = makePanel();
     for (const part of panelParts) part(panel.element);
   }
-  const { element, feed } = panel;
+  const { element, feed, composer } = panel;
   clearTimeout(leaving);
   element.inert = false;
   element.classList.remove('leaving');
@@ -158,6 +158,8 @@ export function openPanel({ isHover = false, isInstant = false }: Opening = {}):
   passes = isHover;
   setOpen(true);
   feed.opened();
+  // Whoever opens the chat is about to write.
+  if (!isHover) composer.focus();
   void refresh();
 }
 
