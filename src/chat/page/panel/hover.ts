@@ -1,6 +1,7 @@
 // The chat comes when the pointer reaches the window's right edge, and goes when it has been left for a while. What is
 // pinned, or in use, stays.
 
+import { emojiPickerAnchor } from '../emoji/picker.ts';
 import { context, isOpen } from '../state.ts';
 import { closeBoardChat, isPassing, openBoardChat, panelElement } from './panel.ts';
 
@@ -9,8 +10,8 @@ const zone = { right: 28, top: 86, bottom: 26 };
 /** In milliseconds. */
 const [revealAfter, tuckAfter, resizing] = [180, 700, 1200];
 
-/** In use: a question, a form or a picker is open in the chat, or beside it. */
-const inUse = '.bc-edit, .bc-confirm, .bc-gifs, dialog[open], [popover]:popover-open';
+/** A question, a form or a picker is open in the chat, or beside it. */
+const open = '.bc-edit, .bc-confirm, .bc-gifs, .person-card, dialog[open], [popover="auto"]:popover-open';
 
 export type HoverOptions = {
   /** Something else has the window's right edge. */
@@ -39,11 +40,13 @@ export function installHover({ isTaken, isBusy }: HoverOptions): void {
     // Where all bars stay, only what came by itself goes by itself.
     return isPassing() || !document.body.classList.contains('controls-pinned');
   };
+  const isInUse = (): boolean =>
+    !!panelElement()?.contains(document.activeElement) || !!emojiPickerAnchor() || !!document.querySelector(open);
   const tuckSoon = (): void => {
     if (tuck || !mayTuck()) return;
     tuck = window.setTimeout(() => {
       tuck = 0;
-      if (isInside || !mayTuck() || document.querySelector(inUse)) return;
+      if (isInside || isInUse() || !mayTuck()) return;
       if (isBusy()) tuckSoon();
       else closeBoardChat();
     }, tuckAfter);
@@ -75,6 +78,10 @@ export function installHover({ isTaken, isBusy }: HoverOptions): void {
     isInside = false;
     keepHidden();
     tuckSoon();
+  });
+  // Whoever was writing goes on elsewhere.
+  addEventListener('focusin', ({ target }) => {
+    if (!isInside && !panelElement()?.contains(target as Node)) tuckSoon();
   });
   addEventListener('resize', ({ isTrusted }) => {
     // Others make room for the chat by sending one.
