@@ -17,18 +17,22 @@ const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
 
 class Service {
   board: Shared;
+  /** On a hosted board, everybody carries out the lists of the others as they were sent. */
+  followed: Shared;
   revision = 1;
   readonly done: string[] = [];
   readonly #lists: (readonly Change[])[] = [];
 
   constructor(scene: Scene) {
     this.board = shared(normalizeLayers(copy(scene)));
+    this.followed = shared(copy({ ...this.board }));
   }
 
   take({ id, changes }: { id: string; changes: readonly Change[] }): void {
     if (this.done.includes(id)) return;
     const { board, changes: effect } = accepted(this.board, copy(changes));
     this.board = board;
+    this.followed = accepted(this.followed, copy(changes)).board;
     this.done.push(id);
     this.#lists.push(effect);
     this.revision++;
@@ -134,6 +138,7 @@ const plain = (scene: Shared): unknown => copy({ ...scene });
 function settled(service: Service, members: readonly Member[]): Shared {
   for (let round = 0; round < 3; round++) for (const member of members) member.settle();
   for (const member of members) assert.deepEqual(plain(member.now), plain(service.board), member.name);
+  assert.deepEqual(plain(service.followed), plain(service.board));
   assert.equal(new Set(service.done).size, service.done.length);
   return service.board;
 }

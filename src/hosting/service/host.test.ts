@@ -297,6 +297,13 @@ test('a stopped host sends everybody away, and has all of it the next time', asy
   await expect.poll(() => guest.readyState).toBe(WebSocket.CLOSED);
   await first.close();
   const second = await start({ directory, port: 0 });
+  // Guests don't learn where anything lies on the host's computer.
+  rmSync(join(directory, 'blobs'), { recursive: true });
+  const failed = await fetch(`http://127.0.0.1:${second.port}/assets/a`, {
+    ...{ method: 'PUT', body: 'a picture' },
+    headers: { Authorization: `Bearer ${token}`, 'X-Asset-Type': 'image', 'X-Asset-Extension': '.png' },
+  });
+  expect(await failed.json()).toEqual({ error: 'The host could not complete this request.' });
   expect(second.config).toEqual(first.config);
   expect(second.store.board(second.store.authenticate(token)).scene.items).toMatchObject([{ id: 'a', x: 3 }]);
   await second.close();

@@ -9,6 +9,7 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Change } from '../../model/changes.ts';
 import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
+import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { readBytes } from '../../service/request.ts';
 import { writeForOwner } from '../../service/settings.ts';
@@ -118,7 +119,7 @@ export async function start({ directory, port = usualPort }: { directory: string
 
   server.on('request', async (message: IncomingMessage, response: ServerResponse) => {
     try {
-      const value = await answer(message).catch((error) => json({ error: (error as Error).message }, 400));
+      const value = await answer(message).catch((error) => json({ error: sentence(error) }, 400));
       const reply = value instanceof Reply ? value : json(value);
       response.writeHead(reply.status, { ...headers, ...reply.headers });
       await reply.write(response);
@@ -152,7 +153,7 @@ export async function start({ directory, port = usualPort }: { directory: string
       try {
         hear(member, fields(JSON.parse(String(data))));
       } catch (error) {
-        send(connection, { type: 'error', error: (error as Error).message });
+        send(connection, { type: 'error', error: sentence(error) });
       }
     });
     send(connection, { type: 'snapshot', ...store.board(member), member });
@@ -210,6 +211,14 @@ export async function start({ directory, port = usualPort }: { directory: string
   }
 
   return { port: (server.address() as AddressInfo).port, store, config, close };
+}
+
+/** What the caller reads of a failure. What the system says of a file would tell guests where it lies. */
+function sentence(error: unknown): string {
+  if (isDiskFull(error)) return 'The disk of this board’s host is full.';
+  if (!Object(error).code) return (error as Error).message;
+  console.error(error);
+  return 'The host could not complete this request.';
 }
 
 const tooLarge = (): Error => new Error('Upload is too large.');
