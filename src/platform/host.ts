@@ -253,8 +253,9 @@ export type PrivatePage = {
     watch(file: Download): void;
     /** In milliseconds, the wait for the file included. */
     longest: number;
-    /** The sentence after that. */
+    /** What the user reads after that, and of a file that ends too soon. */
     late: string;
+    broken: string;
   }): Promise<{ path: string; name: string }>;
   close(): Promise<void>;
 };

@@ -120,7 +120,7 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
         await devtools.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at }, sessionId, longestAnswer);
       },
 
-      async download({ begin, watch, longest, late }) {
+      async download({ begin, watch, longest, late, broken }) {
         const { promise, resolve, reject } = withResolvers<void>();
         let file: (Download & { id: string }) | undefined;
         const hear = (next: Partial<Download>): void => {
@@ -141,11 +141,11 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
             if (guid !== file?.id) return;
             hear({ received: receivedBytes, size: totalBytes });
             if (state === 'completed') resolve();
-            if (state === 'canceled') reject(new Error('The download was interrupted.'));
+            if (state === 'canceled') reject(new Error(broken));
           },
         };
         const timer = setTimeout(() => reject(new Error(late)), longest);
-        void browser.ended.then(() => reject(new Error('The download was interrupted.')));
+        void browser.ended.then(() => reject(new Error(broken)));
         try {
           await Promise.all([promise, begin()]);
           return { path: join(downloads, file!.id), name: file!.name };

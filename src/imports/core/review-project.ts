@@ -1,6 +1,7 @@
 // A shared project of reviews: one file, or a folder with all that lies below it. Every file and folder ends with an
 // outcome: saved, failed for a reason, left for the user to decide on, or beyond a limit.
 
+import { rm, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { VideoQuality } from '../../assistant/files/acquisition-policy.ts';
@@ -115,7 +116,7 @@ class Project {
     const { url, progress } = this.#ask;
     await this.#open(url);
     const address = new URL(await this.#page.read('address'));
-    if (!address.pathname.includes('/view/') || !(await this.#page.read('hasVideo')))
+    if (!address.pathname.includes('/view/'))
       return walk({ url, list: (folder) => this.#list(folder) }, progress && { progress });
     const id = address.pathname.split('/').filter(Boolean).at(-1)!;
     const [name = id] = (await this.#page.read('title')).split(' - ');
@@ -151,9 +152,14 @@ class Project {
         },
         longest: longestDownload,
         late: 'Frame.io original download timed out.',
+        broken: 'Frame.io original download was interrupted.',
       },
       extensionOf,
     );
+    if ((await stat(file.path)).size === 0) {
+      await rm(file.path);
+      throw new Error('Frame.io returned an empty file.');
+    }
     const copy = isReview
       ? ({ copyKind: 'review', name: reviewName(name, choice) } as const)
       : { copyKind: 'original' as const };

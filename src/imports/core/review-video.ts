@@ -124,6 +124,7 @@ function original(
       },
       longest: longestDownload,
       late: 'Frame.io download timed out.',
+      broken: 'Frame.io download did not complete.',
     },
     extensionOf,
   );

@@ -97,6 +97,22 @@ test('a project arrives with its folders, in the copies that were wished for', a
   expect(stages).toContain('Frame.io: 3 folders checked · 3 files found');
 });
 
+test('a link to one file of a project brings that file, unless it is cut off', async () => {
+  const menu = [{ label: 'Original', text: '1 KB', file: 'Bowl.pdf' }];
+  sites.review('p/view/bowl', { name: 'Bowl.pdf', menu });
+  const load = () => downloadProject(shares, { url: `${share}p/view/bowl`, dir });
+  expect(await load()).toMatchObject({ files: [{ name: 'Bowl.pdf', relativePath: [] }], failures: [] });
+
+  sites.answer('files.frame.example/p/view/bowl/Bowl.pdf', (_, response) => {
+    response.writeHead(200, { 'Content-Length': 1000, 'Content-Disposition': 'attachment; filename="Bowl.pdf"' });
+    response.write('%PDF-');
+    setTimeout(() => response.destroy(), 200);
+  });
+  const { files, failures } = await load();
+  expect([files, failures]).toMatchObject([[], [{ error: 'Frame.io original download was interrupted.' }]]);
+  expect(readdirSync(dir)).toHaveLength(1);
+});
+
 test('comments alone are read without a download', async () => {
   sites.review('s/view/stair', { name: 'Stair.mp4', comments: [['Ana', '00:00:01:00', 'Darker']] });
   expect(await readFrameComments(shares, { url: `${share}s/view/stair`, dir })).toEqual({
