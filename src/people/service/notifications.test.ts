@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
+import { keepHearing } from '../../cloud/core/events.ts';
 import { boardRoutes, notificationRoutes, peopleRoutes, tableRoutes, taskRoutes } from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import type { StoredTable } from '../../tables/changes/requests.ts';
@@ -86,14 +87,25 @@ test('what is told of a board ends with the way to it', async () => {
   });
 });
 
-test('nobody reads for somebody else', async () => {
+test('what a member reads is read on all his computers, and nobody reads for somebody else', async () => {
   const board = await newBoard();
+  const elsewhere = vi.fn();
+  const end = new AbortController();
+  void keepHearing(ilse, 'account', ({ type }) => elsewhere(type), end.signal);
+  const hears = async (count: number) => {
+    const heard = () => elsewhere.mock.calls.filter(([type]) => type === 'notifications');
+    await vi.waitFor(() => expect(heard()).toHaveLength(count));
+  };
+  await vi.waitFor(() => expect(elsewhere).toHaveBeenCalledWith('connected'));
   await ask(mara, taskRoutes.save, { board, body: task(ilse) });
+  await hears(1);
   const { id } = (await listOf(ilse))[0]!;
   await ask(mara, notificationRoutes.read, { body: { id } });
   expect(await news(ilse)).toHaveLength(1);
   await ask(ilse, notificationRoutes.read, { body: { id } });
+  await hears(2);
   expect(await news(ilse)).toHaveLength(0);
+  end.abort();
 });
 
 test('a record that is given to somebody is told once, and then follows its table', async () => {
