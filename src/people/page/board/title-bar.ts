@@ -52,6 +52,6 @@ function showOwnProfile(): unknown {
   const button = byId('top-profile').getBoundingClientRect();
   dialog.classList.add('is-below');
   dialog.style.setProperty('--top', `${button.bottom + 8}px`);
-  dialog.style.setProperty('--right', `${Math.max(12, innerWidth - button.right)}px`);
+  dialog.style.setProperty('--right', `${innerWidth - button.right}px`);
   return openMyProfile(dialog);
 }
