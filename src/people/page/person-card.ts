@@ -1,9 +1,9 @@
 // The card of a person: it opens while the pointer rests on a name or a picture, and offers what can be done with them.
 
-import { announcement, openList } from '../../page/announcement.ts';
+import { runInChat } from '../../chat/page/state.ts';
+import { openList } from '../../page/announcement.ts';
 import { make } from '../../page/elements.ts';
 import { placeBeside } from '../../page/floating.ts';
-import { run } from '../../page/results.ts';
 import { signedIn } from './news.ts';
 import { canWrite, openProfile, type Place, writeTo } from './profile.ts';
 
@@ -24,8 +24,6 @@ type Card = { readonly element: HTMLElement; readonly anchor: HTMLElement };
 let card: Card | undefined;
 let showing = 0;
 let hiding = 0;
-export const cardChanged = announcement();
-export const isCardOpen = (): boolean => !!card;
 
 export function bindPersonCard(anchor: HTMLElement, person: Person, place: Place): void {
   const soon = (): void => {
@@ -42,13 +40,13 @@ export function bindPersonCard(anchor: HTMLElement, person: Person, place: Place
   });
 }
 
-export function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void {
+function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void {
   hidePersonCard();
   const row = (label: string, act: () => unknown): HTMLElement => {
     const button = make('button', { type: 'button', className: 'vq-menu-row', role: 'menuitem' }, label);
     button.addEventListener(
       'click',
-      run(() => {
+      runInChat(() => {
         hidePersonCard();
         return act();
       }),
@@ -75,7 +73,6 @@ export function showPersonCard(anchor: HTMLElement, person: Person, place: Place
   placeBeside(element, anchor, { gap: 4 });
   card = { element, anchor };
   addEventListener('keydown', leave, true);
-  cardChanged.tell();
 }
 
 export function hidePersonCard(): void {
@@ -85,7 +82,6 @@ export function hidePersonCard(): void {
   removeEventListener('keydown', leave, true);
   card.element.remove();
   card = undefined;
-  cardChanged.tell();
 }
 
 function hideSoon(): void {

@@ -7,7 +7,7 @@ import type { Profile, ProfileFields } from '../../cloud/routes.ts';
 import { announcement } from '../../page/announcement.ts';
 import { make } from '../../page/elements.ts';
 import { labelled } from '../../page/inputs.ts';
-import { call, run } from '../../page/results.ts';
+import { call } from '../../page/results.ts';
 import { cropField } from './crop-field.ts';
 import { closePeopleDialog, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 import { signedIn } from './news.ts';
@@ -31,16 +31,14 @@ export function openProfile(id: string, place: Place): void {
     () => askPlace('profile', place, { user: id }),
     ({ profile }) => {
       const name = make('strong', { dir: 'auto' }, profile.name);
+      const fault = faultLine();
       const head = make('div', { className: 'profile-head' }, avatar(profile), name);
       if (canWrite()) {
         const message = make('button', { type: 'button' }, 'Message');
-        message.addEventListener(
-          'click',
-          run(() => writeTo(id)),
-        );
+        message.addEventListener('click', () => writeTo(id).catch(fault.say));
         head.append(message);
       }
-      dialog.append(head, ...linkButtons(profile));
+      dialog.append(head, fault, ...linkButtons(profile));
     },
   );
 }
