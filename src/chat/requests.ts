@@ -84,6 +84,8 @@ export type ChatEvent = { boardId: string } & (
   | { type: 'notifications' }
   | { type: 'presence'; people: Presence[] }
   | { type: 'canvas'; revision?: number }
+  /** Somebody has joined the call of the board, or left it. */
+  | { type: 'call' }
 );
 /** "open" when the user has clicked on the notice of a new message. */
 export type DirectEvent = ChatEvent | { type: 'open'; conversation: Conversation };

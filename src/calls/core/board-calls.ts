@@ -26,8 +26,8 @@ export type CallParts = {
   host: Pick<Host, 'open' | 'sharing'>;
   api: Api;
   openBoard(): Pick<OpenBoard, 'team'>;
-  /** Those that show the chat beside the board, and hear where it is now. */
-  chatWindows(): readonly HostWindow[];
+  /** It shows the chat beside the board, and hears where that is now. */
+  canvas(): HostWindow;
   /** Hears of the window before it shows anything. */
   opened(window: HostWindow): void;
   /** The call has been left. */
@@ -44,7 +44,7 @@ const deviceOf = { audio: 'microphone', video: 'camera' } as const;
 
 export type BoardCalls = ReturnType<typeof boardCalls>;
 
-export function boardCalls({ host, api, openBoard, chatWindows, opened, left }: CallParts) {
+export function boardCalls({ host, api, openBoard, canvas, opened, left }: CallParts) {
   let connection: Connection | Pick<Connection, 'boardId' | 'clientId'> | undefined;
   let window: HostWindow | undefined;
   let sources: readonly Source[] = [];
@@ -53,9 +53,8 @@ export function boardCalls({ host, api, openBoard, chatWindows, opened, left }: 
   /** Seats that are being given back. */
   const leaving = new Set<Promise<unknown>>();
 
-  const tellChats = (active: boolean, boardId: string): void => {
-    for (const each of chatWindows()) each.tell(callMembers.onCallChat.channel, { active, boardId });
-  };
+  const tellChat = (active: boolean, boardId: string): void =>
+    canvas().tell(callMembers.onCallChat.channel, { active, boardId });
 
   function leave({ boardId: board, clientId }: Pick<Connection, 'boardId' | 'clientId'>): void {
     const done = ask(api, callRoutes.leave, { board, body: { clientId } }).catch(() => {});
@@ -136,12 +135,12 @@ export function boardCalls({ host, api, openBoard, chatWindows, opened, left }: 
     });
     shown.on('closed', () => {
       over.abort();
-      tellChats(false, joined.boardId);
+      tellChat(false, joined.boardId);
       window = connection = undefined;
       forgetChoice();
       leave(joined);
     });
-    tellChats(true, joined.boardId);
+    tellChat(true, joined.boardId);
   }
 
   type Actions = {

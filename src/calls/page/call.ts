@@ -47,7 +47,7 @@ function press(id: string, work: () => unknown): HTMLButtonElement {
   return button;
 }
 
-function label(button: HTMLButtonElement, name: IconName, text: string, title = ''): void {
+function label(button: HTMLElement, name: IconName, text: string, title = ''): void {
   if (button.textContent !== text || button.dataset['icon'] !== name) button.replaceChildren(icon(name), text);
   button.dataset['icon'] = name;
   button.title = title;
@@ -57,6 +57,10 @@ async function start(): Promise<void> {
   const connection = await askCall('bootstrap');
   byId('board-name').textContent = connection.name;
   byId('end').hidden = !connection.canEnd;
+  // Nobody waits for it: those who are in the call come first.
+  void import('./call-chat.ts')
+    .then(({ showChat }) => showChat({ id: connection.boardId, name: connection.name }))
+    .catch((error) => status(sentence(error)));
   meeting = await openMeeting(
     { token: connection.token, changed: draw, left: () => void leave() },
     {
@@ -206,6 +210,8 @@ drawFullscreen(false);
 label(press('microphone', toggleMicrophone), 'micoff', 'Mic off');
 label(press('camera', toggleCamera), 'videooff', 'Camera off');
 label(press('share', toggleScreen), 'screen', 'Share screen');
+label(byId('chat'), 'chat', 'Chat');
+label(byId('invite'), 'userPlus', 'Invite people');
 label(press('end', endForEveryone), 'people', 'End for everyone');
 label(press('leave', leave), 'leave', 'Leave call');
 callBridge.onFullscreen(drawFullscreen);

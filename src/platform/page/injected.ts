@@ -6,7 +6,7 @@ import { guardFocus, tellPresses } from './focus.ts';
 import { guardFrame } from './frame.ts';
 import { guardMenu, guardNavigation, guardWindows, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
-import { bridgeObject } from './object.ts';
+import { bridgeObject, pathFinder } from './object.ts';
 import { hostChannel, type PageSetup, type PageTheme } from './setup.ts';
 import { BridgeSocket } from './socket.ts';
 import { paintTheme } from './theme.ts';
@@ -39,8 +39,9 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
       if (frame.src === address) frame.dispatchEvent(new Event('crashed'));
   });
   Object.defineProperty(window, '__quillfenSecret', { value: SETUP.secret });
+  const filePath = pathFinder(socket);
   for (const { name, members } of SETUP.bridges)
-    Object.defineProperty(window, name, { value: bridgeObject(members, socket), enumerable: true });
+    Object.defineProperty(window, name, { value: bridgeObject(members, socket, filePath), enumerable: true });
   guardNavigation();
   guardMenu();
   guardFocus(PRESS);

@@ -4,8 +4,8 @@ import type { AnyBridgeMember, BridgeTable } from '../../shell/bridge.ts';
 import { filesName, hostChannel } from './setup.ts';
 import type { BridgeSocket } from './socket.ts';
 
-export function bridgeObject(members: BridgeTable, socket: BridgeSocket): object {
-  const filePath = pathFinder(socket);
+/** A page with several such objects has one `filePath` for all of them. */
+export function bridgeObject(members: BridgeTable, socket: BridgeSocket, filePath = pathFinder(socket)): object {
   return Object.freeze(
     Object.fromEntries(Object.entries(members).map(([name, member]) => [name, call(member, socket, filePath)])),
   );
@@ -47,7 +47,7 @@ function trimmed(args: unknown[]): unknown[] {
 }
 
 /** Files asked for in the same turn travel together: 40 dropped files then take 10 ms. */
-function pathFinder(socket: BridgeSocket): (file: File) => Promise<string> {
+export function pathFinder(socket: BridgeSocket): (file: File) => Promise<string> {
   let batch: File[] = [];
   let paths: Promise<string[]> | undefined;
   const batches = new Map<number, File[]>();

@@ -13,19 +13,17 @@ type Parts = {
   session: Session;
   events: AccountEvents;
   canvas: Pick<Canvas, 'window'>;
-  /** The chat's own, while there is one. */
-  chatWindow(): HostWindow | undefined;
   notifications: { settings(): { callSounds: boolean }; alsoTell(window: HostWindow): void };
 };
 
 export type Calls = ReturnType<typeof answerCallRequests>;
 
-export function answerCallRequests({ host, session: { api }, events, canvas, notifications, chatWindow }: Parts) {
+export function answerCallRequests({ host, session: { api }, events, canvas, notifications }: Parts) {
   const board = boardCalls({
     host,
     api,
     openBoard,
-    chatWindows: () => [canvas.window(), chatWindow()].filter((window) => window !== undefined),
+    canvas: canvas.window,
     opened: notifications.alsoTell,
     left: () => void direct.look(),
   });

@@ -28,15 +28,7 @@ type Parts = {
   calls: Pick<Calls, 'window' | 'boardId' | 'boardOf'>;
 };
 
-/** Answers the way to the chat's own window, while there is one. */
-export function answerChatRequests({
-  host,
-  session,
-  events,
-  canvas,
-  notifications,
-  calls,
-}: Parts): () => HostWindow | undefined {
+export function answerChatRequests({ host, session, events, canvas, notifications, calls }: Parts): void {
   const { api } = session;
   events.hear(notifications.heard);
   const { dialogs, clipboard } = host;
@@ -70,7 +62,6 @@ export function answerChatRequests({
     boardBridge.direct,
     directChat({ api, events, canvas: canvas.window, chatWindow: own, requests, notifications }),
   );
-  return own;
 }
 
 function answerPreviews(host: Pick<Host, 'openLink'>, video: ChatVideo): void {

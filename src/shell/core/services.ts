@@ -89,8 +89,8 @@ export async function startServices(
   answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app);
   const events = accountEvents(session);
-  const calls = answerCallRequests({ host, session, events, canvas, notifications, chatWindow: () => chatWindow() });
-  const chatWindow = answerChatRequests({ host, session, events, canvas, notifications, calls });
+  const calls = answerCallRequests({ host, session, events, canvas, notifications });
+  answerChatRequests({ host, session, events, canvas, notifications, calls });
   const account = answerAccountRequests({
     ...{ host, app, setting, session, canvas, showDialog, collaboration, calls },
     ...boards,

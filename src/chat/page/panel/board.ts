@@ -1,5 +1,6 @@
 // The chat on the board's page: its button in the title bar, the board that it is about, and the room that it takes.
 
+import { installCalls } from '../../../calls/page/install.ts';
 import { command } from '../../../canvas/page/board/command-table.ts';
 import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
 import { reviewId } from '../../../canvas/page/board/shown.ts';
@@ -23,6 +24,7 @@ import { measureWidth, observeChatClearance } from './width.ts';
 export function installBoardChat(): void {
   installPopout();
   installChatEvents();
+  installCalls();
   panelParts.add(measureWidth);
   installHover({ isTaken: () => !!reviewId || isTableOpen, isBusy: isAnyUploading });
 

@@ -1,6 +1,7 @@
 // The top of the chat's panel: whose conversation it is and what moves the panel, and below it the way to the other
 // conversations and what belongs to this one.
 
+import { callButton } from '../../../calls/page/call-button.ts';
 import { panelLayout } from '../../../chrome/page/panel-layout.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
@@ -23,16 +24,17 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
   const name = make('strong', { dir: 'auto' });
   const head = make('header', { className: 'bc-head' }, face, make('div', { className: 'bc-title' }, kind, name));
   head.append(...[...panelButtons].map((button) => button()));
-  if (place === 'board') {
-    panelLayout(panel, head, 'chat');
+  const bells = [bellButton(), soundButton()];
+  const row = make('div', { className: 'bc-tabs', hidden: place === 'call' });
+  if (place === 'call') head.append(...bells);
+  else row.append(tabs(), make('span', { className: 'bc-gap' }), callButton(), ...bells);
+  if (place === 'board') panelLayout(panel, head, 'chat');
+  if (place !== 'window') {
     const button = iconButton(make('button', { type: 'button' }), 'close', 'Close chat')!;
     button.classList.add('bc-close');
     button.addEventListener('click', close);
     head.append(button);
   }
-  const row = make('div', { className: 'bc-tabs' });
-  if (place !== 'call') row.append(tabs());
-  row.append(make('span', { className: 'bc-gap' }), bellButton(), soundButton());
 
   const draw = (): void => {
     kind.textContent = context?.kind ? kinds[context.kind] : 'Board chat';

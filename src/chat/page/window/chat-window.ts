@@ -1,6 +1,7 @@
 // The page of the chat's own window: the same panel, as large as the window.
 
 import '../../../chrome/page/image-surfaces.ts';
+import { offerCalls } from '../../../calls/page/install.ts';
 import { installDialogDismiss } from '../../../chrome/page/dialogs.ts';
 import { installMenuKeys } from '../../../chrome/page/menu-keys.ts';
 import { hearAll } from '../../../page/announcement.ts';
@@ -56,6 +57,7 @@ panelButtons.add(() => {
 installDialogDismiss();
 installMenuKeys();
 installChatEvents();
+offerCalls();
 core.onChatWindowContext((next) => setChatBoard(next ?? undefined));
 core.onChatDockRequest(runInChat(dock));
 void run(async () => {
