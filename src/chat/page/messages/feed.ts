@@ -11,7 +11,17 @@ import { context, contextChanged, isOpen, stateChanged, threadId } from '../stat
 import { installActions } from './actions.ts';
 import type { ListPlace } from './follow.ts';
 import { messageList } from './list.ts';
-import { leaveThread, main, pagesChanged, refresh, refreshDone, root, setReadingAbove, thread } from './loaded.ts';
+import {
+  leaveThread,
+  main,
+  pagesChanged,
+  readAround,
+  refresh,
+  refreshDone,
+  root,
+  setReadingAbove,
+  thread,
+} from './loaded.ts';
 import type { MessageRow, Shown } from './message.ts';
 import { asSeen, ownChange } from './own-changes.ts';
 
@@ -21,6 +31,8 @@ export type Feed = {
   show(id: string): boolean;
   /** The panel has come into view. */
   opened(): void;
+  /** Reads again what the user sees further up: somebody has changed a message. */
+  renew(): void;
   /** Remembers where the user is. */
   keepPlace(): void;
 };
@@ -150,6 +162,10 @@ export function messageFeed(): Feed {
       return true;
     },
     opened: begin,
+    renew() {
+      const { message } = list.follow.place();
+      if (message) void readAround(message).catch(() => {});
+    },
     keepPlace: () => context && keepPlace(context.id),
   };
 }

@@ -25,6 +25,8 @@ const [pause, hiddenPause] = [30_000, 60_000];
 /** That many pages are read to close a gap while the user reads above it. */
 const mostBetween = 4;
 const mostRemembered = 30;
+/** What the service answers at once. */
+const pageSize = 50;
 
 export let main: MessagePage = emptyPage;
 /** The replies of the open thread. */
@@ -194,11 +196,22 @@ export async function loadEarlier(isThread = !!threadId): Promise<boolean> {
   return true;
 }
 
+/** Reads messages again that stand further up than the newest, around this one. */
+export async function readAround(id: string): Promise<void> {
+  const at = main.messages.findIndex((message) => message.id === id);
+  const after = main.messages[at + pageSize / 2];
+  // Below that, the newest ones are read anyhow.
+  if (at < 0 || !after || main.messages.length - at < pageSize) return;
+  const began = generation;
+  const { messages } = await ask('list', { before: after.seq });
+  if (began === generation) revise(...messages);
+}
+
 /** Puts other versions of messages in the place of those that are loaded. */
 export function revise(...versions: readonly Message[]): void {
   change(() => {
-    main = revised(main, versions);
-    thread = revised(thread, versions);
+    main = same(main, revised(main, versions));
+    thread = same(thread, revised(thread, versions));
   });
 }
 

@@ -23,7 +23,7 @@ import {
   status,
 } from '../state.ts';
 import { installNotified } from './notified.ts';
-import { closeBoardChat } from './panel.ts';
+import { closeBoardChat, feed } from './panel.ts';
 
 /** In milliseconds: several events in a row are one reason to look. */
 const together = 80;
@@ -33,6 +33,8 @@ export function installChatEvents(): void {
   installNotified();
   let timer = 0;
   let typing = 0;
+  /** One that may stand further up. */
+  let isEdit = false;
   let typist = { id: '', text: '' };
   const stopTyping = (): void => {
     if (status.text === typist.text) showStatus('');
@@ -42,7 +44,12 @@ export function installChatEvents(): void {
     if (event.boardId !== context?.id) return;
     if (event.type === 'messages' || event.type === 'connected') {
       clearTimeout(timer);
-      timer = window.setTimeout(() => isOpen() && void refresh(), together);
+      isEdit ||= event.type === 'messages' && !event.messageId;
+      timer = window.setTimeout(() => {
+        if (isOpen()) void refresh();
+        if (isOpen() && isEdit) feed()?.renew();
+        isEdit = false;
+      }, together);
       if ('senderId' in event && event.senderId === typist.id) stopTyping();
     }
     if (event.type === 'members') void loadMembers();

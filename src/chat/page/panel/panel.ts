@@ -21,6 +21,7 @@ import {
   setCanvasBoard,
   setContext,
   setOpen,
+  showStatus,
   stateChanged,
   threadId,
 } from '../state.ts';
@@ -157,6 +158,7 @@ export function openPanel({ isHover = false, isInstant = false }: Opening = {}):
   if (isOpen()) return;
   passes = isHover;
   setOpen(true);
+  if (!context) showStatus('Local scenes do not have team chat.');
   feed.opened();
   // Whoever opens the chat is about to write.
   if (!isHover) composer.focus();
