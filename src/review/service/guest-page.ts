@@ -81,7 +81,7 @@ export function reviewPage(service: Service, review: ReviewRow, link: string): R
     <header>
       ${brand}
       <h1 dir="auto">${review.title}</h1>
-      <span class="muted"><b>${state.studio}</b> <i>· shared ${day(state.created)}</i></span>
+      <span class="muted"><b>${state.studio}</b> <i>·</i> <span>shared ${day(state.created)}</span></span>
       <span class="muted until">This link is open until ${day(state.expires)}</span>
     </header>
     ${stage} ${talk}
