@@ -15,13 +15,13 @@ const film = join(folder, 'film.mp4');
 const photo = join(folder, 'photo.jpg');
 const make = (...options: string[]) => execFileSync('ffmpeg', ['-v', 'error', '-y', ...options]);
 make('-f', 'lavfi', '-i', 'testsrc2=s=4000x3000', '-vf', 'noise=alls=20', '-frames:v', '1', photo);
-// A minute of noise that hardly shrinks, again and again.
-const minute = join(folder, 'minute.mp4');
+// A few seconds of noise that hardly shrinks, again and again.
+const seconds = join(folder, 'seconds.mp4');
 make(
-  ...['-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=25:d=20', '-vf', 'noise=alls=60:allf=t', '-c:v', 'libx264'],
-  ...['-preset', 'ultrafast', '-g', '25', '-b:v', '80M', '-minrate', '80M', '-pix_fmt', 'yuv420p', minute],
+  ...['-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=25:d=4', '-vf', 'noise=alls=60:allf=t', '-c:v', 'libx264'],
+  ...['-preset', 'ultrafast', '-g', '25', '-b:v', '80M', '-minrate', '80M', '-pix_fmt', 'yuv420p', seconds],
 );
-make('-stream_loop', '5', '-i', minute, '-c', 'copy', '-movflags', '+faststart', film);
+make('-stream_loop', '29', '-i', seconds, '-c', 'copy', '-movflags', '+faststart', film);
 
 const service = await startTestService();
 const mara = service.member('Mara');

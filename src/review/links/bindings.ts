@@ -4,7 +4,7 @@
 import { fields, isList, isObject, isText } from '../../model/reading.ts';
 import type { Annotation, Item, ReviewComment, Scene } from '../../model/scene.ts';
 import type { Shared } from '../../model/shared.ts';
-import { commentsOf } from '../comments.ts';
+import { Records } from './records.ts';
 import { drawingPrefix, linesOf, points, repliesIn, replyId, type Thread } from './threads.ts';
 
 /** What the board has of a thread, and how the thread was when it was last seen. */
@@ -44,18 +44,17 @@ export type Local =
 
 /** The bindings of one link, on one board. They are written back together, if any has changed. */
 export class Bindings {
+  readonly records: Records;
   readonly #scene: Scene;
   readonly #review: string;
   readonly #all: Readonly<Record<string, Readonly<Record<string, Binding>>>>;
   readonly #mine: Map<string, Binding>;
   #isChanged: boolean;
   #claimed: { readonly locals: Set<string>; readonly drawings: Set<string> } | undefined;
-  #items: ReadonlyMap<string, Item> | undefined;
-  #drawings: ReadonlyMap<string, Annotation> | undefined;
-  #drawingsOn: ReadonlyMap<string, readonly Annotation[]> | undefined;
 
   constructor(scene: Scene, review: string) {
     this.#scene = scene;
+    this.records = new Records(scene);
     this.#review = review;
     this.#all = readAll(scene.reviewThreads);
     this.#mine = new Map(Object.entries(this.#all[review] ?? {}));
@@ -84,34 +83,10 @@ export class Bindings {
   }
 
   save(): void {
+    this.records.save();
     if (!this.#isChanged) return;
     this.#scene.reviewThreads = { ...this.#all, [this.#review]: Object.fromEntries(this.#mine) };
     this.#isChanged = false;
-  }
-
-  item(id: string): Item | undefined {
-    this.#items ??= new Map(this.#scene.items.map((item) => [item.id, item]));
-    return this.#items.get(id);
-  }
-
-  drawing(id: string): Annotation | undefined {
-    this.#drawings ??= new Map(this.#scene.annotations.map((drawing) => [drawing.id, drawing]));
-    return this.#drawings.get(id);
-  }
-
-  drawingsOn(item: string): readonly Annotation[] {
-    if (!this.#drawingsOn) {
-      const found = new Map<string, Annotation[]>();
-      for (const drawing of this.#scene.annotations)
-        if (drawing.parent) found.set(drawing.parent, [...(found.get(drawing.parent) ?? []), drawing]);
-      this.#drawingsOn = found;
-    }
-    return this.#drawingsOn.get(item) ?? [];
-  }
-
-  /** Records have come or gone. */
-  forget(): void {
-    this.#items = this.#drawings = this.#drawingsOn = undefined;
   }
 
   /** Does a thread of any link already tell of this comment, note or drawing? */
@@ -134,15 +109,15 @@ export class Bindings {
 
   /** What the board has of a thread; nothing if it is gone, or has never been there. */
   local({ sourceId, localId, kind, remoteId }: Binding): Local {
-    const item = this.item(sourceId);
+    const item = this.records.item(sourceId);
     if (kind === 'drawing') {
-      const drawing = this.drawing(localId);
+      const drawing = this.records.drawing(localId);
       return drawing?.parent === sourceId ? { drawing } : undefined;
     }
-    const comment = item && holdsComments(item) && commentsOf(item).find(({ id }) => id === localId);
+    const comment = item && holdsComments(item) && this.records.comments(item).get(localId);
     if (comment) return { comment };
     // A picture that was reviewed only later has kept its notes.
-    const note = this.item(localId) ?? (remoteId && this.item(reviewPrefix + remoteId));
+    const note = this.records.item(localId) ?? (remoteId && this.records.item(reviewPrefix + remoteId));
     return note && note.type === 'note' && note.reviewSource ? { note } : undefined;
   }
 
@@ -160,15 +135,15 @@ export class Bindings {
 
   #recover(thread: Thread): Binding | undefined {
     const { id, client_id: clientId, source_id: sourceId } = thread;
-    const item = this.item(sourceId);
+    const item = this.records.item(sourceId);
     if (!item) return undefined;
     const seen = { sourceId, remoteId: id, ...lastSeen(thread) };
     // Nobody but the board has ever had it: if it isn't there any more, it was deleted.
     const drawing = clientId?.startsWith(drawingPrefix) && clientId.slice(drawingPrefix.length);
     if (drawing) return { ...seen, kind: 'drawing', localId: drawing, annotationIds: [drawing] };
     const name = reviewPrefix + id;
-    const comment = commentsOf(item).find((each) => each.id === name || each.id === clientId);
-    const local = comment ?? this.#scene.items.find(({ reviewSource }) => reviewSource === name);
+    const comments = this.records.comments(item);
+    const local = comments.get(name) ?? (clientId && comments.get(clientId)) ?? this.records.note(name);
     if (!local) return undefined;
     return { ...seen, kind: 'comment', localId: local.id, annotationIds: this.#drawingsOf(thread) };
   }
@@ -176,7 +151,7 @@ export class Bindings {
   /** Those that were made of the thread's strokes, and that no other thread has. */
   #drawingsOf(thread: Thread): string[] {
     const found = new Set<string>();
-    const near = this.drawingsOn(thread.source_id).filter(({ id }) => !this.isBound(id));
+    const near = this.records.drawingsOn(thread.source_id).filter(({ id }) => !this.isBound(id));
     for (const [at, { stroke }] of linesOf(thread).entries()) {
       const text = JSON.stringify(points(stroke));
       const isFree = ({ id }: Annotation): boolean => !found.has(id);

@@ -10,7 +10,6 @@ import {
   type Scene,
 } from '../../model/scene.ts';
 import { within } from '../../model/within.ts';
-import { commentsOf, setComments } from '../comments.ts';
 import { type Binding, Bindings, guestDrawingId, holdsComments, lastSeen, reviewPrefix } from './bindings.ts';
 import { commentOf, lineBase, linesOf, points, stretchOf, type Thread } from './threads.ts';
 
@@ -32,14 +31,14 @@ export function applyReviewSync(scene: Scene, review: string, remote: readonly T
   const bindings = new Bindings(scene, review);
   let [added, missing] = [0, 0];
   for (const thread of remote) {
-    const item = bindings.item(thread.source_id);
+    const item = bindings.records.item(thread.source_id);
     if (!item) {
       missing++;
       continue;
     }
     const known = bindings.claim(thread);
     if (thread.deleted) {
-      if (known) remove(scene, bindings, thread, known);
+      if (known) remove(bindings, thread, known);
       continue;
     }
     const binding = known ?? {
@@ -62,21 +61,15 @@ export function applyReviewSync(scene: Scene, review: string, remote: readonly T
 }
 
 /** Who has deleted it here may have taken that back since: only what a guest has drawn goes for certain. */
-function remove(scene: Scene, bindings: Bindings, thread: Thread, binding: Binding): void {
+function remove(bindings: Bindings, thread: Thread, binding: Binding): void {
   const { version = 1 } = thread;
   if (binding.deleted && binding.version === version) return;
+  const { records } = bindings;
   const local = binding.deleted ? undefined : bindings.local(binding);
-  if (local && 'comment' in local) {
-    const item = bindings.item(binding.sourceId)!;
-    setComments(
-      item,
-      commentsOf(item).filter((comment) => comment !== local.comment),
-    );
-  } else if (local && 'note' in local) scene.items = scene.items.filter((item) => item !== local.note);
+  if (local && 'comment' in local) records.removeComment(records.item(binding.sourceId)!, binding.localId);
+  else if (local && 'note' in local) records.removeNote(local.note);
   const isOwn = binding.kind === 'drawing' && binding.deleted;
-  const drawn = new Set(isOwn ? [] : binding.annotationIds);
-  if (drawn.size) scene.annotations = scene.annotations.filter(({ id }) => !drawn.has(id));
-  bindings.forget();
+  if (!isOwn) records.removeDrawings(binding.annotationIds);
   bindings.bind(thread, { ...binding, deleted: true, version });
 }
 
@@ -89,6 +82,7 @@ function write(
   binding: Binding,
   added: number,
 ): 'added' | 'kept' | 'no room' {
+  const { records } = bindings;
   const local = bindings.local({ ...binding, remoteId: thread.id });
   if (local && 'note' in local) {
     const text = noteText(thread, local.note.text);
@@ -97,22 +91,16 @@ function write(
   }
   if (!holdsComments(item)) {
     if (scene.items.length >= limits.items || scene.layers.length >= limits.layers) return 'no room';
-    scene.items.push(noteFor(item, thread, added));
-    bindings.forget();
+    records.addNote(noteFor(item, thread, added));
     return 'added';
   }
-  const comments = commentsOf(item);
   if (local && 'comment' in local) {
     const next = merged(local.comment, commentOf(thread, binding.localId), binding);
-    if (JSON.stringify(next) !== JSON.stringify(local.comment))
-      setComments(
-        item,
-        comments.map((comment) => (comment === local.comment ? next : comment)),
-      );
+    if (JSON.stringify(next) !== JSON.stringify(local.comment)) records.putComment(item, next);
     return 'kept';
   }
-  if (comments.length >= limits.comments) return 'no room';
-  setComments(item, [...comments, commentOf(thread, binding.localId)]);
+  if (records.comments(item).size >= limits.comments) return 'no room';
+  records.putComment(item, commentOf(thread, binding.localId));
   return 'added';
 }
 
@@ -184,7 +172,8 @@ function draw(
   const local = bindings.local(binding);
   if (local && 'comment' in local && local.comment.shared === false) return binding.annotationIds;
   const lines = linesOf(thread);
-  const shown = binding.annotationIds.filter((id) => bindings.drawing(id));
+  const { records } = bindings;
+  const shown = binding.annotationIds.filter((id) => records.drawing(id));
   const isChanged =
     binding.strokes !== undefined && (thread.strokes !== binding.strokes || thread.styles !== binding.styles);
   if (!isNew && !isChanged && !(lines.length && !shown.length)) return binding.annotationIds;
@@ -204,10 +193,8 @@ function draw(
       ...time,
     }),
   );
-  const old = new Set([...shown, ...drawings.map(({ id }) => id)]);
-  const kept = shown.length ? scene.annotations.filter(({ id }) => !old.has(id)) : scene.annotations;
-  const room = Math.max(0, limits.annotations - kept.length);
-  scene.annotations = [...kept, ...drawings.slice(0, room)];
-  bindings.forget();
-  return drawings.slice(0, room).map(({ id }) => id);
+  records.removeDrawings([...shown, ...drawings.map(({ id }) => id)]);
+  const placed = drawings.slice(0, Math.max(0, limits.annotations - scene.annotations.length));
+  for (const drawing of placed) records.addDrawing(drawing);
+  return placed.map(({ id }) => id);
 }

@@ -43,7 +43,7 @@ export function planReviewSync(
         bindings.begin({ ...about, localId: id, clientId: id, kind: 'comment' });
         creates.push(createComment(comment, item));
       }
-    for (const drawing of bindings.drawingsOn(item.id)) {
+    for (const drawing of bindings.records.drawingsOn(item.id)) {
       const { id } = drawing;
       if (id.startsWith(guestDrawingPrefix) || bindings.isBound(id)) continue;
       const create = createDrawing({ drawing }, item);
@@ -56,7 +56,7 @@ export function planReviewSync(
   // Those begun before whose answer was lost.
   const begun = new Set(creates.map(({ clientId }) => clientId));
   for (const binding of bindings.pending) {
-    const item = bindings.item(binding.sourceId);
+    const item = bindings.records.item(binding.sourceId);
     const local = bindings.local(binding);
     if (!item || !local || begun.has(binding.clientId!)) continue;
     const create =
@@ -104,7 +104,7 @@ const lists = (lines: readonly Line[]) => ({
 /** What happened on the board to something that the link knows. */
 function changed(bindings: Bindings, thread: Thread): ThreadOperation[] {
   const binding = bindings.claim(thread);
-  const item = bindings.item(thread.source_id);
+  const item = bindings.records.item(thread.source_id);
   if (!binding || !item) return [];
   const { id, version = 1 } = thread;
   const local = bindings.local(binding);
@@ -156,7 +156,7 @@ function redrawn(bindings: Bindings, binding: Binding, thread: Thread, item: Ite
   if (!binding.annotationIds.length) return {};
   const { strokes = thread.strokes, styles = thread.styles } = binding;
   const lines = binding.annotationIds.flatMap((id) => {
-    const drawing = bindings.drawing(id);
+    const drawing = bindings.records.drawing(id);
     return (drawing?.parent === item.id && drawingData(drawing, item)) || [];
   });
   const now = lists(lines);
