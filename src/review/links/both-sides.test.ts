@@ -59,7 +59,7 @@ class Both {
     const { remote, scene, review } = this;
     const operations = planReviewSync(scene, review, remote, new Set(sources));
     if (fate === 'request lost') return operations.length;
-    const results = carryOut(this.service, review, sources, JSON.parse(JSON.stringify(operations)));
+    const results = carryOut(this.service, review, sources, JSON.parse(JSON.stringify(operations)), 'Mara');
     expect(results.filter((result) => 'error' in result)).toEqual([]);
     if (fate === 'done') applyReviewSync(scene, review, newsFor(scene, review, this.remote));
     return operations.length;

@@ -122,9 +122,9 @@ test('guests see what is shared with them, and what changes later', async () => 
   ]);
   expect(comments.map(({ client_id }) => client_id)).toEqual(['c1', 'c3']);
   const first = await heard(url);
-  expect(first.threads.map(({ text, file, origin }) => [text, file, origin])).toEqual([
-    ['c1', 1, 'app'],
-    ['c3', 1, 'app'],
+  expect(first.threads.map(({ text, file, author }) => [text, file, author])).toEqual([
+    ['c1', 1, 'Mara'],
+    ['c3', 1, 'Mara'],
   ]);
   const { id } = comments[0]!;
   await send([{ kind: 'update', id, version: 1, clientId: 'u', fields: { shared: false } }]);

@@ -85,11 +85,11 @@ export const reviews: Subject = {
 
       on(reviewRoutes.comments, reviewer, ({ review }) => ({ comments: threadsOf(store, review.id) })),
 
-      on(reviewRoutes.changeThreads, reviewer, async ({ review, body }) => {
+      on(reviewRoutes.changeThreads, reviewer, async ({ account, review, body }) => {
         const { operations } = await body();
         if (!isList(operations, mostOperations)) throw new Refusal(400, 'Send at most 100 changes at a time.');
         if (!isOpen(review, now())) throw new Refusal(410, 'This review link expired or was revoked.');
-        const results = carryOut(service, review.id, sourcesOf(store, review.id), operations);
+        const results = carryOut(service, review.id, sourcesOf(store, review.id), operations, account.name);
         return { results, comments: threadsOf(store, review.id) };
       }),
 

@@ -155,15 +155,23 @@ export const threadIn = (store: Store, review: string, id: unknown): Row | undef
     ? store.get<Row>(`SELECT ${threadFields} FROM review_threads WHERE id = ? AND review = ?`, id, review)
     : undefined;
 
-/** Carries out what a board tells. Each operation counts by itself, and one that can't be taken keeps no other away. */
+/** What the board calls its own user: to a guest, that would be himself. */
+const nameless = 'You';
+
+/**
+ * Carries out what a board tells in the name of an account. Each operation counts by itself, and one that can't be taken
+ * keeps no other away.
+ */
 export function carryOut(
   service: Service,
   review: string,
   sources: readonly string[],
   operations: readonly unknown[],
+  account: string,
 ): OperationResult[] {
   return operations.map((value) => {
-    const operation = fields(value);
+    const known = fields(value);
+    const operation = known.author === nameless ? { ...known, author: account } : known;
     const clientId = isText(operation.clientId, 300) ? operation.clientId : '';
     try {
       if (!clientId) throw new Refusal(400, 'This change has no name.');

@@ -67,7 +67,7 @@ export function openShareReview(): void {
 }
 
 async function publishReviewLink(): Promise<void> {
-  if (requestId) return;
+  if (requestId || button('publish').hidden) return;
   button('publish').disabled = button('cancel').disabled = true;
   requestId = uid();
   showProgress({ phase: 'preparing', loaded: 0, total: 0, requestId });
@@ -112,6 +112,9 @@ function showProgress({ phase, loaded, total, requestId: about }: PublishProgres
 export function installShareDialog(): void {
   const dialog = byId<HTMLDialogElement>('share-review-dialog');
   button('publish').addEventListener('click', () => void publishReviewLink());
+  byId('share-review-title').addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) void publishReviewLink();
+  });
   button('cancel').addEventListener('click', () => {
     if (!requestId) dialog.close('cancel');
   });
