@@ -62,13 +62,14 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose): () =>
   let all = list.allEmoji;
   let tone = chosenTone();
   const search = make('input', { type: 'search', placeholder: 'Search emoji', ariaLabel: 'Search emoji' });
-  const grid = emojiGrid((emoji) => {
+  const pick = (emoji: string): void => {
     keep(recentKey, JSON.stringify(list.mostRecent(recentOnes(), emoji)));
     close();
     void run(choose)(emoji);
-  });
-  const draw = (keepPlace?: boolean): void =>
-    grid.draw(list.rowsOf(all, { query: search.value, tone, recent: recentOnes() }), keepPlace);
+  };
+  const grid = emojiGrid(pick);
+  const rows = () => list.rowsOf(all, { query: search.value, tone, recent: recentOnes() });
+  const draw = (keepPlace?: boolean): void => grid.draw(rows(), keepPlace);
 
   const categories = Object.entries(list.categories).map(([name, sign]) => {
     const button = make('button', { type: 'button', title: name, ariaLabel: name }, emojiImage(sign));
@@ -141,9 +142,12 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose): () =>
     event.stopPropagation();
     if (event.isComposing) return;
     if (event.key === 'Escape') close();
-    else if (event.key === 'Enter' && event.target === search)
-      grid.element.querySelector<HTMLElement>('.emoji-row > button')?.click();
-    else if (event.target instanceof HTMLInputElement && event.target !== search) return;
+    else if (event.key === 'Enter' && event.target === search) {
+      const found = rows().flatMap((row) => (typeof row === 'string' ? [] : row));
+      const wanted = search.value.trim().toLowerCase();
+      const best = wanted && (found.find(({ name }) => name === wanted) ?? found[0]);
+      if (best) pick(best.emoji);
+    } else if (event.target instanceof HTMLInputElement && event.target !== search) return;
     else if (!grid.walk(event)) return;
     event.preventDefault();
   });
