@@ -58,6 +58,10 @@ export type Message = {
 /** Oldest first. */
 export type MessagePage = { messages: Message[]; hasMore: boolean };
 
+/** In characters of the text as it is sent. */
+export const longestText = 40_000;
+export const mostFiles = 100;
+
 export type NewMessage = {
   id: string;
   text: string;

@@ -8,13 +8,11 @@ import { risen } from '../../service/store.ts';
 import { accountPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { validGif } from '../gifs.ts';
-import type { Gif, NewMessage } from '../messages.ts';
+import { type Gif, longestText, mostFiles, type NewMessage } from '../messages.ts';
 import { attach, detach, hasFiles } from './attachments.ts';
 import { findMessage, lastSeq, type MessageRow, messageTables, readPage } from './message-store.ts';
 import { membersOf, type Place, participant } from './places.ts';
 
-const longestText = 40_000;
-const mostFiles = 100;
 const mostMentions = 1000;
 /** Different ones to a message. */
 const mostEmoji = 50;

@@ -299,7 +299,8 @@ export function richEditor(node: HTMLElement, record: StyledText, options: Edito
     if (toggle) rich._format(toggle, !rich._styleValue(toggle));
     else if (chord && (key === 'z' || key === 'y')) travel(key === 'y' || shiftKey ? 'redo' : 'undo');
     else if (key === 'enter' && !shiftKey && options.onSubmit) options.onSubmit();
-    else if (key === 'enter' && !command) breakLine(shiftKey);
+    // Where Enter sends, Shift+Enter is the way to the next item of a list.
+    else if (key === 'enter' && !command) breakLine(shiftKey && !options.onSubmit);
     else return;
     event.preventDefault();
     event.stopPropagation();

@@ -16,6 +16,7 @@ const step = 200;
 
 export function attachmentStrip(): Strip {
   let draft: Draft;
+  let shown: readonly Attachment[] | undefined;
   const tags = new Map<string, { element: HTMLElement; shown: Attachment }>();
   const files = make('div', { className: 'bc-files' });
   const scroller = (name: IconName, label: string, by: number): HTMLElement => {
@@ -51,6 +52,8 @@ export function attachmentStrip(): Strip {
     element,
     draw(next) {
       draft = next;
+      if (next.files === shown) return;
+      shown = next.files;
       const isLonger = next.files.length > tags.size;
       for (const id of tags.keys()) if (!next.files.some((file) => file.id === id)) tags.delete(id);
       setChildren(files, next.files.map(tagOf));

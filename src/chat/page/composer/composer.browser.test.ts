@@ -101,6 +101,22 @@ test('what could not be sent keeps its words, and goes again under the same id',
   expect(await waiting()).toEqual([]);
 });
 
+test('a list goes on with the next line, and what is too long for a message stays in the draft', async () => {
+  await page.keyboard.type('• rim');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('foot');
+  await page.keyboard.press('Enter');
+  await expect.poll(messages).toMatchObject([{ text: '• rim\n• foot' }]);
+  await page.keyboard.insertText('long'.repeat(10_001));
+  await page.keyboard.press('Enter');
+  expect(await page.evaluate(() => state.status)).toEqual({
+    text: 'A message has at most 40,000 characters.',
+    isError: true,
+  });
+  expect((await input.textContent())?.length).toBe(40_004);
+  expect(await messages()).toHaveLength(1);
+});
+
 test('each conversation and each thread has a draft of its own', async () => {
   await page.keyboard.type('for all');
   await open('kiln', 'root');

@@ -4,7 +4,7 @@
 import { announcement } from '../../../page/announcement.ts';
 import { composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
-import type { Message } from '../../messages.ts';
+import { longestText, type Message, mostFiles } from '../../messages.ts';
 import { askFor, type ChatContext, context, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
 import { type Draft, emptyDraft } from './drafts.ts';
 import { isUploading } from './uploads.ts';
@@ -55,13 +55,21 @@ export const isReady = (draft: Draft): boolean =>
 /** Sends what has been written in a conversation, and empties the draft. */
 export function send(draft: Draft): void {
   if (!context || !isReady(draft)) return;
+  const text = composeText(draft.rich);
+  // The service would refuse it, again and again.
+  const isTooLong = text.length > longestText;
+  if (isTooLong || draft.files.length > mostFiles) {
+    const most = isTooLong ? `${longestText.toLocaleString('en')} characters` : `${mostFiles} files`;
+    showStatus(`A message has at most ${most}.`, true);
+    return;
+  }
   const { id, kind } = context;
   const message: LocalMessage = {
     id: draft.id,
     seq: 0,
     userId: me ?? '',
     author: members.find((member) => member.id === me)?.name ?? 'You',
-    text: composeText(draft.rich),
+    text,
     createdAt: Date.now(),
     editedAt: null,
     deleted: false,

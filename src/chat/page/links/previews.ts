@@ -5,7 +5,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
-import { call } from '../../../page/results.ts';
+import { call, run } from '../../../page/results.ts';
 import type { LinkPreview } from '../../link-preview.ts';
 import { sharedLinks } from '../../shared-links.ts';
 
@@ -48,7 +48,10 @@ function card(url: string): HTMLElement {
   const actions = make('footer', {}, original, address);
   const element = make('div', { className: 'bc-link-preview' }, title, byline, stage, note, actions);
   for (const button of [original, address])
-    button.addEventListener('click', () => void board.chatPreview('open', { url }).catch(() => {}));
+    button.addEventListener(
+      'click',
+      run(() => call(board.openLink(url))),
+    );
 
   let isDisposed = false;
   let stop: (() => void) | undefined;
