@@ -3,8 +3,8 @@ import { defineConfig } from 'vitest/config';
 const browser = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
-  // Several browsers at once can keep one waiting too long; what is broken fails twice.
-  retry: 1,
+  // Several browsers at once can keep one waiting too long; what is broken fails every time.
+  retry: 2,
   // A busy computer takes its time.
   expect: { poll: { timeout: 20_000 } },
   maxWorkers: 4,

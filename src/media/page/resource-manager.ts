@@ -125,15 +125,17 @@ export class ResourceManager {
   }
 
   /** Takes care of a medium until the answer is called. What may load at once does so. */
-  join(medium: Medium): () => void {
+  join(medium: Medium): void {
     const { item } = medium;
     const kept: Kept = { medium, plan: unplanned, still: 0, seen: 0, isAway: false };
     this.#media.set(item.id, kept);
     if (this.initialLoad(item)) medium.show(this.plan(item));
     this.schedule();
-    return () => {
-      if (this.#media.get(item.id) === kept) this.#media.delete(item.id);
-    };
+  }
+
+  leave(medium: Medium): void {
+    const { id } = medium.item;
+    if (this.#media.get(id)?.medium === medium) this.#media.delete(id);
   }
 
   /** `still` is the size of the one that the item has. */

@@ -10,14 +10,15 @@ const largest = 320;
 const many = 24;
 const atOnce = 2;
 
-type Asked = {
-  readonly id: string;
-  readonly fit: number;
+type Wish = {
   /** The page may have changed its mind by the time that it is this one's turn. */
   isWanted(): boolean;
   done(address?: string): void;
 };
+/** A picture may lie on the board many times: its still is asked for once. */
+type Asked = { readonly id: string; readonly fit: number; wishes: Wish[]; isUnderway: boolean };
 
+const open = new Map<string, Asked>();
 const waiting: Asked[] = [];
 /** What is asked for in one go keeps its order, and goes before all that was asked for earlier. */
 let place = 0;
@@ -29,7 +30,18 @@ export async function stillAddress({ id, url }: Asset, fit: number, isWanted: ()
   if (fit > largest) return address;
   if (!place) queueMicrotask(next);
   const still = await new Promise<string | undefined>((done) => {
-    waiting.splice(place++, 0, { id, fit, isWanted, done });
+    const wish = { isWanted, done };
+    const key = `${id} ${fit}`;
+    const known = open.get(key);
+    if (known?.isUnderway) {
+      known.wishes.push(wish);
+      return;
+    }
+    const asked = { id, fit, wishes: [...(known?.wishes ?? []), wish], isUnderway: false };
+    // Its place in the queue is the new one.
+    if (known) known.wishes = [];
+    open.set(key, asked);
+    waiting.splice(place++, 0, asked);
   });
   return still ?? address;
 }
@@ -40,8 +52,10 @@ function next(): void {
     const asked: Asked[] = [];
     while (waiting.length && asked.length < many) {
       const each = waiting.shift()!;
-      if (each.isWanted()) asked.push(each);
-      else each.done();
+      if (each.wishes.some(({ isWanted }) => isWanted())) {
+        each.isUnderway = true;
+        asked.push(each);
+      } else answer(each);
     }
     if (asked.length) void ask(asked);
   }
@@ -51,6 +65,12 @@ async function ask(asked: readonly Asked[]): Promise<void> {
   underway++;
   const stills = await call(board.stills(asked.map(({ id, fit }) => [id, fit]))).catch(() => null);
   underway--;
-  for (const [at, { done }] of asked.entries()) done(stills?.[at] ?? undefined);
+  for (const [at, each] of asked.entries()) answer(each, stills?.[at] ?? undefined);
   next();
+}
+
+function answer(asked: Asked, address?: string): void {
+  const key = `${asked.id} ${asked.fit}`;
+  if (open.get(key) === asked) open.delete(key);
+  for (const { done } of asked.wishes) done(address);
 }

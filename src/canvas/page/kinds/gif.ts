@@ -1,19 +1,19 @@
 // An animated picture on the board. It runs only where it can be watched: see src/media/page/gif-playback.ts.
 
+import type { Medium } from '../../../media/page/resource-manager.ts';
 import { isGif, type MediaTier } from '../../../media/resource-policy.ts';
 import { make } from '../../../page/elements.ts';
 import { assets } from '../board/scene.ts';
 import type { Kind } from '../view/items.ts';
 import { budget, gifs } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
-import { restingLabel } from './resting.ts';
+import { sayResting } from './resting.ts';
 
 export const gif: Kind = {
   fits: isGif,
   madeOf: (item) => item.assetId,
   make(item, element) {
     const image = make('img', { className: 'media', draggable: false, alt: item.name });
-    const label = restingLabel(element);
     const asset = assets.get(item.assetId ?? '');
     element.prepend(image);
     const fail = (): void => showMediaError(element, 'This image could not be loaded.');
@@ -25,16 +25,17 @@ export const gif: Kind = {
     }
     gifs.track(image, asset.url);
 
-    const leave = budget.join({
+    const medium: Medium = {
       item,
       get holds(): MediaTier {
         return gifs.holds(image);
       },
       show({ still }) {
         gifs.fit(image, still);
-        label(still ? undefined : 'Image resting', 0);
+        sayResting(element, still ? undefined : 'Image resting', 0);
       },
-    });
-    return { draw: () => (image.alt = item.name), end: leave };
+    };
+    budget.join(medium);
+    return { draw: () => (image.alt = item.name), end: () => budget.leave(medium) };
   },
 };

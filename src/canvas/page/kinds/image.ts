@@ -11,7 +11,7 @@ import { assets } from '../board/scene.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
-import { restingLabel } from './resting.ts';
+import { sayResting } from './resting.ts';
 
 export const image: Kind = {
   fits: (item) => item.type === 'image',
@@ -36,8 +36,6 @@ class BoardImage implements Medium, Face {
   readonly item: Item;
   readonly #element: HTMLElement;
   readonly #asset: Asset;
-  readonly #label: ReturnType<typeof restingLabel>;
-  readonly #leave: () => void;
   #picture: HTMLImageElement | undefined;
   #shown: Shown = nothing;
 
@@ -46,11 +44,10 @@ class BoardImage implements Medium, Face {
     this.#element = element;
     this.#asset = asset;
     element.classList.toggle('alpha-image', !!asset.hasAlpha);
-    this.#label = restingLabel(element);
     // Heard on their way down: the picture may be replaced by another.
     element.addEventListener('load', this, true);
     element.addEventListener('error', this, true);
-    this.#leave = budget.join(this);
+    budget.join(this);
   }
 
   get holds(): MediaTier {
@@ -59,7 +56,7 @@ class BoardImage implements Medium, Face {
 
   handleEvent({ type, target }: Event): void {
     if (target !== this.#picture) return;
-    this.#label();
+    sayResting(this.#element);
     if (type === 'load') clearMediaError(this.#element);
     else fail(this.#element);
   }
@@ -70,11 +67,11 @@ class BoardImage implements Medium, Face {
 
   show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
     void this.#show(tier === 'full' && (priority || !optimizing) ? original : still);
-    if (!this.#picture?.complete) this.#label('Loading preview…', still ? pixels : 0);
+    if (!this.#picture?.complete) sayResting(this.#element, 'Loading preview…', still ? pixels : 0);
   }
 
   end(): void {
-    this.#leave();
+    budget.leave(this);
     void this.#show(nothing);
   }
 

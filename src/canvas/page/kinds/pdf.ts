@@ -11,7 +11,7 @@ import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
 import { getPdf, releasePdf } from './pdf-documents.ts';
-import { restingLabel } from './resting.ts';
+import { sayResting } from './resting.ts';
 
 export const pdf: Kind = {
   fits: (item) => item.type === 'pdf',
@@ -33,8 +33,6 @@ const reading = new Set<BoardPdf>();
 class BoardPdf implements Medium, Face {
   readonly item: Item;
   readonly #element: HTMLElement;
-  readonly #label: ReturnType<typeof restingLabel>;
-  readonly #leave: () => void;
   readonly #previous = make('button', { type: 'button', title: 'Previous page', ariaLabel: 'Previous page' }, '‹');
   readonly #next = make('button', { type: 'button', title: 'Next page', ariaLabel: 'Next page' }, '›');
   readonly #place = make('span', {}, 'Loading PDF…');
@@ -52,13 +50,12 @@ class BoardPdf implements Medium, Face {
   constructor(item: Item, element: HTMLElement) {
     this.item = item;
     this.#element = element;
-    this.#label = restingLabel(element);
     element.append(make('div', { className: 'pdf-controls' }, this.#previous, this.#place, this.#next));
     // Until the file is open nobody knows how many pages there are.
     this.#previous.disabled = this.#next.disabled = true;
     this.#previous.addEventListener('click', () => this.#turn(-1));
     this.#next.addEventListener('click', () => this.#turn(1));
-    this.#leave = budget.join(this);
+    budget.join(this);
   }
 
   get holds(): MediaTier {
@@ -73,7 +70,7 @@ class BoardPdf implements Medium, Face {
     if (!still) this.#letGo();
     else if (size === this.#size || (this.#rests && !visible)) this.#closeAtRest();
     else void this.renderPdf(size);
-    if (!this.#surface) this.#label('Loading preview…', visible ? pixels : 0);
+    if (!this.#surface) sayResting(this.#element, 'Loading preview…', visible ? pixels : 0);
   }
 
   #letGo(): void {
@@ -98,7 +95,7 @@ class BoardPdf implements Medium, Face {
   }
 
   end(): void {
-    this.#leave();
+    budget.leave(this);
     this.#letGo();
   }
 
@@ -122,7 +119,7 @@ class BoardPdf implements Medium, Face {
     if (request !== this.#request) return;
     this.#isDrawing = false;
     this.#closeAtRest();
-    this.#label();
+    sayResting(this.#element);
     if (!failure) return;
     this.#place.textContent = '';
     showMediaError(this.#element, `Could not display this PDF.\n${failure.message}`);

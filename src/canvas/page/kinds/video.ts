@@ -17,7 +17,7 @@ import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { mediaError, showMediaError } from './media-error.ts';
 import { followPlayer, type Player, playbackChanged } from './players.ts';
-import { restingLabel } from './resting.ts';
+import { sayResting } from './resting.ts';
 import { configureVideoAudio } from './video-sound.ts';
 
 export const video: Kind = {
@@ -37,8 +37,6 @@ class BoardVideo implements Medium, Face {
   readonly item: Item;
   readonly player: Player;
   readonly #element: HTMLElement;
-  readonly #label: ReturnType<typeof restingLabel>;
-  readonly #leave: () => void;
   /** Ends the following of a player that is open and seen. */
   #unfollow: (() => void) | undefined;
   #timer = 0;
@@ -56,7 +54,6 @@ class BoardVideo implements Medium, Face {
   constructor(item: Item, element: HTMLElement) {
     this.item = item;
     this.#element = element;
-    this.#label = restingLabel(element);
     this.player = make('video', { className: 'media', crossOrigin: 'anonymous', preload: 'metadata' });
     this.player.setAttribute('controlslist', 'nofullscreen');
     this.player.loop = item.playback?.loop ?? false;
@@ -64,7 +61,7 @@ class BoardVideo implements Medium, Face {
     element.prepend(this.player);
     installVideoControls(element, this.player);
     this.#listen();
-    this.#leave = budget.join(this);
+    budget.join(this);
   }
 
   get holds(): MediaTier {
@@ -94,12 +91,12 @@ class BoardVideo implements Medium, Face {
     else if (tier !== 'full' && !this.#posterComes) this.#unload();
     this.#showPoster();
     this.#followIfSeen();
-    if (this.holds !== 'none') this.#label();
-    else this.#label(this.#posterComes ? 'Loading preview…' : 'Select video to load', still ? pixels : 0);
+    if (this.holds !== 'none') sayResting(this.#element);
+    else sayResting(this.#element, this.#posterComes ? 'Loading preview…' : 'Select video to load', still ? pixels : 0);
   }
 
   end(): void {
-    this.#leave();
+    budget.leave(this);
     this.#unload();
   }
 
