@@ -1,7 +1,7 @@
 // Where the elements of the world stand, and which of them take part. What lies far from the view has its element too,
 // but none in the page's layout and painting: a board costs as much as is seen of it.
 
-import type { Point, Rect } from '../../../model/scene.ts';
+import type { Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { atRest, nextFrame } from '../../../page/frames.ts';
 import { busy } from '../board/busy.ts';
@@ -12,8 +12,9 @@ import { boardLoaded } from '../board/scene.ts';
 type Box = Readonly<Rect & { rotation?: number }>;
 type Place = {
   box: Box;
-  /** Where the element lies in the layout, and how far it is shifted from there. */
-  home: Point;
+  /** Where the element lies in the layout, and how far it is shifted from there. There are thousands of these. */
+  x: number;
+  y: number;
   shift: string;
   /** It always takes part. */
   readonly stays: boolean;
@@ -66,7 +67,7 @@ export function placeAt(element: HTMLElement, box: Box, stays = false): void {
     shiftHome(known, element);
     return;
   }
-  const place: Place = { box, home: { x: 0, y: 0 }, shift: '', stays };
+  const place: Place = { box, x: 0, y: 0, shift: '', stays };
   places.set(element, place);
   settle(element, place);
   if (places.size - away.size > many && isAway(place)) hide(element);
@@ -88,7 +89,7 @@ let settling = 0;
  * draws thousands of elements as one picture, but not if each of them is shifted.
  */
 function shiftHome(place: Place, element: HTMLElement): void {
-  const [x, y] = [place.box.x - place.home.x, place.box.y - place.home.y];
+  const [x, y] = [place.box.x - place.x, place.box.y - place.y];
   const isMoved = Math.max(Math.abs(x), Math.abs(y)) >= 1;
   const shift = (isMoved || isClose) && (x || y) ? `${x}px ${y}px` : '';
   if (shift !== place.shift) element.style.translate = place.shift = shift;
@@ -108,9 +109,10 @@ function settleMoved(): void {
 
 /** The browser rounds what it lays out to whole pixels. */
 function settle(element: HTMLElement, place: Place): void {
-  place.home = { x: Math.round(place.box.x), y: Math.round(place.box.y) };
-  element.style.left = `${place.home.x}px`;
-  element.style.top = `${place.home.y}px`;
+  place.x = Math.round(place.box.x);
+  place.y = Math.round(place.box.y);
+  element.style.left = `${place.x}px`;
+  element.style.top = `${place.y}px`;
   shiftHome(place, element);
 }
 
