@@ -11,6 +11,7 @@ import { withResolvers } from './page-link.ts';
 
 /** In milliseconds. */
 const longestAnswer = 10_000;
+const longestLoad = 45_000;
 const longestEnd = 3000;
 
 const wishes = [
@@ -90,7 +91,9 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
       async load(address) {
         isRefused = false;
         const { host } = new URL(address);
-        const { errorText } = await devtools.send('Page.navigate', { url: address }, sessionId, 45_000);
+        const { errorText } = await devtools
+          .send('Page.navigate', { url: address }, sessionId, longestLoad)
+          .catch(({ message }: Error) => ({ errorText: message }));
         if (isRefused) throw new Error(`This link to ${host} leads to another site.`);
         if (errorText) throw new Error(`${host} could not be reached. Check your connection and try again.`);
       },

@@ -79,7 +79,8 @@ export function requireSourceField(field?: Column): void {
  */
 export const addMedium = ({ id }: Row, item: Item, field?: Column, source?: Source): Promise<boolean> =>
   mutateRecord(id, (record, { columns }) => {
-    let to = field ?? columns.find(({ type }) => type === 'source');
+    // Others may have deleted the field meanwhile.
+    let to = columns.find(({ id }) => id === field?.id) ?? columns.find(({ type }) => type === 'source');
     if (!to) columns.push((to = { id: crypto.randomUUID(), name: 'Source', type: 'source' }));
     const before = latestOf(record)?.itemId;
     for (const { id, type } of columns)
