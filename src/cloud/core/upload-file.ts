@@ -48,7 +48,8 @@ export async function uploadFile(
   }
 }
 
-async function thrice<T>(work: () => Promise<T>): Promise<T> {
+/** For what may be asked again after a lost answer. */
+export async function thrice<T>(work: () => Promise<T>): Promise<T> {
   for (let attempt = 1; ; attempt++)
     try {
       return await work();

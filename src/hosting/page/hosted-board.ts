@@ -160,8 +160,9 @@ export function acceptLiveSnapshot(news: HostingEvent & { type: 'snapshot' }): v
 }
 
 function setOffline(reason: string): void {
-  if (!live) return;
-  live.offline ??= reason;
+  // What fails after the first failure says nothing new.
+  if (!live || live.offline) return;
+  live.offline = reason;
   live.people = [];
   liveChanged.tell();
   toast(reason, true);
