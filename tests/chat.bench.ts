@@ -90,7 +90,7 @@ report('From Enter to one’s own message on the screen', middle(times.map(({ ow
 report('From Enter to the message on the other one’s screen', middle(times.map(({ other }) => other)), 150, ' ms');
 
 for (const earlier = reader.page.getByText('Load earlier messages'); await earlier.isVisible(); await wait(50))
-  await earlier.click();
+  await earlier.dispatchEvent('click');
 const openings: number[] = [];
 for (let round = 0; round < 11; round++) {
   await reader.page.locator('#board-chat-open').click();
