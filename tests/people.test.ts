@@ -2,7 +2,9 @@
 
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
-import { boardRoutes } from '../src/cloud/routes.ts';
+import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
+import type { StoredTable } from '../src/tables/changes/requests.ts';
+import { tableOf } from '../src/tables/example.ts';
 import { type App, startApp, until } from './app.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
@@ -56,4 +58,22 @@ test('a task on a note reaches a colleague elsewhere, and leads her to the note'
   await elsewhere.page.locator('.is-focus', { hasText: 'Find a darker oak' }).getByText('Show on board').click();
   await expect.poll(() => elsewhere.page.textContent('.reference')).toContain('Oak');
   await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications');
+});
+
+test('a record opens from its notification, though its board has to be opened first', async () => {
+  const body = { name: 'Shoots', visibility: 'team' } as const;
+  const { id } = (await ask(mara, boardRoutes.createBoard, { body })).board;
+  const scene = { version: 1, items: [], groups: [], annotations: [], layers: [] };
+  await ask(mara, liveRoutes.goLive, { board: id, body: { scene, archiveRevision: 0 } });
+  const { page } = await open(ilse);
+  const table = tableOf('shots', { Name: 'text', Who: 'person' }, ['Lid on the shelf', ilse.id]) as StoredTable;
+  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board: id });
+  const operations = [{ tableId: 'shots', revision: -1, table }];
+  await ask(mara, tableRoutes.transaction, { board: id, body: { operationId: 'make', catalogRevision, operations } });
+
+  await page.getByRole('button', { name: /^Notifications \(/ }).click();
+  await page.click('text=Open record');
+  await expect
+    .poll(() => page.getByLabel('Record details', { exact: true }).textContent())
+    .toContain('Lid on the shelf');
 });

@@ -164,7 +164,8 @@ async function reading(work: (from: TableWorkspace) => Promise<WorkspaceState | 
 /** Reads the table that was open last, for those who need it without the panel. */
 export async function prepare(): Promise<void> {
   getWorkspace();
-  if (!state && (await reading((from) => from.current()))) toldStored();
+  // Somebody may be opening a table already, from a notification for instance.
+  if (!state && !isLoading && (await reading((from) => from.current()))) toldStored();
 }
 
 function toldStored(): void {
