@@ -171,3 +171,19 @@ test('a message of long ago is found', async () => {
   expect(await row.isVisible()).toBe(true);
   expect((await row.boundingBox())!.y).toBeGreaterThan(150);
 });
+
+test('nothing of one account is left for the next one', async () => {
+  await say('For Noor alone');
+  await composer.click();
+  await page.keyboard.type('Half a sen');
+  const inbox = (me: string) =>
+    page.evaluate((me) => core.tell('onDirectInbox', { me, conversations: [], online: [] }), me);
+  await inbox('Noor');
+  expect(await texts()).toEqual(['For Noor alone']);
+  await page.evaluate(() => core.waiting.add('list'));
+  await inbox('Ilse');
+  await expect.poll(texts).toEqual([]);
+  expect(await composer.textContent()).toBe('');
+  await page.evaluate(() => core.waiting.clear());
+  await inbox('Noor');
+});

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { openChatPage } from '../../../../tests/chat-page.ts';
+
+declare const hover: typeof import('./hover.ts');
+declare const width: typeof import('./width.ts');
+
+const page = await openChatPage({
+  hover: '../src/chat/page/panel/hover.ts',
+  width: '../src/chat/page/panel/width.ts',
+});
+await page.setViewportSize({ width: 1200, height: 700 });
+await page.evaluate(() => {
+  panel.panelParts.add(width.measureWidth);
+  hover.installHover({ isTaken: () => document.body.classList.contains('taken'), isBusy: () => false });
+  panel.setChatBoard(core.boardPlace);
+});
+const isShown = () => page.locator('#board-chat').isVisible();
+const move = async (x: number, y: number) => {
+  await page.mouse.move(x, y);
+  await page.mouse.move(x, y + 1);
+};
+
+test('the chat comes when the pointer reaches the edge, and goes when it has been left', async () => {
+  await move(1180, 84);
+  await page.waitForTimeout(400);
+  expect(await isShown()).toBe(false);
+  await page.evaluate(() => document.body.classList.add('taken'));
+  await move(1180, 90);
+  await page.waitForTimeout(400);
+  expect(await isShown()).toBe(false);
+  await page.evaluate(() => document.body.classList.remove('taken'));
+  await move(1180, 90);
+  await expect.poll(isShown).toBe(true);
+  await move(300, 300);
+  await expect.poll(isShown).toBe(false);
+});
+
+test('what is being written keeps it open', async () => {
+  await move(1180, 300);
+  await page.locator('.bc-rich-input').click();
+  await move(300, 300);
+  await page.waitForTimeout(1200);
+  expect(await isShown()).toBe(true);
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await move(300, 310);
+  await expect.poll(isShown).toBe(false);
+});
+
+test.each([
+  [{ width: 340, left: 848, top: 64, bottom: 688 }, 352],
+  [{ width: 340, left: -20, top: 64, bottom: 688 }, 1200],
+  [{ width: 340, left: 848, top: 64, bottom: 500 }, 0],
+  [{ width: 0, left: 0, top: 0, bottom: 0 }, 0],
+])('%j takes %d px of the window', async (box, expected) => {
+  expect(await page.evaluate((box) => width.visibleChatWidth(box, 1200, 700), box)).toBe(expected);
+});
