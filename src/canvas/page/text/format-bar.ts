@@ -35,8 +35,10 @@ import { companions, finishTyping, typing } from './typing.ts';
 
 /** A button that another feature has in the bar: mentions, emoji. `insertText` in format.ts writes for it. */
 export type BarTool = {
-  icon: IconName;
+  icon: IconName | '@';
   label: string;
+  /** Whether it is there now; always, if it doesn't say. */
+  fits?(): boolean;
   /** Only among all tools, not among the basic ones. */
   extra?: boolean;
   press(text: BoardText, button: HTMLElement): unknown;
@@ -70,22 +72,31 @@ export function showTextFormat(record: BoardText): void {
   draw();
 }
 
-const added = new Set<BarTool>();
+const toolButtons = new Map<BarTool, HTMLElement>();
 
 /** Other features may come with theirs after the bar was first seen. */
 function addTools(): void {
   const more = control('[data-command=more]');
   for (const tool of barTools) {
-    if (added.has(tool)) continue;
-    added.add(tool);
-    const button = iconButton(make('button', { type: 'button' }), tool.icon, tool.label)!;
-    button.classList.toggle('extra', !!tool.extra);
-    button.onclick = run(() => {
-      const text = target();
-      return text && tool.press(text, button);
-    });
-    more.before(button);
+    let button = toolButtons.get(tool);
+    if (!button) {
+      button = toolButton(tool);
+      toolButtons.set(tool, button);
+      more.before(button);
+    }
+    button.hidden = !(tool.fits?.() ?? true);
   }
+}
+
+function toolButton({ icon, label, extra, press }: BarTool): HTMLElement {
+  const button = make('button', { type: 'button', className: 'icon-button', title: label, ariaLabel: label }, '@');
+  if (icon !== '@') iconButton(button, icon, label);
+  button.classList.toggle('extra', !!extra);
+  button.onclick = run(() => {
+    const text = target();
+    return text && press(text, button);
+  });
+  return button;
 }
 
 export function hideTextFormat(): void {

@@ -14,9 +14,11 @@ import { assetFocus, parentOf } from '../../../canvas/page/board/shown.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
 import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entries.ts';
+import { barTools } from '../../../canvas/page/text/format-bar.ts';
 import { finishTyping } from '../../../canvas/page/text/typing.ts';
 import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../../canvas/strokes.ts';
+import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import type { Annotation, Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
@@ -37,7 +39,15 @@ export function installTasks(): void {
     if (item) openBoardTask({ id: item.id, kind: 'item', name: item.name || item.text || '' });
     else if (group) openBoardTask({ id: group.id, kind: 'group', name: group.name });
   });
-  menuEntries.add({ id: 'context-mention', fits: () => !!liveBoard() && canEdit() });
+  const mayAsk = (): boolean => !!liveBoard() && canEdit();
+  menuEntries.add({ id: 'context-mention', fits: mayAsk });
+  barTools.add({
+    icon: '@',
+    label: 'Mention or assign a task',
+    extra: true,
+    fits: mayAsk,
+    press: (text) => openBoardTask({ id: text.id, kind: isNote(text) ? 'item' : 'annotation', name: text.text ?? '' }),
+  });
 
   // Its board is on the page by now.
   notificationOpened.hear(
