@@ -3,19 +3,23 @@
 import { resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes, liveRoutes } from '../src/cloud/routes.ts';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { type App, startApp } from './app.ts';
-import { startTestService, type TestService } from './service.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 
 let service: TestService;
+let mara: TestMember;
 let app: App;
 let browser: Browser;
 let guest: Page;
 beforeAll(async () => {
   service = await startTestService();
-  app = await startApp({ member: service.member('Mara') });
+  mara = service.member('Mara');
+  app = await startApp({ member: mara });
   browser = await chromium.launch({ executablePath: findBrowser() });
   guest = await browser.newPage({ viewport: { width: 1360, height: 900 } });
 });
@@ -78,4 +82,34 @@ test('a guest comments on a published video, the board answers, and both see the
     .getByRole('button', { name: 'Delete comment' })
     .click();
   await expect.poll(() => guest.locator('.comment', { hasText: 'New opening' }).count()).toBe(0);
+});
+
+test('on a team board the same holds, also when it is opened again', async () => {
+  const { page } = app;
+  const body = { name: 'Film', visibility: 'private' } as const;
+  const { id } = (await ask(mara, boardRoutes.createBoard, { body })).board;
+  const open = (id: string) => page.evaluate((id) => board.openLinkedBoard(id), id);
+  expect(await open(id)).toEqual({ ok: true, value: true });
+  app.answerDialog([resolve('tests/media/frames-25.mp4')]);
+  await page.locator('#welcome-import').click();
+  await page.locator('.reference video').waitFor({ state: 'attached' });
+  await guest.goto(await publish());
+  await say('Could the light come later?');
+  await say('Logo smaller?');
+  const comments = async () =>
+    (await ask(mara, liveRoutes.live, { board: id, query: {} })) as {
+      scene?: { items: { videoComments?: { text: string }[] }[] };
+    };
+  const texts = async () => (await comments()).scene?.items[0]?.videoComments?.map(({ text }) => text).sort();
+  await expect.poll(texts).toEqual(['Could the light come later?', 'Logo smaller?']);
+
+  const other = (await ask(mara, boardRoutes.createBoard, { body })).board.id;
+  await open(other);
+  await open(id);
+  await page.locator('.reference').hover();
+  await page.locator('#floating-review').click();
+  const card = page.locator('.review-comment', { hasText: 'Logo smaller?' });
+  await card.getByRole('button', { name: 'Delete comment' }).click();
+  await expect.poll(() => guest.locator('.comment', { hasText: 'Logo smaller?' }).count()).toBe(0);
+  expect(await texts()).toEqual(['Could the light come later?']);
 });

@@ -4,6 +4,7 @@
 import { fields, isList, isObject, isText } from '../../model/reading.ts';
 import type { Annotation, Item, ReviewComment, Scene } from '../../model/scene.ts';
 import type { Shared } from '../../model/shared.ts';
+import { commentsOf } from '../comments.ts';
 import { Records } from './records.ts';
 import { drawingPrefix, linesOf, points, repliesIn, replyId, type Thread } from './threads.ts';
 
@@ -143,9 +144,10 @@ export class Bindings {
     if (drawing) return { ...seen, kind: 'drawing', localId: drawing, annotationIds: [drawing] };
     const name = reviewPrefix + id;
     const comments = this.records.comments(item);
-    const local = comments.get(name) ?? (clientId && comments.get(clientId)) ?? this.records.note(name);
-    if (!local) return undefined;
-    return { ...seen, kind: 'comment', localId: local.id, annotationIds: this.#drawingsOf(thread) };
+    const local = comments.get(name) ?? comments.get(clientId ?? '') ?? this.records.note(name);
+    const had = openedWith.get(this.#scene);
+    const localId = local?.id ?? [name, clientId ?? ''].find((each) => had?.has(each));
+    return localId ? { ...seen, kind: 'comment', localId, annotationIds: this.#drawingsOf(thread) } : undefined;
   }
 
   /** Those that were made of the thread's strokes, and that no other thread has. */
@@ -162,6 +164,18 @@ export class Bindings {
     }
     return [...found];
   }
+}
+
+/** What boards had when they were opened. */
+const openedWith = new WeakMap<Scene, ReadonlySet<string>>();
+
+/**
+ * Live boards don't keep what ties them to links. Whatever this one has lost before its links were first heard was deleted
+ * here, and mustn't come back from there.
+ */
+export function noteOpened(scene: Scene): void {
+  const ids = scene.items.flatMap((item) => [item.reviewSource ?? '', ...commentsOf(item).map(({ id }) => id)]);
+  openedWith.set(scene, new Set(ids.filter(Boolean)));
 }
 
 export const guestDrawingId = (thread: string, at: number): string => `${guestDrawingPrefix}${thread}-${at}`;

@@ -11,7 +11,7 @@ import type { Service } from '../../service/subject.ts';
 import { changeComment, commentsOf, newComment, newReply, setComments } from '../comments.ts';
 import { reviewTables } from '../service/stored-reviews.ts';
 import { addReply, addThread, carryOut, threadsOf, threadTables } from '../service/threads.ts';
-import { lastKnown } from './bindings.ts';
+import { lastKnown, noteOpened } from './bindings.ts';
 import { applyReviewSync, newsFor } from './merge.ts';
 import { planReviewSync } from './plan.ts';
 
@@ -157,8 +157,10 @@ test('board and link agree after any order of events, with lost answers and afte
       for (const [kind, at, which] of steps) {
         if (kind === 'restart') both.scene = JSON.parse(JSON.stringify(both.scene));
         // Such a board doesn't keep what ties it to the link.
-        else if (kind === 'live board') delete both.scene.reviewThreads;
-        else if (kinds.includes(kind)) both.act(kind, at, which);
+        else if (kind === 'live board') {
+          both.scene = { ...both.scene, reviewThreads: undefined };
+          noteOpened(both.scene);
+        } else if (kinds.includes(kind)) both.act(kind, at, which);
         else both.sync(kind as 'done');
       }
       let rounds = 0;

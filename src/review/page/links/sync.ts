@@ -12,7 +12,7 @@ import { live } from '../../../hosting/page/hosted-board.ts';
 import type { Shared } from '../../../model/changes.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { keep, keptFields } from '../../../page/storage.ts';
-import { isSameForReview, lastKnown } from '../../links/bindings.ts';
+import { isSameForReview, lastKnown, noteOpened } from '../../links/bindings.ts';
 import { applyReviewSync, type Merged, newsFor } from '../../links/merge.ts';
 import { planReviewSync } from '../../links/plan.ts';
 import type { Thread, ThreadOperation } from '../../links/threads.ts';
@@ -161,7 +161,9 @@ export async function importFeedback(review: PublishedReview): Promise<Merged> {
 export function installReviewSync(): void {
   boardChanged.hear(() => queueReviewFeedback());
   addEventListener('focus', () => queueReviewFeedback());
+  noteOpened(scene);
   boardLoaded.hear(() => {
+    noteOpened(scene);
     told.clear();
     heard.clear();
     queueReviewFeedback();
