@@ -2,7 +2,7 @@
 
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
-import type { Size } from '../../../model/scene.ts';
+import type { Point, Size } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { file, fileShown, mediumOf, review, shown } from './review.ts';
@@ -30,7 +30,8 @@ function arrange(): void {
     : stage.clientHeight - Number.parseFloat(paddingTop) - others;
   // A note is a sheet of paper, not a wall.
   const whole = file().type === 'note' ? { w: Math.min(560, width), h: Math.min(420, most) } : { w: width, h: most };
-  const { w, h } = size ?? whole;
+  const isLarge = byId('medium').classList.contains('large');
+  const { w, h } = isLarge ? { w: width, h: most } : (size ?? whole);
   const scale = size ? Math.min(width / w, Math.max(80, most) / h) : 1;
   picture.style.width = `${Math.floor(w * scale)}px`;
   picture.style.height = `${Math.floor(h * scale)}px`;
@@ -54,12 +55,34 @@ function fail(sentence: string): void {
   byId('medium').replaceChildren(make('p', { className: 'failure', role: 'alert' }, sentence));
 }
 
+/** A picture lies on a plate of its own size, which may be larger than the room for it. */
 function showImage(image: HTMLImageElement): void {
+  const plate = make('div', { className: 'plate' }, image);
+  byId('medium').replaceChildren(plate);
   image.alt = file().name;
-  const ready = (): void => take(byId('medium'), { w: image.naturalWidth || 1, h: image.naturalHeight || 1 });
+  const ready = (): void => take(plate, { w: image.naturalWidth || 1, h: image.naturalHeight || 1 });
   if (image.complete && image.naturalWidth) ready();
   else image.addEventListener('load', ready);
   image.addEventListener('error', () => fail('This picture can’t be shown here.'));
+  plate.addEventListener('click', ({ clientX, clientY }) => {
+    if (!document.body.classList.contains('drawing')) enlarge(plate, image, { x: clientX, y: clientY });
+  });
+}
+
+/** Shows a picture pixel by pixel around the point that was clicked, or whole again. */
+function enlarge(plate: HTMLElement, image: HTMLImageElement, at: Point): void {
+  const medium = byId('medium');
+  const isLarge = medium.classList.toggle('large');
+  const { left, top, width, height } = plate.getBoundingClientRect();
+  const [x, y] = [(at.x - left) / width, (at.y - top) / height];
+  // Twice as large at least, or nobody would see why it can be clicked.
+  const size = Math.max(image.naturalWidth / devicePixelRatio, 2 * width);
+  plate.style.width = isLarge ? `${size}px` : '';
+  plate.style.height = isLarge ? `${(size * height) / width}px` : '';
+  arrange();
+  const box = medium.getBoundingClientRect();
+  medium.scrollTo(x * plate.offsetWidth - (at.x - box.left), y * plate.offsetHeight - (at.y - box.top));
+  surfaceChanged.tell();
 }
 
 function showVideo(player: HTMLVideoElement): void {
@@ -127,12 +150,12 @@ function draw(): void {
   void reading?.then((document) => document.destroy()).catch(() => {});
   reading = undefined;
   document.body.dataset['type'] = type;
+  medium.classList.remove('large');
   byId('file-name').textContent = name;
   byId('file-place').textContent = `${shown + 1} / ${review.files.length}`;
   surfaceChanged.tell();
   if (type === 'image') {
     const image = first<HTMLImageElement>('img') ?? make('img', { src: mediumOf(shown) });
-    medium.replaceChildren(image);
     showImage(image);
   } else if (type === 'video') {
     const player =
