@@ -5,34 +5,37 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type App, startApp } from './app.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const [oak, ash] = ['Oak.png', 'Ash.png'].map((name) => join(folder, name)) as [string, string];
-const profile = join(folder, 'mara');
+let profile: string;
 let port: number;
 let mara: App;
 let ilse: App;
 beforeAll(async () => {
+  for (const [at, file] of [oak, ash].entries())
+    await sharp({ create: { width: 300 + at, height: 200, channels: 3, background: '#1d3557' } }).toFile(file);
+});
+beforeEach(async () => {
   const server = createServer().listen(0, '127.0.0.1');
   await new Promise((listening) => server.once('listening', listening));
   port = (server.address() as { port: number }).port;
   await new Promise((closed) => server.close(closed));
-  for (const [at, file] of [oak, ash].entries())
-    await sharp({ create: { width: 300 + at, height: 200, channels: 3, background: '#1d3557' } }).toFile(file);
   const env = { QUILLFEN_HOST_PORT: String(port) };
+  profile = mkdtempSync(join(folder, 'mara-'));
   mara = await startApp({ profile, env });
   ilse = await startApp({ env });
 });
-afterAll(async () => {
+afterEach(async () => {
   // The host goes on without them, should a check have failed.
   await mara?.page.evaluate(() => board.collaborate('stop')).catch(() => {});
   await Promise.all([mara?.stop(), ilse?.stop()]);
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const status = ({ page }: App) => page.textContent('#collab-status');
 const toast = ({ page }: App) => page.textContent('#toast');
@@ -60,7 +63,7 @@ async function joinWith({ page }: App, code: string): Promise<void> {
   await page.click('#collab-join');
 }
 
-test('a board is hosted, joined with a code, and worked on from both sides', async () => {
+test('a board is hosted, joined with a code, worked on from both sides, and kept by all when the host stops', async () => {
   await addPicture(mara, oak);
   await expect.poll(() => pictures(mara)).toEqual([300]);
   await writeNote(mara, 'Oak or ash?');
@@ -106,9 +109,7 @@ test('a board is hosted, joined with a code, and worked on from both sides', asy
   const texts = files.filter((file) => /collaboration-host/.test(file) && statSync(file).isFile());
   expect(texts.length).toBeGreaterThan(3);
   for (const file of texts) expect(readFileSync(file).includes(secret), file).toBe(false);
-});
 
-test('when the host stops, everybody keeps the board', async () => {
   await share(mara);
   await mara.page.click('#collab-stop');
   await expect.poll(() => toast(mara)).toBe('Hosting stopped. Connected users are now offline.');
