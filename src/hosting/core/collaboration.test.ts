@@ -5,10 +5,14 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import fc from 'fast-check';
 import { afterAll, afterEach, expect, test } from 'vitest';
-import { heard, opened, type Sent, unsent } from '../../cloud/live.ts';
+import { heard, merged, opened, unsent } from '../../cloud/live.ts';
 import { forgetAssets, registerAsset } from '../../media/core/assets.ts';
-import { type Change, mediaIn, type Shared } from '../../model/changes.ts';
+import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
+import { normalizeLayers } from '../../model/layers.ts';
+import { makeEdits, randomEdits } from '../../model/random-scene.ts';
+import type { Scene } from '../../model/scene.ts';
 import { board, drawing, item } from '../../model/small-scene.ts';
 import type { HostedBoard, HostingEvent } from '../requests.ts';
 import { start } from '../service/server.ts';
@@ -30,6 +34,7 @@ class Person {
   readonly events: HostingEvent[] = [];
   readonly client: Collaboration;
   live = opened(board({}), 0);
+  now = this.live.told;
   constructor(name: string) {
     this.client = new Collaboration({
       profile: join(folder, name),
@@ -37,13 +42,25 @@ class Person {
       secrets: { available: async () => false } as never,
       emit: (event) => {
         this.events.push(event);
-        if (event.type === 'snapshot') this.live = heard(this.live, event)!;
+        if (event.type !== 'snapshot') return;
+        const joined = merged(heard(this.live, event)!, this.now);
+        this.live = joined.live;
+        this.show(joined.board);
       },
     });
     people.push(this);
   }
   begin({ scene, revision }: HostedBoard): void {
     this.live = opened(scene, revision);
+    this.now = this.live.told;
+  }
+  /** The board on the page is another now, and the others hear what is new of it. */
+  show(next: Shared): void {
+    const before = this.live;
+    this.now = next;
+    this.live = unsent(before, next, crypto.randomUUID());
+    const { id, changes } = this.live.pending.at(-1) ?? { id: '', changes: [] };
+    if (this.live !== before) void this.send(changes, id);
   }
   async send(changes: readonly Change[], id: string = crypto.randomUUID()): Promise<void> {
     await this.client.publish({ id, changes, assets: mediaIn(changes) });
@@ -65,19 +82,30 @@ async function pair(role = 'editor'): Promise<[Person, Person]> {
 const note = (id: string): Change => ({ collection: 'items', id, create: item(id, { type: 'note', text: id }) });
 const ids = ({ live }: Person) => live.board.items.map(({ id }) => id);
 
-test('both sides come to the board that the host has', async () => {
+test('people who work at once all end with the board that the host has', async () => {
   const [mara, ilse] = await pair();
-  const now = board({ items: [item('a', { type: 'note', text: 'a' })] }) as unknown as Shared;
-  mara.live = unsent(mara.live, now, 'first');
-  const { id, changes } = mara.live.pending[0] as Sent;
-  await mara.send(changes, id);
-  await Promise.all(['b', 'c', 'd'].map((each) => ilse.send([note(each)])));
-  await expect.poll(() => ids(mara)).toHaveLength(4);
-  await mara.send([{ collection: 'items', id: 'b', remove: true }]);
-  for (const person of [mara, ilse]) await expect.poll(() => ids(person)).toEqual(['a', 'c', 'd']);
-  expect(mara.live.pending).toEqual([]);
-  expect(ilse.live.board).toEqual(mara.live.board);
-  expect(host.store.board({ board: mara.client.session!.board }).scene).toEqual(mara.live.board);
+  const tomas = new Person('tomas');
+  const code = await mara.client.invite({ server, role: 'editor' });
+  tomas.begin(await tomas.client.join({ code, name: 'Tomas' }));
+  const picture = join(folder, 'ash.png');
+  writeFileSync(picture, 'a picture');
+  await registerAsset(picture, 'Ash.png', 'ash');
+
+  const all = [mara, ilse, tomas];
+  for (const [nth, edits] of fc.sample(randomEdits, { numRuns: 150, seed: 5 }).entries()) {
+    const who = all[nth % 3]!;
+    const scene = JSON.parse(JSON.stringify(who.now)) as Scene;
+    makeEdits(scene, edits, `${nth}-`);
+    for (const item of scene.items) if (item.type !== 'note') item.assetId = 'ash';
+    who.show(shared(normalizeLayers(scene), who.now));
+    if (nth % 4 === 0) await new Promise(setImmediate);
+  }
+  const plain = (value: object): unknown => JSON.parse(JSON.stringify(value));
+  const kept = (): unknown => plain(host.store.board({ board: mara.client.session!.board }).scene);
+  await expect.poll(() => all.map(({ live }) => live.pending.length)).toEqual([0, 0, 0]);
+  for (const person of all) await expect.poll(() => plain(person.now)).toEqual(kept());
+  expect(mara.now.items.length + mara.now.annotations.length).toBeGreaterThan(5);
+  expect(all.flatMap((person) => person.of('error'))).toEqual([]);
 });
 
 test('media go to the host before what shows them, and come from there once', async () => {
