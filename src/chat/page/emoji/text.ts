@@ -10,6 +10,9 @@ import { emojiStyle } from './style.ts';
 const pictures = new Map<string, Promise<string>>();
 const mostPictures = 100;
 
+/** Another member has signed in. */
+export const forgetEmoji = (): void => pictures.clear();
+
 function pictureOf(name: string): Promise<string> {
   const known = pictures.get(name);
   if (known) return known;

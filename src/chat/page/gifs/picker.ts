@@ -6,7 +6,7 @@ import { call } from '../../../page/results.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { gifsOnPage } from '../../gifs.ts';
 import type { Gif } from '../../messages.ts';
-import { ask, contextChanged, generation } from '../state.ts';
+import { ask, contextChanged, generation, stateChanged } from '../state.ts';
 import { gifSource } from './picture.ts';
 
 type Choose = (gif: Gif) => void;
@@ -38,10 +38,11 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
     footer,
   );
   const isOpen = (): boolean => picker.isConnected && generation === began;
-  const stop = contextChanged.hear(() => close?.());
+  // It goes with its conversation, and with the panel.
+  const stops = [contextChanged, stateChanged].map((news) => news.hear(() => generation !== began && close?.()));
   close = () => {
     close = undefined;
-    stop();
+    for (const stop of stops) stop();
     sizes.disconnect();
     picker.remove();
     button.ariaExpanded = null;

@@ -4,6 +4,7 @@ import type { ChatEvent } from '../../requests.ts';
 import { clearDrafts } from '../composer/drafts.ts';
 import { putOutgoing } from '../composer/outgoing.ts';
 import { heardProgress } from '../composer/uploads.ts';
+import { forgetEmoji } from '../emoji/text.ts';
 import { heardInbox, memberChanged } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
 import { forgetPreviews } from '../messages/image-preview.ts';
@@ -84,6 +85,7 @@ export function installChatEvents(): void {
     putOutgoing([]);
     forgetPages();
     forgetPreviews();
+    forgetEmoji();
     places.clear();
     if (!context?.kind) return;
     if (place === 'board') closeBoardChat(true);
