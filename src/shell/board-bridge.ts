@@ -123,8 +123,8 @@ export const boardBridge = {
   /** What the owner of the workspace has to know, as a sentence. */
   onUsageAlert: event<string>('usage-alert'),
   /**
-   * "open" shows the chat's own window, which takes over what it is given; "context" tells it which team board the canvas
-   * shows.
+   * "open" shows the chat's own window, which takes over what it is given, or only goes to that conversation when it is
+   * there already; "context" tells it which team board the canvas shows.
    */
   chatWindow: request<
     [action: 'open', snapshot?: ChatSnapshot] | [action: 'context', board: { id: string; name: string } | null],

@@ -73,6 +73,8 @@ export function chatWindow({
       return;
     }
     if (current?.isOpen()) {
+      const conversation = data?.context?.kind && data.conversations.find(({ id }) => id === data.context?.id);
+      if (conversation) current.tell(chatWindowBridge.onDirectEvent.channel, { type: 'open', conversation });
       await current.show();
       return;
     }

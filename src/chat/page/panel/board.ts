@@ -6,6 +6,7 @@ import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/
 import { reviewId } from '../../../canvas/page/board/shown.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
+import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { byId } from '../../../page/elements.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
@@ -18,7 +19,15 @@ import { canvasBoard, context, isOpen, setContext, stateChanged } from '../state
 import { installPopout } from '../window/popout.ts';
 import { installChatEvents } from './events.ts';
 import { installHover } from './hover.ts';
-import { closeBoardChat, openBoardChat, openPanel, panelElement, panelParts, setChatBoard } from './panel.ts';
+import {
+  closeBoardChat,
+  isElsewhere,
+  openBoardChat,
+  openPanel,
+  panelElement,
+  panelParts,
+  setChatBoard,
+} from './panel.ts';
 import { measureWidth, observeChatClearance } from './width.ts';
 
 export function installBoardChat(): void {
@@ -33,7 +42,11 @@ export function installBoardChat(): void {
   const draw = (): void => {
     const unread = unreadInAll(conversations);
     button.classList.toggle('has-unread', unread > 0);
-    button.title = button.ariaLabel = unread ? `Messages (${unread} unread)` : 'Messages';
+    const label = unread ? `Messages (${unread} unread)` : 'Messages';
+    if (button.ariaLabel !== label) {
+      button.ariaLabel = button.dataset['shortcutTitle'] = label;
+      decorateShortcut(button, 'toggle-chat');
+    }
     button.ariaPressed = String(isOpen());
   };
   inboxChanged.hear(draw);
@@ -82,6 +95,7 @@ async function prepare(): Promise<boolean> {
 }
 
 async function open(): Promise<void> {
+  if (isElsewhere({})) return;
   if (context || isOpen()) {
     openBoardChat();
     return;

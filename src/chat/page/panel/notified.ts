@@ -4,7 +4,7 @@ import type { MemberNotification } from '../../../people/notification.ts';
 import { notificationOpened } from '../../../people/page/news.ts';
 import { showMessage } from '../messages/jump.ts';
 import { canvasBoard, context, place, runInChat, setContext, stateChanged } from '../state.ts';
-import { openers } from './panel.ts';
+import { isElsewhere } from './panel.ts';
 
 export function installNotified(): void {
   let wanted: MemberNotification | undefined;
@@ -13,7 +13,7 @@ export function installNotified(): void {
     const { message_id, parent_id } = wanted;
     wanted = undefined;
     // In another window, perhaps, which has heard of it, too.
-    for (const opens of openers) if (opens({})) return;
+    if (isElsewhere({})) return;
     if (context?.id !== canvasBoard.id) setContext(canvasBoard);
     await showMessage({ messageId: message_id, ...(parent_id && { parentId: parent_id }) });
   });

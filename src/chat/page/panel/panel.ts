@@ -8,6 +8,7 @@ import { type Composer, makeComposer } from '../composer/composer.ts';
 import { upload } from '../composer/uploads.ts';
 import { type Feed, messageFeed } from '../messages/feed.ts';
 import { leaveThread, refresh } from '../messages/loaded.ts';
+import { isListOpen, navigate } from '../navigation/navigation.ts';
 import { sidebar } from '../navigation/sidebar.ts';
 import {
   type ChatContext,
@@ -33,10 +34,13 @@ export type Opening = {
   readonly isHover?: boolean;
   /** Without sliding in. */
   readonly isInstant?: boolean;
+  /** Somebody wants to write there. */
+  readonly conversation?: ChatContext;
 };
 
 /** Whoever shows the chat elsewhere does so, and answers true. */
-export const openers = openList<(opening: Opening) => boolean>();
+export const otherWindows = openList<(opening: Opening) => boolean>();
+export const isElsewhere = (opening: Opening): boolean => [...otherWindows].some((shows) => shows(opening));
 /** Called once, when the panel has been made: adds what belongs to it. */
 export const panelParts = openList<(panel: HTMLElement) => void>();
 
@@ -66,7 +70,12 @@ function makePanel(): Panel {
     composer.element,
     statusLine(),
   );
+  // What is written would stand below them, unseen.
+  composer.element.addEventListener('focusin', () => isListOpen && navigate({ isListOpen: false }));
+  let thread: string | undefined;
   const draw = (): void => {
+    if (threadId && threadId !== thread && isOpen()) composer.focus();
+    thread = threadId;
     const kinds = { direct: 'Direct message', group: 'Group message' };
     element.ariaLabel = context?.kind ? kinds[context.kind] : 'Board chat';
     element.classList.toggle('thread', !!threadId);
@@ -184,7 +193,7 @@ export function closeBoardChat(isImmediate = false): void {
 
 /** Opens the chat; pressed once more, closes it. */
 export function openBoardChat(opening: Opening = {}): void {
-  for (const opens of openers) if (opens(opening)) return;
+  if (isElsewhere(opening)) return;
   if (isOpen() && !opening.isHover) closeBoardChat();
   else openPanel(opening);
 }
@@ -201,8 +210,12 @@ export function setChatBoard(next: ChatContext | undefined): void {
   if (isOpen()) void refresh();
 }
 
-conversationWanted.hear((wanted) => {
-  setContext(wanted);
-  if (isOpen()) void refresh();
-  else openPanel({ isInstant: true });
+conversationWanted.hear((conversation) => {
+  if (isElsewhere({ conversation })) return;
+  setContext(conversation);
+  if (!isOpen()) openPanel({ isInstant: true });
+  else {
+    panel?.composer.focus();
+    void refresh();
+  }
 });

@@ -4,8 +4,8 @@ import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
 import { panelButtons } from '../panel/header.ts';
-import { closeBoardChat, openers } from '../panel/panel.ts';
-import { askFor, canvasBoard, context, runInChat, stateChanged } from '../state.ts';
+import { closeBoardChat, otherWindows } from '../panel/panel.ts';
+import { canvasBoard, runInChat, setContext, stateChanged } from '../state.ts';
 import { chatSnapshot, isSteady, restoreChatWindow } from './snapshot.ts';
 
 /** The chat is in its own window. */
@@ -19,8 +19,9 @@ export function installPopout(): void {
     button.addEventListener('click', runInChat(popOut));
     return button;
   });
-  openers.add(({ isHover }) => {
-    if (isDetached && !isHover) void call(board.chatWindow('open'));
+  otherWindows.add(({ isHover, conversation }) => {
+    if (isDetached && !isHover)
+      void call(board.chatWindow('open', conversation && { ...chatSnapshot(), context: conversation }));
     return isDetached;
   });
   let told: string | undefined;
@@ -39,8 +40,9 @@ async function popOut(): Promise<void> {
   if (!isSteady()) throw new Error('Finish sending or uploading before popping out chat.');
   const snapshot = chatSnapshot();
   isDetached = true;
-  if (context?.kind) void askFor('unsubscribe', context, {}).catch(() => {});
   closeBoardChat(true);
+  // Only one window hears of a conversation.
+  setContext(undefined);
   try {
     await call(board.chatWindow('open', snapshot));
   } catch (error) {

@@ -49,7 +49,7 @@ export function restoreChatWindow(snapshot: ChatSnapshot | null): void {
   if (!snapshot || (inboxMember && snapshot.member && snapshot.member !== inboxMember)) return;
   closeBoardChat(true);
   if (snapshot.member) heardInbox({ ...snapshot, me: snapshot.member });
-  putDrafts({ ...allDrafts(), ...(snapshot.drafts as Drafts) });
+  putDrafts(snapshot.drafts as Drafts);
   putOutgoing(snapshot.outgoing as LocalMessage[]);
   for (const [id, place] of snapshot.places as [string, ListPlace][]) places.set(id, place);
   for (const [id, page] of snapshot.pages) remembered.set(id, page);
