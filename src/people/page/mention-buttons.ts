@@ -4,7 +4,7 @@ import { make } from '../../page/elements.ts';
 import { mentionFinder } from '../mentions-in-text.ts';
 
 /** Texts that do something already, or are being written. */
-const untouched = 'button, a, code, pre, textarea, [contenteditable="true"]';
+const untouched = 'button, a, code, pre, textarea, .mention, [contenteditable="true"]';
 
 export function decorateMentions(
   root: Element,
@@ -30,17 +30,21 @@ export function decorateMentions(
   }
 }
 
+/** No <button>: lines break in it as they do in the text. */
 function mention(text: string, open: () => unknown): HTMLElement {
-  const button = make(
-    'button',
-    { type: 'button', className: 'mention', ariaLabel: `View ${text.slice(1)} profile` },
-    text,
-  );
+  const name = make('span', { className: 'mention', role: 'button', tabIndex: 0 }, text);
+  name.ariaLabel = `View ${text.slice(1)} profile`;
   // Else it would also edit or drag what the text stands on.
-  for (const type of ['pointerdown', 'dblclick']) button.addEventListener(type, (event) => event.stopPropagation());
-  button.addEventListener('click', (event) => {
+  for (const type of ['pointerdown', 'dblclick']) name.addEventListener(type, (event) => event.stopPropagation());
+  name.addEventListener('click', (event) => {
     event.stopPropagation();
     open();
   });
-  return button;
+  name.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    event.preventDefault();
+    event.stopPropagation();
+    open();
+  });
+  return name;
 }

@@ -165,7 +165,7 @@ test('the names of members in a text lead to them, and to nothing else', async (
     for (let time = 0; time < 2; time++) mentions.decorateMentions(text, members, open);
     return [...text.childNodes].map(({ nodeName, textContent }) => `${nodeName} ${textContent}`);
   });
-  expect(html).toEqual(['#text Ask ', 'BUTTON @ann', '#text , <b>', 'BUTTON @Bo', '#text </b>', 'CODE @Ann']);
+  expect(html).toEqual(['#text Ask ', 'SPAN @ann', '#text , <b>', 'SPAN @Bo', '#text </b>', 'CODE @Ann']);
   await page.click('text=@Bo');
   expect(await page.title()).toBe('2');
 });
