@@ -145,8 +145,8 @@ export async function buildServicePages(out) {
   });
   await cp(join(root, 'src/page/icons.svg'), join(out, 'icons.svg'));
   // Nobody waits for the fonts of a page that comes from afar.
-  const sheet = join(out, 'home-assets.css');
-  await writeFile(sheet, (await readFile(sheet, 'utf8')).replaceAll('font-display:block', 'font-display:swap'));
+  for (const sheet of ['home-assets.css', 'guest/style.css'].map((name) => join(out, name)))
+    await writeFile(sheet, (await readFile(sheet, 'utf8')).replaceAll('font-display:block', 'font-display:swap'));
 }
 
 /** Runs in the pages of shared reviews; see src/imports/core/share-page.ts. */

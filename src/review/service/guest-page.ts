@@ -34,7 +34,7 @@ const page = ({ assets: { guest } }: Service, status: number, title: string, bod
       'Content-Type': 'text/html; charset=utf-8',
       'Content-Security-Policy': policy,
       // The address is all that a guest needs: no other site may learn it.
-      'Referrer-Policy': 'no-referrer',
+      'Referrer-Policy': 'same-origin',
       'X-Robots-Tag': 'noindex',
     },
     html`<!doctype html>

@@ -9,7 +9,7 @@ import { keep, kept, keptFields } from '../../../page/storage.ts';
 import { type Line, linesOf } from '../../links/threads.ts';
 import { draw as drawOn, isDrawing, lines, linesChanged, setLines } from './ink.ts';
 import { moved, pause, playhead } from './playback.ts';
-import { choose, file, fileShown, say, shown, threads } from './review.ts';
+import { choose, file, fileShown, nameFirst, say, shown, threads } from './review.ts';
 import { canDraw, surfaceChanged, video } from './stage.ts';
 
 type Draft = { id: string; text: string; time: number; end: number | null; lines: readonly Line[] };
@@ -97,7 +97,7 @@ async function post(): Promise<void> {
     return;
   }
   if (!name().value.trim()) {
-    complain('Say who you are, so that they know whom to answer.');
+    complain(nameFirst);
     name().focus();
     return;
   }

@@ -12,7 +12,7 @@ import { initials } from '../../comments.ts';
 import type { GuestThread } from '../../links/guests.ts';
 import { type CardList, cardHeight, cardList } from '../../page/card-list.ts';
 import { jumpTo } from './playback.ts';
-import { choose, chosen, commentsOn, file, fileShown, say, shown, threadsChanged } from './review.ts';
+import { choose, chosen, commentsOn, file, fileShown, nameFirst, say, shown, threadsChanged } from './review.ts';
 
 const avatar = (author: string, origin: GuestThread['origin']): HTMLElement =>
   make('span', { className: origin === 'app' ? 'who team' : 'who', ariaHidden: 'true' }, initials(author));
@@ -26,20 +26,34 @@ function replyForm(thread: GuestThread): HTMLElement {
     ...{ value: draft.text, maxLength: limits.commentText, rows: 2, dir: 'auto' },
     ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${thread.author}` },
   });
+  // On a phone, the place where one says it otherwise is out of sight.
+  const name = byId<HTMLInputElement>('name');
+  const who = make('input', {
+    maxLength: limits.author,
+    placeholder: 'Your name',
+    ariaLabel: 'Your name',
+    dir: 'auto',
+  });
+  who.hidden = !!name.value.trim();
   const failure = make('p', { className: 'field-error', role: 'alert', hidden: true });
   const post = make('button', { type: 'submit', className: 'small primary' }, 'Reply');
-  const form = make('form', { className: 'answer' }, box, failure, post);
+  const form = make('form', { className: 'answer' }, box, who, failure, post);
   box.addEventListener('input', () => (draft.text = box.value));
+  who.addEventListener('input', () => {
+    name.value = who.value;
+    name.dispatchEvent(new Event('input'));
+  });
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
-    const name = byId<HTMLInputElement>('name');
     if (!box.value.trim() || post.disabled) return;
     const fail = (sentence: string): void => {
       failure.textContent = sentence;
       failure.hidden = false;
     };
     if (!name.value.trim()) {
-      fail('Say who you are first, in “Your name” below.');
+      fail(nameFirst);
+      who.hidden = false;
+      who.focus();
       return;
     }
     post.disabled = true;

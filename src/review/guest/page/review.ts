@@ -20,6 +20,8 @@ export const threadsOn = (at: number): GuestThread[] => [...threads.values()].fi
 /** Drawings of the board show on the file, and aren't talked about. */
 export const commentsOn = (at: number): GuestThread[] => threadsOn(at).filter(({ isDrawing }) => !isDrawing);
 
+export const nameFirst = 'Say who you are, so that they know whom to answer.';
+
 const base = location.pathname.replace(/\/$/, '');
 export const mediumOf = (at: number): string => `${base}/media/${at}`;
 export const stillOf = (at: number): string => `${base}/stills/${at}`;

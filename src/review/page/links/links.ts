@@ -3,7 +3,7 @@
 import { boardLoaded } from '../../../canvas/page/board/scene.ts';
 import { installSharedBadges } from './badges.ts';
 import { installShareDialog } from './share-dialog.ts';
-import { refreshSharedReviews } from './shared-reviews.ts';
+import { refreshSharedReviews, setSharedReviews } from './shared-reviews.ts';
 import { installReviewSync } from './sync.ts';
 
 export { openReviewLinks } from './links-dialog.ts';
@@ -13,6 +13,12 @@ export function installReviewLinks(): void {
   installShareDialog();
   installSharedBadges();
   installReviewSync();
+  void refreshSharedReviews();
   addEventListener('focus', () => void refreshSharedReviews());
   boardLoaded.hear(() => void refreshSharedReviews(true));
+  // Another account has links of its own.
+  board.onTestUserIdentity(() => {
+    setSharedReviews([]);
+    void refreshSharedReviews(true);
+  });
 }

@@ -21,6 +21,7 @@ export const sharedReviewsChanged = announcement();
 /** In milliseconds. */
 const patience = 5000;
 let lastAsked = -Infinity;
+export const sinceListed = (): number => performance.now() - lastAsked;
 /** The newest list or publish counts, in whatever order the answers come. */
 let newest = 0;
 
@@ -52,7 +53,7 @@ export async function listReviews(): Promise<readonly PublishedReview[]> {
 
 /** A list that can't be had stays as it was. */
 export async function refreshSharedReviews(isForced = false): Promise<void> {
-  if (isForced || performance.now() - lastAsked >= patience) await listReviews().catch(() => {});
+  if (isForced || sinceListed() >= patience) await listReviews().catch(() => {});
 }
 
 export const reviewOfItem = (id: string): PublishedReview | undefined => covered.get(id);

@@ -17,7 +17,7 @@ import { applyReviewSync, type Merged, newsFor } from '../../links/merge.ts';
 import { planReviewSync } from '../../links/plan.ts';
 import type { Thread, ThreadOperation } from '../../links/threads.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
-import { askReviews, listReviews, sharedReviews } from './shared-reviews.ts';
+import { askReviews, listReviews, sharedReviews, sinceListed } from './shared-reviews.ts';
 
 /** In milliseconds. */
 const pause = 10_000;
@@ -25,7 +25,6 @@ const patience = 1200;
 
 let feedbackBusy = false;
 let timer = 0;
-let listed = -Infinity;
 /** Without an account there is nobody to ask. */
 let isSignedOut = false;
 /** The board as it was when everything of it had been told to a link. */
@@ -55,10 +54,7 @@ export async function syncReviewFeedback(): Promise<void> {
   feedbackBusy = true;
   const isHere = thisBoard();
   try {
-    if (performance.now() - listed > pause - patience) {
-      await listReviews();
-      listed = performance.now();
-    }
+    if (sinceListed() > pause - patience) await listReviews();
     const items = new Set(scene.items.map(({ id }) => id));
     for (const review of sharedReviews) {
       if (!review.sourceIds.some((id) => items.has(id))) continue;
