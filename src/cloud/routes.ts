@@ -299,10 +299,10 @@ export const chatRoutes = {
 };
 
 export const conversationRoutes = {
-  /** `pictures` stands for those of all members. Whoever names the same gets none. */
+  /** `pictures` stands for those of all members. Whoever names the same gets none. `online` are the ids of all who are there now. */
   inbox: get('/api/conversations')<{
     query: { pictures?: string };
-    answer: { me: string; conversations: Conversation[]; pictures: string };
+    answer: { me: string; conversations: Conversation[]; pictures: string; online: string[] };
   }>(),
   people: get('/api/conversations/people')<{
     query: { q?: string };
@@ -323,8 +323,6 @@ export const conversationRoutes = {
   /** All up to that message has been read. */
   read: post('/api/conversations/:conversation/read')<{ body: { seq: number }; answer: Done }>(),
   leave: post('/api/conversations/:conversation/leave')<{ answer: Done }>(),
-  /** Tells that the caller is there, and answers who else is. */
-  presence: post('/api/presence')<{ body: { sessionId: string }; answer: { online: string[] } }>(),
 };
 
 /** Links by which guests see files of a board and comment on them. These are for the account that published them. */

@@ -30,7 +30,6 @@ const pollEvery = 60_000;
 export function directChat(options: DirectChatOptions) {
   const { api, events, canvas, chatWindow, requests, notifications } = options;
   const readInbox = inboxReader(api);
-  const sessionId = crypto.randomUUID();
   const windows = (): HostWindow[] => [canvas(), chatWindow?.()].filter((window) => window !== undefined);
   const tellAll = (channel: string, news: ShownInbox | DirectEvent): void => {
     for (const window of windows()) window.tell(channel, news);
@@ -92,10 +91,7 @@ export function directChat(options: DirectChatOptions) {
     const known = newest;
     newest = new Map(conversations.map(({ id, lastId }) => [id, lastId]));
     if (known) for (const conversation of conversations) if (isNews(conversation, known)) void announce(conversation);
-    const { online } = await ask(api, conversationRoutes.presence, { body: { sessionId } }).catch(() => ({
-      online: [],
-    }));
-    if (asked === turn) tellAll(directMembers.onDirectInbox.channel, { ...inbox, online });
+    tellAll(directMembers.onDirectInbox.channel, inbox);
   }
 
   const isNews = ({ id, lastId, senderId, unread }: Conversation, known: ReadonlyMap<string, string | null>): boolean =>

@@ -108,7 +108,7 @@ export const conversations: Subject = {
 
   handlers(service) {
     const { store, streams, now, newId } = service;
-    const { isOnline, note, online } = presence(service);
+    const { online, came, left } = presence(service);
 
     const tell = (accounts: readonly string[]): void => {
       for (const account of accounts) streams.tell(accountPlace(account), { type: 'inbox' });
@@ -123,16 +123,16 @@ export const conversations: Subject = {
       on(eventRoutes.account, member, ({ account }) => {
         const stream = streams.open(accountPlace(account.id), account.id);
         return new Reply(stream.status, stream.headers, (response) => {
-          const wasThere = isOnline(account.id);
+          came(account.id);
           stream.write(response);
-          note(account.id, wasThere);
-          response.once('close', () => note(account.id));
+          response.once('close', () => left(account.id));
         });
       }),
 
       on(conversationRoutes.inbox, member, ({ account, query }) => ({
         me: account.id,
         ...inboxOf(store, account.id, query.pictures),
+        online: online(),
       })),
 
       on(conversationRoutes.people, member, ({ account, query }) => {
@@ -215,11 +215,6 @@ export const conversations: Subject = {
         tellMembers(conversation.id);
         return {};
       }),
-
-      on(conversationRoutes.presence, member, ({ account }) => {
-        note(account.id);
-        return { online: online() };
-      }),
     ];
   },
 };
@@ -230,8 +225,11 @@ function readName(value: unknown): string {
   return name;
 }
 
-/** Who is there: whoever hears the stream of his account, and whoever has said so not long ago. */
+/**
+ * Who is there: whoever hears the stream of his account. Streams end and begin again, so nobody leaves at the end of one.
+ */
 function presence({ streams, now }: Service) {
+  /** When somebody was last heard of. */
   const seen = new Map<string, number>();
   const prefix = accountPlace('');
   const hearing = (): string[] =>
@@ -251,10 +249,11 @@ function presence({ streams, now }: Service) {
   };
   return {
     online,
-    isOnline,
-    note(account: string, wasThere = isOnline(account)): void {
+    came(account: string): void {
+      if (!isOnline(account)) tellAll();
+    },
+    left(account: string): void {
       seen.set(account, now());
-      if (!wasThere) tellAll();
       setTimeout(() => {
         if (!isOnline(account)) tellAll();
       }, absence + 100).unref();
