@@ -5,7 +5,7 @@ import { clearDrafts } from '../composer/drafts.ts';
 import { putOutgoing } from '../composer/outgoing.ts';
 import { heardProgress } from '../composer/uploads.ts';
 import { forgetEmoji } from '../emoji/text.ts';
-import { heardInbox, memberChanged } from '../inbox.ts';
+import { conversations, heardInbox, inboxChanged, memberChanged } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
 import { forgetPreviews } from '../messages/image-preview.ts';
 import { forgetPages, refresh } from '../messages/loaded.ts';
@@ -79,6 +79,11 @@ export function installChatEvents(): void {
   contextChanged.hear((before) => {
     if (before && listens(before.kind)) askFor('unsubscribe', before, {}).catch(() => {});
     if (context && listens(context.kind)) askFor('subscribe', context, {}).catch(() => {});
+  });
+  // Somebody may have named the group that is shown.
+  inboxChanged.hear(() => {
+    const entry = context?.kind && conversations.find(({ id }) => id === context?.id);
+    if (entry && entry.name !== context?.name) setContext(entry);
   });
   memberChanged.hear(() => {
     clearDrafts();

@@ -1,6 +1,7 @@
 // The chat's panel: one element for the life of the page, which comes and goes at the board's right edge. In a window of
 // its own it is all there is.
 
+import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
@@ -92,8 +93,11 @@ function makePanel(): Panel {
     element.addEventListener(type, (event) => event.stopPropagation());
   element.addEventListener('contextmenu', (event) => event.preventDefault());
   element.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-    if (threadId) {
+    // Fields keep their keys from the page, and the one in which messages are written has the focus.
+    const isToggle = shortcutAction(event) === 'toggle-chat';
+    if (!isToggle && (event.key !== 'Escape' || event.defaultPrevented || event.isComposing)) return;
+    event.preventDefault();
+    if (threadId && !isToggle) {
       leaveThread();
       void refresh();
     } else if (place === 'board') closeBoardChat();
