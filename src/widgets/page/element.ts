@@ -8,15 +8,18 @@ import { renameField } from '../../canvas/page/view/rename-field.ts';
 import type { Item, Widget } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
 import { icon, iconButton } from '../../page/icons.ts';
+import { later } from '../../page/later.ts';
 import { run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { type FrameMessage, nameLimit } from '../widget.ts';
 import { type CodeEditor, codeEditor } from './code.ts';
-import { widgetConsent } from './consent.ts';
+import type { Consent } from './consent.ts';
 import { library } from './library-entry.ts';
 import { openWidgetMenu } from './menu.ts';
 import { widgetPictures } from './pictures.ts';
 import { type Preview, startPreview } from './previews.ts';
+
+const questions = later(() => import('./consent.ts'));
 
 /** What others may ask of a widget's element. */
 export type WidgetElement = HTMLElement & {
@@ -41,7 +44,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   let generation = 0;
   let pictureTimer = 0;
   const pictures = widgetPictures(item.id);
-  const consent = widgetConsent(() => item.name);
+  let consent: Promise<Consent> | undefined;
 
   const name = make('span', { className: 'widget-name' }, item.name);
   const body = make('div', { className: 'widget-body' });
@@ -148,7 +151,10 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
 
   function hear(message: FrameMessage): void {
     const { frame } = preview!;
-    if (message.type === 'quillfen-request') consent.ask(message, frame);
+    if (message.type === 'quillfen-request') {
+      consent ??= questions().then(({ widgetConsent }) => widgetConsent(() => item.name));
+      void consent.then(({ ask }) => ask(message, frame));
+    }
     // A press into the page gives it the focus. Without one, nobody has asked for a menu.
     if (message.type !== 'quillfen-widget-menu' || document.activeElement !== frame) return;
     const { left, top, width, height } = frame.getBoundingClientRect();
@@ -263,7 +269,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       if (widget.presentation !== presentation) showAppearance();
     },
     end() {
-      consent.close();
+      void consent?.then(({ close }) => close());
       end();
     },
   };

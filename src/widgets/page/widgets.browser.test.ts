@@ -122,7 +122,7 @@ test('another widget of the library takes the place of this one, in one step', a
   await service.answer('saveToLibrary', { name: 'Other', group: '', code });
   await board.show({ items: [widget({ html: 'Mine' })] });
   await press('My widgets');
-  await page.click('dialog >> text=Other');
+  await page.click('dialog[open] >> text=Other');
   const appearance = () => page.getByLabel('Finished appearance').inputValue();
   await expect.poll(() => page.getByLabel('HTML code').inputValue()).toBe('Other');
   expect(await record()).toMatchObject({ name: 'Other', widget: code });
