@@ -7,7 +7,6 @@ import { iconButton } from '../../../page/icons.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
 import { conversationName } from '../../naming.ts';
-import { toggleEmojiPicker, warmEmojiPicker } from '../emoji/picker.ts';
 import { toggleGifPicker } from '../gifs/picker.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { closeMentions, type MentionSource, offerMentions } from '../mentions/list.ts';
@@ -16,6 +15,7 @@ import { attachmentStrip } from './attachments.ts';
 import { changeDraft, type Draft, draftOf, draftsChanged } from './drafts.ts';
 import { formatBar } from './format-bar.ts';
 import { isReady, send } from './outgoing.ts';
+import { composerTools } from './tools.ts';
 import { isUploading, upload, uploadsChanged } from './uploads.ts';
 
 export type Selection = { readonly start: number; readonly end: number };
@@ -36,38 +36,12 @@ export function makeComposer(): Composer {
   const strip = attachmentStrip();
   const gif = make('div', { className: 'bc-gif-draft', hidden: true });
   const format = formatBar(() => input, mention);
-
-  const tool = (label: string, press: (button: HTMLButtonElement) => unknown): HTMLButtonElement => {
-    const button = make('button', { type: 'button', className: 'icon-button', title: label, ariaLabel: label });
-    button.addEventListener('click', () => press(button));
-    return button;
-  };
-  const attach = iconButton(
-    tool('', () => upload()),
-    'plus',
-    'Attach files',
-  )!;
-  const gifs = tool('Choose a GIF', (button) => toggleGifPicker(element, button, (gif) => change({ gif })));
-  gifs.textContent = 'GIF';
-  const emoji = iconButton(
-    tool('', (button) => toggleEmojiPicker(button, (sign) => input._insert(sign))),
-    'smile',
-    'Add emoji',
-  )!;
-  emoji.addEventListener('pointerenter', () => void warmEmojiPicker().catch(() => {}));
-  const styles = tool('Text formatting', () => {
-    format.element.hidden = !format.element.hidden;
-    styles.ariaPressed = String(!format.element.hidden);
-    format.draw();
+  const tools = composerTools({
+    chooseGif: (button) => toggleGifPicker(element, button, (gif) => change({ gif })),
+    insert: (emoji) => input._insert(emoji),
+    styles: format.element,
   });
-  styles.textContent = 'Aa';
-  const hint = make('span', { className: 'bc-gap', title: 'Enter to send - Shift+Enter for a new line' });
-  const post = iconButton(make('button', { type: 'submit' }), 'send', 'Send (Enter)')!;
-  post.classList.add('bc-send');
-  const tools = make('div', { className: 'bc-tools' }, attach, gifs, emoji, styles, hint, post);
-  // The text keeps its selection.
-  tools.addEventListener('mousedown', (event) => event.preventDefault());
-  const form = make('form', { className: 'bc-composer' }, strip.element, gif, format.element, input, tools);
+  const form = make('form', { className: 'bc-composer' }, strip.element, gif, format.element, input, tools.element);
   // What opens above the form isn't part of it: Enter there sends nothing.
   const element = make('div', { className: 'bc-write' }, form);
 
@@ -98,9 +72,7 @@ export function makeComposer(): Composer {
     input.ariaLabel = placeholder;
     input.dataset['empty'] = String(!draft.rich.text);
     strip.draw(draft);
-    const isBusy = isUploading(draft);
-    attach.disabled = gifs.disabled = isBusy;
-    post.disabled = !isReady(draft);
+    tools.draw({ isUploading: isUploading(draft), isReady: isReady(draft) });
     format.draw();
   }
 

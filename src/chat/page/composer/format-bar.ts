@@ -42,8 +42,7 @@ export function formatBar(
   return {
     element,
     draw() {
-      if (!element.hidden)
-        for (const { key, button } of toggles) button.ariaPressed = String(editor()._styleValue(key) === true);
+      for (const { key, button } of toggles) button.ariaPressed = String(editor()._styleValue(key) === true);
     },
   };
 }
