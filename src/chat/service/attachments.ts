@@ -21,6 +21,8 @@ const tables = [
 type Row = { id: string; place: string; account: string; name: string; size: number; file: string | null };
 
 const folder = 'attachments';
+/** Signs that can't be seen, and those that turn a name around, so that a program reads like a picture. */
+const misleading = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
 const largest = 2 * 1024 ** 3;
 /** Files that no message has come to name go after 90 days. */
 const longestWait = 90 * 24 * 60 * 60 * 1000;
@@ -70,10 +72,11 @@ export const attachments: Subject = {
 
     return [
       on(chatRoutes.attach, participant, async ({ account, place, body }) => {
-        const { name, size } = await body();
-        if (!isText(name) || !name.trim() || !Number.isSafeInteger(size) || !isWithin(size, 1, largest))
+        const { name: given, size } = await body();
+        const name = isText(given) ? given.replace(misleading, '').trim() : '';
+        if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largest))
           throw new Refusal(400, 'A file may have up to 2 GB.');
-        const attachment = { id: newId(), name: name.trim().slice(-255), size };
+        const attachment = { id: newId(), name: name.slice(-255), size };
         store.run(
           'INSERT INTO attachments (id, place, account, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)',
           ...[attachment.id, place.key, account.id, attachment.name, size, now()],

@@ -110,7 +110,7 @@ test('files come with the message that names them, and in parts', async () => {
   const path = join(folder, 'take.mp4');
   writeFileSync(path, 'a moving picture');
   const place = await board('team');
-  const { file } = await ask(mara, chatRoutes.attach, { ...place, body: { name: 'take.mp4', size: 16 } });
+  const { file } = await ask(mara, chatRoutes.attach, { ...place, body: { name: '\u202etake.mp4', size: 16 } });
   await expect(send(mara, place, 'early', { files: [file.id] })).rejects.toMatchObject({ status: 409 });
   await uploadFile(mara, path, { kind: 'chat', target: file.id });
   rmSync(folder, { recursive: true });
