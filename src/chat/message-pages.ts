@@ -2,6 +2,7 @@
 
 import type { Message, MessagePage } from './messages.ts';
 
+/** Before anything has been read. */
 export const emptyPage: MessagePage = { messages: [], hasMore: false };
 
 /** Whether nothing can be missing between what was loaded before and a page of newer messages: their numbers have gaps. */

@@ -4,6 +4,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
+import { emptyPage } from '../../message-pages.ts';
 import type { MessagePage } from '../../messages.ts';
 import { arrived, forgetSent, outgoingChanged, outgoingIn, sent } from '../composer/outgoing.ts';
 import { inboxChanged } from '../inbox.ts';
@@ -104,8 +105,8 @@ export function messageFeed(): Feed {
     // A thread may belong to an older message than those that are loaded.
     if (id && root && !messages.some((message) => message.id === id)) messages.unshift(asSeen(root));
     const above = id && (root ? id : undefined);
-    list.draw({ ...main, messages }, (each) => (id && each === above ? [area] : []));
-    if (id) replies.draw({ ...thread, messages: withOutgoing(thread, id) });
+    list.draw({ ...main, messages, isRead: main !== emptyPage }, (each) => (id && each === above ? [area] : []));
+    if (id) replies.draw({ ...thread, messages: withOutgoing(thread, id), isRead: thread !== emptyPage });
     back.hidden = !id;
     if (isOther) {
       sizes.disconnect();

@@ -2,7 +2,6 @@
 
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
-import type { MessagePage } from '../../messages.ts';
 import { chatDayLabel } from '../../naming.ts';
 import { runInChat } from '../state.ts';
 import { type Follow, followEnd } from './follow.ts';
@@ -20,7 +19,12 @@ export type MessageList = {
   /** `after` answers what stands below a message, such as its thread; without an id, what stands above them all. */
   draw(page: ShownPage, after?: (id?: string) => Element[]): void;
 };
-type ShownPage = Omit<MessagePage, 'messages'> & { readonly messages: readonly Shown[] };
+type ShownPage = {
+  readonly messages: readonly Shown[];
+  readonly hasMore: boolean;
+  /** The service has answered. */
+  readonly isRead: boolean;
+};
 
 /** So many messages are in the page at first, and come when the user scrolls up to the first of them. */
 const step = 50;
@@ -37,7 +41,7 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
   /** The first message in the page, when there are others above it. */
   let first: string | undefined;
   let hasBegun = false;
-  let last: Parameters<MessageList['draw']> = [{ messages: [], hasMore: false }];
+  let last: Parameters<MessageList['draw']> = [{ messages: [], hasMore: false, isRead: false }];
 
   const firstOf = (messages: readonly Shown[]): number => {
     const at = messages.findIndex(({ id }) => id === first);
@@ -83,7 +87,7 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     wanted.push(...(after?.() ?? []));
     const gone = new Set(rows.keys());
     let lastDay = '';
-    if (!messages.length) wanted.push(empty);
+    if (!messages.length && page.isRead) wanted.push(empty);
     for (const message of messages) {
       const day = chatDayLabel(message.createdAt, now);
       if (day !== lastDay && !isThread) {

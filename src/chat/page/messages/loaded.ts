@@ -169,6 +169,7 @@ function same(old: MessagePage, next: MessagePage): MessagePage {
     return before && (before === message || JSON.stringify(before) === JSON.stringify(message)) ? before : message;
   });
   const isSame =
+    old !== emptyPage &&
     old.hasMore === next.hasMore &&
     old.messages.length === messages.length &&
     messages.every((message, at) => message === old.messages[at]);
