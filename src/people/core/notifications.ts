@@ -104,7 +104,7 @@ export function notificationService(options: NotificationOptions) {
   }
 
   function take(owner: string, notifications: MemberNotification[]): void {
-    if (me !== owner) forget();
+    if (me && me !== owner) forget();
     me = owner;
     list = notifications;
     const waiting = list.filter(({ read_at }) => !read_at);
