@@ -45,7 +45,7 @@ export const laterStyles = {
     people: 'src/people/page/people.css',
   },
   'chat-window': { emoji: 'src/chat/page/emoji/emoji.css' },
-  call: { emoji: 'src/chat/page/emoji/emoji.css' },
+  call: { chat: 'src/calls/page/call-chat.css', emoji: 'src/chat/page/emoji/emoji.css' },
 };
 
 /** What each page lets be heard. */

@@ -125,7 +125,9 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left }: CallP
     window = shown;
     opened(shown);
     const over = new AbortController();
-    void hearSeat(api, joined.clientId, (news) => shown.tell(callBridge.onNews.channel, news), over.signal);
+    const { boardId: board, clientId } = joined;
+    const sit = () => ask(api, callRoutes.heartbeat, { board, body: { clientId } });
+    void hearSeat(api, clientId, (news) => shown.tell(callBridge.onNews.channel, news), over.signal, sit);
     let isFull = false;
     shown.on('resize', async () => {
       const { state } = await shown.bounds();

@@ -8,12 +8,16 @@ import type { SeatNews } from '../calls.ts';
 /** In milliseconds, before a broken stream is opened again: whoever talks to somebody doesn't want to wait. */
 const pause = 1000;
 
-/** Until the signal ends it. What was missed while the network was away comes later. */
+/**
+ * Until the signal ends it. What was missed while the network was away comes later. `sit` takes the seat again when the
+ * service has forgotten it.
+ */
 export async function hearSeat(
   api: Api,
   seat: string,
   listener: (news: SeatNews) => void,
   signal: AbortSignal,
+  sit: () => Promise<unknown> = async () => {},
 ): Promise<void> {
   let after = 0;
   while (!signal.aborted) {
@@ -23,7 +27,7 @@ export async function hearSeat(
       if (news.type === 'signal') after = news.number;
       listener(news);
     };
-    await hear(api, { seat, after }, take, signal).catch(() => {});
+    await hear(api, { seat, after }, take, signal).catch(({ status }) => status === 404 && sit().catch(() => {}));
     if (Date.now() - begun < pause) await wait(pause, undefined, { signal }).catch(() => {});
   }
 }

@@ -3,8 +3,9 @@
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
+import { laterStyle } from '../../page/later.ts';
 import { type BridgeObject, sentence } from '../../shell/bridge.ts';
-import type { callBridge as CallBridge, Device } from '../bridge.ts';
+import type { callBridge as CallBridge, Connection, Device } from '../bridge.ts';
 import { askCall } from './ask-call.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
@@ -14,7 +15,9 @@ import { drawPeople } from './tiles.ts';
 
 declare const callBridge: BridgeObject<typeof CallBridge>;
 
+/** In milliseconds. */
 const heartbeats = 20_000;
+const untilChat = 700;
 /** Of the meeting, to say goodbye. */
 const patience = 3000;
 
@@ -57,10 +60,6 @@ async function start(): Promise<void> {
   const connection = await askCall('bootstrap');
   byId('board-name').textContent = connection.name;
   byId('end').hidden = !connection.canEnd;
-  // Nobody waits for it: those who are in the call come first.
-  void import('./call-chat.ts')
-    .then(({ showChat }) => showChat({ id: connection.boardId, name: connection.name }))
-    .catch((error) => status(sentence(error)));
   meeting = await openMeeting(
     { token: connection.token, changed: draw, left: () => void leave() },
     {
@@ -70,12 +69,22 @@ async function start(): Promise<void> {
       hear: callBridge.onNews,
     },
   );
-  await meeting.join();
   isJoined = true;
-  await askCall('heartbeat');
-  draw();
+  await meeting.join();
   status('Connected · microphone and camera are off.');
+  await askCall('heartbeat');
   keepSeat();
+  // Those who are in the call come first.
+  setTimeout(() => void showChat(connection), untilChat);
+}
+
+async function showChat({ boardId: id, name }: Connection): Promise<void> {
+  try {
+    const [chat] = await Promise.all([import('./call-chat.ts'), laterStyle('chat')]);
+    if (!isStopping) chat.showChat({ id, name });
+  } catch (error) {
+    status(sentence(error));
+  }
 }
 
 function keepSeat(): void {

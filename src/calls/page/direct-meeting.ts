@@ -5,11 +5,14 @@ import type { Seat, SeatNews } from '../calls.ts';
 import { cameraSize, type Meeting, type MeetingOptions, type Person } from './meeting.ts';
 import { PeerLink, type Signal, type Tracks } from './peer-link.ts';
 
+/** Each connection has an id, so that nothing which comes late is taken for the next one. */
+type LinkSignal = Signal & { link: string };
+
 export type Line = {
   /** The own seat. */
   clientId: string;
   servers: readonly RTCIceServer[];
-  send(to: string, signal: Signal): Promise<unknown>;
+  send(to: string, signal: LinkSignal): Promise<unknown>;
   /** Answers how to stop. */
   hear(listener: (news: SeatNews) => void): () => void;
 };
@@ -20,36 +23,55 @@ function problemWith(device: string, { name }: DOMException): string {
   return `This computer doesn't let Quillfen use the ${device}. Allow it in the system's settings.`;
 }
 
+const nothing: Tracks = { microphone: undefined, camera: undefined, screen: undefined };
+
 /** With more people than this, all pictures are half as large. */
 const fewPeople = 5;
 
 export function directMeeting({ changed, left }: MeetingOptions, { clientId, servers, send, hear }: Line): Meeting {
   let name = '';
   let seats: readonly Seat[] = [];
-  let own: Tracks = { microphone: undefined, camera: undefined, screen: undefined };
-  const links = new Map<string, PeerLink>();
+  let own = nothing;
+  /** By the other's seat. */
+  const links = new Map<string, { readonly id: string; readonly link: PeerLink }>();
   let stop = (): void => {};
 
+  const others = (): Seat[] => seats.filter((seat) => seat.clientId !== clientId);
+  /** Whoever came first leads: the offer is there by the time that the other's page can answer. */
+  const leads = (other: string): boolean => {
+    const first = seats.find((seat) => seat.clientId === clientId || seat.clientId === other);
+    return first?.clientId === clientId;
+  };
+
+  function connect(other: string, id: string): void {
+    links.get(other)?.link.close();
+    const sendOn = (signal: Signal) => send(other, { ...signal, link: id });
+    links.set(other, { id, link: new PeerLink({ leads: leads(other), servers, own, send: sendOn, changed: drawn }) });
+  }
+
   function setSeats(next: readonly Seat[]): void {
+    seats = next;
     name = next.find((seat) => seat.clientId === clientId)?.name ?? name;
-    seats = next.filter((seat) => seat.clientId !== clientId);
-    for (const [id, link] of links) {
-      if (seats.some((seat) => seat.clientId === id)) continue;
+    for (const [other, { link }] of links) {
+      if (seats.some((seat) => seat.clientId === other)) continue;
       link.close();
-      links.delete(id);
+      links.delete(other);
     }
-    for (const { clientId: id } of seats)
-      if (!links.has(id))
-        links.set(
-          id,
-          // One of the two has to begin.
-          new PeerLink({ leads: clientId < id, servers, own, send: (signal) => send(id, signal), changed: drawn }),
-        );
+    for (const { clientId: other } of others())
+      if (leads(other) && !links.has(other)) connect(other, crypto.randomUUID());
     drawn();
   }
 
+  function take(other: string, { link: id, ...signal }: LinkSignal): void {
+    // Somebody whose seat was lost for a while is connected anew.
+    const isNew = signal.description?.type === 'offer' && links.get(other)?.id !== id;
+    if (isNew && !leads(other)) connect(other, id);
+    const known = links.get(other);
+    if (known?.id === id) known.link.take(signal);
+  }
+
   function drawn(): void {
-    for (const link of links.values()) void link.shrinkCamera(links.size < fewPeople ? 1 : 2);
+    for (const { link } of links.values()) void link.shrinkCamera(links.size < fewPeople ? 1 : 2);
     changed();
   }
 
@@ -64,7 +86,7 @@ export function directMeeting({ changed, left }: MeetingOptions, { clientId, ser
         };
     }
     own = { ...own, ...shown };
-    for (const link of links.values()) link.show(own);
+    for (const { link } of links.values()) link.show(own);
     changed();
   }
 
@@ -86,21 +108,21 @@ export function directMeeting({ changed, left }: MeetingOptions, { clientId, ser
     async join() {
       stop = hear((news) => {
         if (news.type === 'seats') setSeats(news.seats);
-        if (news.type === 'signal') links.get(news.from)?.take(news.signal as Signal);
+        if (news.type === 'signal') take(news.from, news.signal as LinkSignal);
         if (news.type === 'over') left();
       });
     },
     async leave() {
       stop();
       wish = { microphone: wish.microphone + 1, camera: wish.camera + 1 };
-      show({ microphone: undefined, camera: undefined, screen: undefined });
+      show(nothing);
       setSeats([]);
     },
     get me(): Person {
       return { id: clientId, name, ...own };
     },
     get others(): readonly Person[] {
-      return seats.map(({ clientId: id, name }) => ({ id, name, ...links.get(id)!.tracks }));
+      return others().map(({ clientId: id, name }) => ({ id, name, ...(links.get(id)?.link.tracks ?? nothing) }));
     },
     setMicrophone: (on) => use('microphone', on, { audio: true }),
     setCamera: (on) => use('camera', on, { video: cameraSize }),
