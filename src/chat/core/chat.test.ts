@@ -45,7 +45,7 @@ function application(first: TestMember) {
       : Promise.reject(Object.assign(new Error('Sign in through Your boards first.'), { status: 401 }));
   const events = accountEvents({
     api,
-    token: async () => member?.token,
+    accountId: async () => member?.id,
     onChange: (listener) => {
       changed = listener;
       return () => {};
@@ -126,6 +126,10 @@ test('after a switch nothing of the other account comes any more', async () => {
   const { a, b, members, id } = await two(['Noor', 'Olaf']);
   await b.ask('subscribe', id, {});
   await vi.waitFor(() => expect(b.events()).toMatchObject([{ type: 'connected', boardId: id }]));
+  // Home has confirmed who this is.
+  b.signIn(members[1]);
+  await send(a, id, 'still-for-Olaf');
+  await vi.waitFor(() => expect(b.events().at(-1)).toMatchObject({ type: 'messages', boardId: id }));
   b.signIn(service.member('Pia'));
   await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations).toEqual([]));
   const [inboxes, events] = [b.inboxes().length, b.events().length];
@@ -141,7 +145,7 @@ test('after a switch nothing of the other account comes any more', async () => {
   b.signIn();
   await vi.waitFor(() => expect(b.inboxes().at(-1)).toEqual({ me: null, conversations: [], online: [] }));
   b.signIn(members[1]);
-  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 1 }));
+  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 2 }));
 });
 
 test('a message arrives although the stream was cut, and nobody asked', async () => {

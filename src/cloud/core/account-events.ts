@@ -11,7 +11,11 @@ export type AccountEvents = {
   start(): void;
 };
 
-export function accountEvents({ api, token, onChange }: Pick<Session, 'api' | 'token' | 'onChange'>): AccountEvents {
+export function accountEvents({
+  api,
+  accountId,
+  onChange,
+}: Pick<Session, 'api' | 'accountId' | 'onChange'>): AccountEvents {
   const listeners = new Set<(event: ServiceEvent) => void>();
   const tell = (event: ServiceEvent): void => {
     for (const listener of listeners) listener(event);
@@ -21,7 +25,7 @@ export function accountEvents({ api, token, onChange }: Pick<Session, 'api' | 't
   async function begin(): Promise<void> {
     end.abort();
     const { signal } = (end = new AbortController());
-    if (await token()) await keepHearing(api, 'account', tell, signal);
+    await keepHearing(api, 'account', tell, signal);
   }
 
   return {
@@ -30,11 +34,18 @@ export function accountEvents({ api, token, onChange }: Pick<Session, 'api' | 't
       return () => listeners.delete(listener);
     },
     start() {
-      onChange(() => {
+      let member = accountId();
+      void member.then((id) => (id ? begin() : undefined));
+      onChange(async () => {
+        const before = member;
+        member = accountId();
+        const next = await member;
+        // Home asks the service who this is each time it opens.
+        if (next === (await before)) return;
         tell({ type: 'account' });
-        void begin();
+        if (next) void begin();
+        else end.abort();
       });
-      void begin();
     },
   };
 }

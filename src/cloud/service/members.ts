@@ -42,10 +42,13 @@ export function everybodyOn(store: Store, { id, visibility }: BoardRow): BoardMe
   ];
 }
 
-/** Finds a colleague by name or address. */
+/** Finds a colleague by name or address. The first or the last name will do while only one has it. */
 export function findPerson(store: Store, text: string): Person {
   const wanted = text.trim().toLowerCase();
-  const found = people(store).filter(({ name, email }) => [name.toLowerCase(), email.toLowerCase()].includes(wanted));
+  const all = people(store);
+  const exact = all.filter(({ name, email }) => [name.toLowerCase(), email.toLowerCase()].includes(wanted));
+  const found =
+    exact.length || !wanted ? exact : all.filter(({ name }) => ` ${name.toLowerCase()} `.includes(` ${wanted} `));
   if (found.length === 1) return found[0]!;
   const sentence = found.length
     ? 'Several people have this name. Enter the email address.'

@@ -49,6 +49,10 @@ test('the owner of a board says who may do what', async () => {
   expect((await access(mara, { who: 'Nobody', role: 'editor' })).text).toContain('Nobody in this workspace has this');
   await access(mara, { visibility: 'private', who: 'ilse', role: 'editor' });
   expect(await listed(ilse)).toEqual([[board, 'editor']]);
+  // One name of several is enough while nobody else has it.
+  const ada = service.member('Ada van Dorn');
+  await access(mara, { visibility: 'private', who: 'ada', role: 'viewer' });
+  expect(await listed(ada)).toEqual([[board, 'viewer']]);
   expect((await access(ilse)).status).toBe(403);
 
   // Assigned members edit records; on the board itself they look.
