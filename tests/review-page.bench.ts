@@ -21,7 +21,7 @@ make(
   ...['-f', 'lavfi', '-i', 'testsrc2=s=1280x720:r=25:d=4', '-vf', 'noise=alls=60:allf=t', '-c:v', 'libx264'],
   ...['-preset', 'ultrafast', '-g', '25', '-b:v', '80M', '-minrate', '80M', '-pix_fmt', 'yuv420p', seconds],
 );
-make('-stream_loop', '29', '-i', seconds, '-c', 'copy', '-movflags', '+faststart', film);
+make('-stream_loop', '14', '-i', seconds, '-c', 'copy', '-movflags', '+faststart', film);
 
 const service = await startTestService();
 const mara = service.member('Mara');

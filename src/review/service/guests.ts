@@ -11,7 +11,7 @@ import { type Handler, on, type Service } from '../../service/subject.ts';
 import { authorOf, wordsOf } from '../links/threads.ts';
 import { endedPage, reviewPage } from './guest-page.ts';
 import { isOpen, linkedReview, type ReviewFile, type ReviewRow, sourcesOf } from './stored-reviews.ts';
-import { addReply, addThread, newsForGuests, requireRoom, threadIn } from './threads.ts';
+import { addReply, addThread, newsForGuests, requireRoom, reword, threadIn } from './threads.ts';
 
 /** A hundred strokes with all their points fit well. */
 const longestWords = 1024 * 1024;
@@ -66,15 +66,8 @@ export function guestHandlers(service: Service): Handler[] {
         ...{ time, end, strokes: words['strokes'], styles: words['styles'] },
       };
       const from = { origin: 'guest', guestId: id } as const;
-      const isKnown = (): boolean =>
-        !!store.get(
-          `SELECT 1 FROM review_threads WHERE review = @review AND guest_id = @id
-           UNION SELECT 1 FROM review_replies r JOIN review_threads t ON t.id = thread
-             WHERE review = @review AND r.guest_id = @id`,
-          { review: review.id, id },
-        );
-      if (isKnown()) return {};
       pace.take(`${review.id} ${senderOf(message, service)}`, now());
+      if (reword(service, review.id, id, said)) return {};
       store.write(() => {
         if (thread !== undefined) {
           const found = threadIn(store, review.id, thread);

@@ -163,6 +163,21 @@ test('what a guest says counts once, and is cut to what a board may hold', async
   expect((await say(url, words('e'), { Origin: 'https://elsewhere.example' })).status).toBe(403);
 });
 
+test('a guest whose answer was lost may go on writing before he sends again', async () => {
+  const { url } = await published();
+  await say(url, words('a'));
+  const { id } = (await heard(url)).threads[0]!;
+  const reply = (text: string) => say(url, { id: 'r', thread: id, author: 'Odile', text });
+  await reply('Yes');
+  const { version } = await heard(url);
+  await reply('Yes');
+  expect(await heard(url, version)).toMatchObject({ version, threads: [] });
+  await reply('Yes, please.');
+  await say(url, words('a', { text: 'Longer, and softer.' }));
+  const { threads } = await heard(url, version);
+  expect(threads).toMatchObject([{ text: 'Longer, and softer.', replies: [{ text: 'Yes, please.' }] }]);
+});
+
 test('nobody can fill a review', async () => {
   const { url } = await published();
   const answers = await Promise.all(Array.from({ length: 60 }, (_, at) => say(url, words(`w${at}`))));

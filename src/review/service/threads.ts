@@ -150,6 +150,39 @@ export function addReply(service: Service, review: string, thread: string, words
   note(service, review, thread);
 }
 
+/**
+ * What a guest sends again takes the place of what came before: its answer may have been lost, and he has gone on writing.
+ * Answers whether there was anything of that name.
+ */
+export function reword(service: Service, review: string, guestId: string, words: Words): boolean {
+  const { store } = service;
+  const named = { review, guestId, author: authorOf(words.author), text: wordsOf(words.text) };
+  return store.write(() => {
+    const thread = store.get<{ id: string }>(
+      'SELECT id FROM review_threads WHERE review = @review AND guest_id = @guestId',
+      named,
+    );
+    const reply = store.get<{ id: string; thread: string }>(
+      `SELECT r.id, thread FROM review_replies r JOIN review_threads t ON t.id = thread
+       WHERE review = @review AND r.guest_id = @guestId`,
+      named,
+    );
+    const { changes } = thread
+      ? store.run(
+          `UPDATE review_threads SET author = @author, text = @text, strokes = @strokes, styles = @styles
+           WHERE id = @id AND (author, text, strokes) <> (@author, @text, @strokes)`,
+          { ...named, ...drawn(words, 'guest'), id: thread.id },
+        )
+      : store.run(
+          'UPDATE review_replies SET author = @author, text = @text WHERE id = @id AND (author, text) <> (@author, @text)',
+          { ...named, id: reply?.id ?? '' },
+        );
+    const changed = thread?.id ?? reply?.thread;
+    if (changes && changed) note(service, review, changed);
+    return !!changed;
+  });
+}
+
 export const threadIn = (store: Store, review: string, id: unknown): Row | undefined =>
   isText(id, 100)
     ? store.get<Row>(`SELECT ${threadFields} FROM review_threads WHERE id = ? AND review = ?`, id, review)

@@ -1,75 +1,20 @@
 // What has been said about the file that shows. There may be thousands of comments.
 
 import { timeLabel } from '../../../media/time.ts';
-import { limits } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
-import { uid } from '../../../page/ids.ts';
 import type { Row } from '../../../page/row-list.ts';
 import { initials } from '../../comments.ts';
 import type { GuestThread } from '../../links/guests.ts';
 import { type CardList, cardHeight, cardList } from '../../page/card-list.ts';
 import { jumpTo } from './playback.ts';
-import { choose, chosen, commentsOn, file, fileShown, nameFirst, say, shown, threadsChanged } from './review.ts';
+import { beginReply, isReplying, replyForm } from './reply.ts';
+import { choose, chosen, commentsOn, file, fileShown, shown, threadsChanged } from './review.ts';
 
 const avatar = (author: string, origin: GuestThread['origin']): HTMLElement =>
   make('span', { className: origin === 'app' ? 'who team' : 'who', ariaHidden: 'true' }, initials(author));
-
-/** Half-written replies outlive their card, by their thread. */
-const replies = new Map<string, { id: string; text: string }>();
-
-function replyForm(thread: GuestThread): HTMLElement {
-  const draft = replies.get(thread.id)!;
-  const box = make('textarea', {
-    ...{ value: draft.text, maxLength: limits.commentText, rows: 2, dir: 'auto' },
-    ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${thread.author}` },
-  });
-  // On a phone, the place where one says it otherwise is out of sight.
-  const name = byId<HTMLInputElement>('name');
-  const who = make('input', {
-    maxLength: limits.author,
-    placeholder: 'Your name',
-    ariaLabel: 'Your name',
-    dir: 'auto',
-  });
-  who.hidden = !!name.value.trim();
-  const failure = make('p', { className: 'field-error', role: 'alert', hidden: true });
-  const post = make('button', { type: 'submit', className: 'small primary' }, 'Reply');
-  const form = make('form', { className: 'answer' }, box, who, failure, post);
-  box.addEventListener('input', () => (draft.text = box.value));
-  who.addEventListener('input', () => {
-    name.value = who.value;
-    name.dispatchEvent(new Event('input'));
-  });
-  form.addEventListener('submit', async (event) => {
-    event.preventDefault();
-    if (!box.value.trim() || post.disabled) return;
-    const fail = (sentence: string): void => {
-      failure.textContent = sentence;
-      failure.hidden = false;
-    };
-    if (!name.value.trim()) {
-      fail(nameFirst);
-      who.hidden = false;
-      who.focus();
-      return;
-    }
-    post.disabled = true;
-    try {
-      await say({ id: draft.id, thread: thread.id, author: name.value, text: box.value });
-      replies.delete(thread.id);
-      threadsChanged.tell();
-    } catch (error) {
-      fail((error as Error).message);
-    } finally {
-      post.disabled = false;
-    }
-  });
-  queueMicrotask(() => box.focus());
-  return form;
-}
 
 function card(thread: GuestThread): HTMLElement {
   const { id, author, text, time, end_time: end, origin, resolved, strokes } = thread;
@@ -77,10 +22,7 @@ function card(thread: GuestThread): HTMLElement {
   at.textContent = end === null ? timeLabel(time) : `${timeLabel(time)} – ${timeLabel(end)}`;
   at.hidden = file().type !== 'video';
   const answer = make('button', { type: 'button' }, 'Reply');
-  answer.addEventListener('click', () => {
-    if (!replies.has(id)) replies.set(id, { id: uid(), text: '' });
-    threadsChanged.tell();
-  });
+  answer.addEventListener('click', () => beginReply(id));
   const acts = make('footer', {}, answer);
   if (resolved) acts.append(make('span', {}, icon('check'), 'Resolved'));
   if (strokes.length > 2) acts.append(make('span', {}, icon('pen'), 'Drawing'));
@@ -99,7 +41,7 @@ function card(thread: GuestThread): HTMLElement {
     ),
     acts,
   );
-  if (replies.has(id)) said.append(replyForm(thread));
+  if (isReplying(id)) said.append(replyForm(thread));
   const inside = make('div', { className: 'comment' }, avatar(author, origin), said);
   inside.classList.toggle('resolved', resolved);
   inside.classList.toggle('active', id === chosen);
@@ -118,7 +60,7 @@ const drawn = new Map<string, { look: string; element: HTMLElement }>();
 
 function row(thread: GuestThread): Row {
   const { id } = thread;
-  const look = JSON.stringify([thread, id === chosen, replies.has(id)]);
+  const look = JSON.stringify([thread, id === chosen, isReplying(id)]);
   const known = drawn.get(id);
   const element = known?.look === look ? known.element : undefined;
   return {

@@ -83,15 +83,14 @@ function installPen(): void {
   let points: [number, number][] | undefined;
   const add = (event: PointerEvent): void => {
     const { left, top, width, height } = surface!.getBoundingClientRect();
-    for (const { clientX, clientY } of event.getCoalescedEvents?.() ?? [event])
+    // A press has none.
+    const moves = event.getCoalescedEvents?.() ?? [];
+    for (const { clientX, clientY } of moves.length ? moves : [event])
       points!.push([rounded((clientX - left) / width), rounded((clientY - top) / height)]);
-    if (!points!.length)
-      points!.push([rounded((event.clientX - left) / width), rounded((event.clientY - top) / height)]);
     // A long stroke keeps its form with half of its points.
     if (points!.length > strokeLimits.points) points = points!.filter((_, at) => at % 2 === 0);
-    const width_ = byId<HTMLInputElement>('pen-width').valueAsNumber;
-    const line = { stroke: [...points!], style: { color, width: width_, opacity: 1 } };
-    setLines([...lines.slice(0, count), line]);
+    const style = { color, width: byId<HTMLInputElement>('pen-width').valueAsNumber, opacity: 1 };
+    setLines([...lines.slice(0, count), { stroke: [...points!], style }]);
   };
   let count = 0;
   const picture = byId('picture');

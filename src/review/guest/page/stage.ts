@@ -5,6 +5,7 @@ import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import type { Point, Size } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
+import { showPages } from './pdf-pages.ts';
 import { file, fileShown, mediumOf, review, shown } from './review.ts';
 
 /** What drawings lie on: the picture, the video or the first page. Nothing on a note, and while a file isn't there. */
@@ -60,10 +61,13 @@ function showImage(image: HTMLImageElement): void {
   const plate = make('div', { className: 'plate' }, image);
   byId('medium').replaceChildren(plate);
   image.alt = file().name;
-  const ready = (): void => take(plate, { w: image.naturalWidth || 1, h: image.naturalHeight || 1 });
+  // Another file may show by the time that it has come.
+  const ready = (): void => {
+    if (plate.isConnected) take(plate, { w: image.naturalWidth || 1, h: image.naturalHeight || 1 });
+  };
   if (image.complete && image.naturalWidth) ready();
   else image.addEventListener('load', ready);
-  image.addEventListener('error', () => fail('This picture can’t be shown here.'));
+  image.addEventListener('error', () => plate.isConnected && fail('This picture can’t be shown here.'));
   plate.addEventListener('click', ({ clientX, clientY }) => {
     if (!document.body.classList.contains('drawing')) enlarge(plate, image, { x: clientX, y: clientY });
   });
@@ -88,7 +92,9 @@ function enlarge(plate: HTMLElement, image: HTMLImageElement, at: Point): void {
 function showVideo(player: HTMLVideoElement): void {
   video = player;
   player.ariaLabel = file().name;
-  const ready = (): void => take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
+  const ready = (): void => {
+    if (player === video) take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
+  };
   if (player.readyState) ready();
   else player.addEventListener('loadedmetadata', ready);
   player.addEventListener('error', () => player === video && fail('This video can’t be played here.'));
@@ -100,39 +106,9 @@ async function showPdf(): Promise<void> {
   byId('medium').replaceChildren(pages);
   reading = openPdf(mediumOf(at), '/assets/renderer/');
   const document = await reading;
-  if (shown !== at) return;
-  const first = await document.getPage(1);
-  const { width, height } = first.getViewport({ scale: 1 });
-  for (let number = 1; number <= document.numPages; number++) {
-    const sheet = make('div', { className: 'sheet' });
-    sheet.style.aspectRatio = `${width} / ${height}`;
-    pages.append(sheet);
-    whenNear(sheet, pages, () => drawPage(document, number, sheet));
-  }
+  const { first, size } = await showPages(document, pages);
   const isOne = document.numPages === 1;
-  take(pages.firstElementChild as HTMLElement, isOne ? { w: width, h: height } : undefined, isOne);
-}
-
-async function drawPage(document: PDFDocumentProxy, number: number, sheet: HTMLElement): Promise<void> {
-  const page = await document.getPage(number);
-  const { width, height } = page.getViewport({ scale: 1 });
-  const viewport = page.getViewport({ scale: Math.min(4, (sheet.clientWidth * devicePixelRatio) / width) });
-  const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
-  sheet.style.aspectRatio = `${width} / ${height}`;
-  await page.render({ canvas, viewport }).promise;
-  sheet.prepend(canvas);
-}
-
-function whenNear(element: Element, root: Element, action: () => Promise<void>): void {
-  const observer = new IntersectionObserver(
-    (entries) => {
-      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
-      observer.disconnect();
-      void action().catch(() => {});
-    },
-    { root, rootMargin: '600px' },
-  );
-  observer.observe(element);
+  if (pages.isConnected) take(first, isOne ? size : undefined, isOne);
 }
 
 /** The first file is on its way before any script runs. */

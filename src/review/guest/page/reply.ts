@@ -1,0 +1,68 @@
+// Answering a comment, in its card.
+
+import { limits } from '../../../model/scene.ts';
+import { byId, make } from '../../../page/elements.ts';
+import { uid } from '../../../page/ids.ts';
+import type { GuestThread } from '../../links/guests.ts';
+import { nameFirst, say, threadsChanged } from './review.ts';
+
+/** Half-written replies outlive their card, by their thread. */
+const replies = new Map<string, { id: string; text: string }>();
+
+export const isReplying = (thread: string): boolean => replies.has(thread);
+
+export function beginReply(thread: string): void {
+  if (!replies.has(thread)) replies.set(thread, { id: uid(), text: '' });
+  threadsChanged.tell();
+}
+
+export function replyForm(thread: GuestThread): HTMLElement {
+  const draft = replies.get(thread.id)!;
+  const box = make('textarea', {
+    ...{ value: draft.text, maxLength: limits.commentText, rows: 2, dir: 'auto' },
+    ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${thread.author}` },
+  });
+  // On a phone, the place where one says it otherwise is out of sight.
+  const name = byId<HTMLInputElement>('name');
+  const who = make('input', {
+    maxLength: limits.author,
+    placeholder: 'Your name',
+    ariaLabel: 'Your name',
+    dir: 'auto',
+  });
+  who.hidden = !!name.value.trim();
+  const failure = make('p', { className: 'field-error', role: 'alert', hidden: true });
+  const post = make('button', { type: 'submit', className: 'small primary' }, 'Reply');
+  const form = make('form', { className: 'answer' }, box, who, failure, post);
+  box.addEventListener('input', () => (draft.text = box.value));
+  who.addEventListener('input', () => {
+    name.value = who.value;
+    name.dispatchEvent(new Event('input'));
+  });
+  form.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    if (!box.value.trim() || post.disabled) return;
+    const fail = (sentence: string): void => {
+      failure.textContent = sentence;
+      failure.hidden = false;
+    };
+    if (!name.value.trim()) {
+      fail(nameFirst);
+      who.hidden = false;
+      who.focus();
+      return;
+    }
+    post.disabled = true;
+    try {
+      await say({ id: draft.id, thread: thread.id, author: name.value, text: box.value });
+      replies.delete(thread.id);
+      threadsChanged.tell();
+    } catch (error) {
+      fail((error as Error).message);
+    } finally {
+      post.disabled = false;
+    }
+  });
+  queueMicrotask(() => box.focus());
+  return form;
+}
