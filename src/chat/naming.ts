@@ -22,6 +22,10 @@ export function conversationName(conversation: Group, me: string | null | undefi
   return name.trim() || others.join(', ') || 'Group message';
 }
 
+/** What it is, above its name. */
+export const kindOf = (kind: 'direct' | 'group' | undefined): string =>
+  kind === 'direct' ? 'Direct message' : kind === 'group' ? 'Group message' : 'Board chat';
+
 export type Tab = 'direct' | 'board';
 
 export const navigationTabs = (): { id: Tab; label: string }[] => [

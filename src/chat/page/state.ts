@@ -104,6 +104,9 @@ export async function loadMembers(): Promise<void> {
   }
 }
 
+/** In milliseconds. */
+const readingTime = 5000;
+
 /** The panel's last row. */
 export type Status = {
   readonly text: string;
@@ -111,14 +114,22 @@ export type Status = {
   readonly button?: { readonly label: string; press(): unknown };
   /** It says why nothing new could be read, and goes when that works again. */
   readonly isRefresh?: boolean;
+  /** In milliseconds. */
+  readonly since: number;
 };
-export let status: Status = { text: '' };
+export let status: Status = { text: '', since: 0 };
 export const statusChanged = announcement();
 
 export function showStatus(text: string, isError = false, more: Pick<Status, 'button' | 'isRefresh'> = {}): void {
   if (!text && !status.text) return;
-  status = { text, isError, ...more };
+  status = { text, isError, since: Date.now(), ...more };
   statusChanged.tell();
+}
+
+/** New messages have been read: what was said before is of no interest any more, unless it asks something. */
+export function outdateStatus(): void {
+  const isOld = Date.now() - status.since > readingTime && !status.button;
+  if (status.isRefresh || isOld) showStatus('');
 }
 
 /** A handler whose failure, now or later, stands in the panel's last row. */

@@ -1,5 +1,6 @@
 // What can be done with the message under the pointer or the focus. There is one bar, which goes from message to message.
 
+import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
 import { emojiPickerAnchor, toggleEmojiPicker } from '../emoji/picker.ts';
@@ -9,10 +10,9 @@ import type { MessageRow } from './message.ts';
 import { react } from './own-changes.ts';
 
 /** `feed` holds the lists, and the question before a deletion. */
-export function installActions(feed: HTMLElement, rowOf: (element: Element) => MessageRow | undefined): void {
+export function installActions(feed: HTMLElement, rowOf: (element: HTMLElement) => MessageRow | undefined): void {
   const bar = make('div', { className: 'bc-actions', role: 'toolbar', ariaLabel: 'Message' });
   let shown: MessageRow | undefined;
-  let drawn = '';
 
   const button = (icon: IconName, label: string, press: (row: MessageRow) => void): HTMLElement => {
     const element = iconButton(make('button', { type: 'button' }), icon, label)!;
@@ -28,22 +28,18 @@ export function installActions(feed: HTMLElement, rowOf: (element: Element) => M
   const remove = button('trash', 'Delete message', (row) => askToDelete(row, feed));
 
   const show = (row: MessageRow | undefined): void => {
-    const { message } = row ?? {};
-    const isUseful = !!message && !message.deleted && !message.localOnly;
-    shown = isUseful ? row : undefined;
-    if (!message || !isUseful) {
+    shown = row && !row.message.deleted && !row.message.localOnly ? row : undefined;
+    if (!shown) {
       bar.remove();
       return;
     }
+    const { element, message } = shown;
     const buttons = [
       smile,
       ...(message.parentId || message.replies ? [] : [thread]),
       ...(message.mine ? [edit, remove] : []),
     ];
-    const next = buttons.map(({ title }) => title).join();
-    if (next !== drawn) bar.replaceChildren(...buttons);
-    drawn = next;
-    const { element } = row!;
+    setChildren(bar, buttons);
     const edge = element.closest('.bc-list')!.getBoundingClientRect().top;
     bar.classList.toggle('low', element.getBoundingClientRect().top - edge < 14);
     if (bar.parentElement !== element) element.append(bar);
@@ -52,7 +48,7 @@ export function installActions(feed: HTMLElement, rowOf: (element: Element) => M
   const isHeld = (): boolean => emojiPickerAnchor() === smile;
   const follow = ({ target }: Event): void => {
     if (isHeld()) return;
-    const message = target instanceof Element && target.closest('.bc-message');
+    const message = target instanceof Element && target.closest<HTMLElement>('.bc-message');
     if (message) show(rowOf(message));
   };
   feed.addEventListener('pointerover', follow);

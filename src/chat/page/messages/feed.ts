@@ -68,10 +68,7 @@ export function messageFeed(): Feed {
   area.append(make('header', {}, make('span', {}, 'Thread'), close), replies.element);
   const element = make('section', { className: 'bc-feed' });
   element.append(make('header', {}, make('span', {}, 'Conversation'), back), list.element, latest);
-  installActions(element, (message) => {
-    const id = (message as HTMLElement).dataset['message']!;
-    return rowOf(id);
-  });
+  installActions(element, ({ dataset }) => rowOf(dataset['message']!));
 
   const rowOf = (id: string): MessageRow | undefined => replies.rows.get(id) ?? list.rows.get(id);
   for (const button of [back, close])

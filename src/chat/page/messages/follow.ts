@@ -19,7 +19,6 @@ export type Follow = {
   leave(): void;
   /** Keeps the place while the list is drawn by `work`, whatever comes above it. */
   during(work: () => void): void;
-  stop(): void;
 };
 
 /** `content` is all that the list scrolls. `changed` hears whenever the list has been scrolled, or begins or ends to follow. */
@@ -109,6 +108,5 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
       work();
       if (row?.isConnected) list.scrollTop += below(row) - before!;
     },
-    stop: () => sizes.disconnect(),
   };
 }

@@ -13,10 +13,10 @@ import {
   contextChanged,
   generation,
   isOpen,
+  outdateStatus,
   refreshWanted,
   setThread,
   showStatus,
-  status,
   threadId,
 } from '../state.ts';
 
@@ -123,7 +123,7 @@ async function run(own: NonNullable<typeof flight>): Promise<void> {
     try {
       await readNewest(isCurrent);
       if (!isCurrent()) break;
-      if (status.isRefresh) showStatus('');
+      outdateStatus();
       // An answer that was on its way already may lack what has happened since.
       if (!own.again) refreshDone.tell(asked);
       void markRead(asked);

@@ -3,17 +3,14 @@
 
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
-import { iconButton } from '../../../page/icons.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
 import { bindPersonCard } from '../../../people/page/person-card.ts';
 import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
-import type { Message, Reaction } from '../../messages.ts';
-import { reactedBy, stableReactions } from '../../reactions.ts';
+import type { Message } from '../../messages.ts';
 import { drawAvatar } from '../avatar.ts';
 import { deliver } from '../composer/outgoing.ts';
-import { toggleEmojiPicker } from '../emoji/picker.ts';
-import { decorateEmoji, emojiImage } from '../emoji/text.ts';
+import { decorateEmoji } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { isOnline } from '../inbox.ts';
 import { disposeLinkPreviews, mountLinkPreviews } from '../links/previews.ts';
@@ -21,7 +18,7 @@ import { context, members } from '../state.ts';
 import { attachment, unloadVideos } from './attachments.ts';
 import { formattedText } from './formatted-text.ts';
 import { openThread } from './loaded.ts';
-import { react } from './own-changes.ts';
+import { type ReactionRow, reactionRow } from './reaction-row.ts';
 
 /** A message, or one that is still on its way. */
 export type Shown = Message & { readonly localOnly?: boolean; readonly failed?: boolean };
@@ -38,18 +35,6 @@ export type MessageRow = {
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const fullTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'full', timeStyle: 'short' });
-
-/** Emoji in the order in which they came, for the messages drawn last. */
-const orders = new Map<string, string[]>();
-const mostOrders = 1000;
-
-function orderOf(id: string): string[] {
-  const order = orders.get(id) ?? [];
-  orders.delete(id);
-  orders.set(id, order);
-  if (orders.size > mostOrders) orders.delete(orders.keys().next().value!);
-  return order;
-}
 
 export function messageRow(first: Shown): MessageRow {
   const face = make('button', { type: 'button', title: 'View profile' });
@@ -69,7 +54,7 @@ export function messageRow(first: Shown): MessageRow {
   let links: HTMLElement | undefined;
   let gif: HTMLElement | undefined;
   let files: HTMLElement[] = [];
-  let reactions: HTMLElement | undefined;
+  let reactions: ReactionRow | undefined;
   let foot: HTMLElement | undefined;
 
   const row: MessageRow = {
@@ -92,22 +77,25 @@ export function messageRow(first: Shown): MessageRow {
       if (changed('text', message.text, deleted, message.text.includes('@') && members)) {
         text.classList.toggle('gone', deleted);
         text.replaceChildren(deleted ? 'Message deleted' : formattedText(message.text));
-        if (links) disposeLinkPreviews(links);
-        links = undefined;
         if (!deleted) {
           decorateEmoji(text);
           decorateMentions(text, members, (id) => place && openProfile(id, place));
-          links = make('div', { className: 'bc-links' });
-          mountLinkPreviews(links, message.text);
         }
+      }
+      if (changed('links', message.text)) {
+        if (links) disposeLinkPreviews(links);
+        links = make('div', { className: 'bc-links' });
+        mountLinkPreviews(links, message.text);
       }
       if (changed('gif', message.gif?.url)) gif = validGif(message.gif) ? gifPicture(message.gif) : undefined;
       if (changed('files', ...message.files.map(({ id }) => id))) {
         for (const old of files) unloadVideos(old);
         files = message.files.map(attachment);
       }
-      if (changed('reactions', JSON.stringify(message.reactions)))
-        reactions = message.reactions.length ? reactionRow(row) : undefined;
+      if (changed('reactions', JSON.stringify(message.reactions))) {
+        reactions = message.reactions.length ? (reactions ?? reactionRow(message.id)) : undefined;
+        reactions?.draw(message.reactions);
+      }
       if (changed('foot', message.localOnly, message.failed, message.replies, message.parentId)) foot = footOf(row);
       element.classList.toggle('sending', !!message.localOnly && !message.failed);
       setChildren(body, [
@@ -116,7 +104,7 @@ export function messageRow(first: Shown): MessageRow {
         ...(links?.childNodes.length ? [links] : []),
         ...(gif ? [gif] : []),
         ...files,
-        ...(reactions ? [reactions] : []),
+        ...(reactions ? [reactions.element] : []),
         ...(foot ? [foot] : []),
       ]);
     },
@@ -153,23 +141,4 @@ function footOf(row: MessageRow): HTMLElement | undefined {
   const link = make('button', { type: 'button', className: 'bc-replies' }, label);
   link.addEventListener('click', () => openThread(row.message));
   return link;
-}
-
-function reactionRow(row: MessageRow): HTMLElement {
-  const { id, reactions } = row.message;
-  const add = iconButton(make('button', { type: 'button' }), 'smile', 'Add reaction')!;
-  add.addEventListener('click', () => toggleEmojiPicker(add, (emoji) => react(row.message, emoji)));
-  return make('div', { className: 'bc-reactions' }, ...stableReactions(reactions, orderOf(id)).map(button), add);
-
-  function button(reaction: Reaction): HTMLElement {
-    const { emoji, count, mine } = reaction;
-    const people = reactedBy(reaction);
-    const element = make('button', {
-      ...{ type: 'button', ariaLabel: `${emoji} ${count}`, ariaPressed: String(mine) },
-      title: people.length ? `${people.join(', ')} reacted` : `${count} reactions`,
-    });
-    element.append(emojiImage(emoji), ` ${count}`);
-    element.addEventListener('click', () => void react(row.message, emoji));
-    return element;
-  }
 }

@@ -18,6 +18,7 @@ import {
   isOpen,
   loadMembers,
   me,
+  members,
   place,
   setContext,
   showStatus,
@@ -53,7 +54,8 @@ export function installChatEvents(): void {
       }, together);
       if ('senderId' in event && event.senderId === typist.id) stopTyping();
     }
-    if (event.type === 'members') void loadMembers();
+    const isMissing = event.type === 'connected' && !members.length;
+    if (event.type === 'members' || isMissing) void loadMembers();
     // What went wrong stays to be read.
     if (event.type === 'typing' && event.userId !== me && isOpen() && !status.isError) {
       typist = { id: event.userId, text: `${event.name} is typing…` };

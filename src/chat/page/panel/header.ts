@@ -6,7 +6,7 @@ import { panelLayout } from '../../../chrome/page/panel-layout.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
-import { conversationName } from '../../naming.ts';
+import { conversationName, kindOf } from '../../naming.ts';
 import { drawAvatar } from '../avatar.ts';
 import { inboxChanged, inboxMember } from '../inbox.ts';
 import { tabs } from '../navigation/tabs.ts';
@@ -15,8 +15,6 @@ import { bellButton, soundButton } from './bells.ts';
 
 /** What moves the panel: each is asked once for its element. */
 export const panelButtons = openList<() => HTMLElement>();
-
-const kinds = { direct: 'Direct message', group: 'Group message' };
 
 export function header(panel: HTMLElement, close: () => void): HTMLElement {
   const face = make('span');
@@ -37,7 +35,7 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
   }
 
   const draw = (): void => {
-    kind.textContent = context?.kind ? kinds[context.kind] : 'Board chat';
+    kind.textContent = kindOf(context?.kind);
     const title = context ? conversationName(context, inboxMember) : 'Board';
     if (name.textContent !== title) name.textContent = name.title = title;
     face.hidden = !context?.kind;

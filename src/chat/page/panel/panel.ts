@@ -5,6 +5,7 @@ import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
+import { kindOf } from '../../naming.ts';
 import { type Composer, makeComposer } from '../composer/composer.ts';
 import { upload } from '../composer/uploads.ts';
 import { type Feed, messageFeed } from '../messages/feed.ts';
@@ -77,8 +78,7 @@ function makePanel(): Panel {
   const draw = (): void => {
     if (threadId && threadId !== thread && isOpen()) composer.focus();
     thread = threadId;
-    const kinds = { direct: 'Direct message', group: 'Group message' };
-    element.ariaLabel = context?.kind ? kinds[context.kind] : 'Board chat';
+    element.ariaLabel = kindOf(context?.kind);
     element.classList.toggle('thread', !!threadId);
     empty.hidden = !!context;
     messages.element.hidden = !context;
