@@ -1,6 +1,7 @@
 // The cards below a message, one for each link that it shares. The page fetches nothing: the core looks at public pages
 // alone, and only when a card comes into view.
 
+import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { uid } from '../../../page/ids.ts';
@@ -46,7 +47,13 @@ function card(url: string): HTMLElement {
   const address = make('button', { type: 'button', className: 'figure', title: url });
   address.append(make('span', {}, url.replace('https://', '')));
   const actions = make('footer', {}, original, address);
-  const element = make('div', { className: 'bc-link-preview' }, title, byline, stage, note, actions);
+  const element = make(
+    'div',
+    { className: 'bc-link-preview' },
+    make('div', { className: 'bc-link-words' }, title, byline, note),
+    stage,
+    actions,
+  );
   for (const button of [original, address])
     button.addEventListener(
       'click',
@@ -115,19 +122,21 @@ function offerPlayer(
     last.pause();
     last.removeAttribute('src');
     last.load();
-    last.remove();
+    last.parentElement!.remove();
     show(false);
   };
   play.addEventListener('click', () => {
-    player = make(kind === 'audio' ? 'audio' : 'video', { controls: true, preload: 'metadata' });
-    if (player instanceof HTMLVideoElement) player.playsInline = true;
+    player = make(kind === 'audio' ? 'audio' : 'video', { preload: 'metadata' });
+    const frame = make('div', { className: `bc-${kind}` }, player);
+    if (player instanceof HTMLVideoElement) installVideoControls(frame, player);
+    else player.controls = true;
     player.addEventListener('error', () => {
       if (!player) return;
       stop();
       note.textContent = 'Inline playback unavailable. Open the original link.';
     });
     player.src = loadable(media);
-    stage.append(player);
+    stage.append(frame);
     note.textContent = '';
     show(true);
     player.play().catch(() => {});
