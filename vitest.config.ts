@@ -15,9 +15,10 @@ export default defineConfig({
   test: {
     projects: [
       {
-        // Records in, records out: no browser, no application.
+        // Records in, records out: no browser, no application. Some talk to an online service of their own.
         test: {
           name: 'modules',
+          retry: 2,
           testTimeout: 30_000,
           expect: { poll: { timeout: 20_000 } },
           include: ['src/**/*.test.ts'],

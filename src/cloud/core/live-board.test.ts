@@ -36,7 +36,7 @@ test('whoever loses the right to edit in the middle of it keeps a copy, and look
   role('viewer');
   add(member, 'ash');
   await expect.poll(() => member.access).toBe('viewer');
-  expect(member.errors.join()).toContain('view');
+  await expect.poll(() => member.errors.join()).toContain('view');
   expect(ids(member.now)).toEqual(['oak', 'ash']);
   member.stop();
 
