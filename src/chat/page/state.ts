@@ -114,21 +114,21 @@ export type Status = {
   readonly button?: { readonly label: string; press(): unknown };
   /** It says why nothing new could be read, and goes when that works again. */
   readonly isRefresh?: boolean;
-  /** In milliseconds. */
-  readonly since: number;
 };
-export let status: Status = { text: '', since: 0 };
+export let status: Status = { text: '' };
+let saidAt = 0;
 export const statusChanged = announcement();
 
 export function showStatus(text: string, isError = false, more: Pick<Status, 'button' | 'isRefresh'> = {}): void {
   if (!text && !status.text) return;
-  status = { text, isError, since: Date.now(), ...more };
+  status = { text, isError, ...more };
+  saidAt = Date.now();
   statusChanged.tell();
 }
 
 /** New messages have been read: what was said before is of no interest any more, unless it asks something. */
 export function outdateStatus(): void {
-  const isOld = Date.now() - status.since > readingTime && !status.button;
+  const isOld = Date.now() - saidAt > readingTime && !status.button;
   if (status.isRefresh || isOld) showStatus('');
 }
 
