@@ -69,6 +69,10 @@ test('a guest comments on a published video, the board answers, and both see the
   await guest.locator('.reply', { hasText: 'Gladly.' }).waitFor();
   await guest.locator('.comment.resolved').waitFor();
 
+  await page.click('#review-share');
+  await page.getByText('1 selected assets').waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+
   await page.fill('#review-text', 'For us alone');
   await page.uncheck('#review-shared');
   await page.click('#review-add');

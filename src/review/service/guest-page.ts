@@ -163,7 +163,8 @@ const talk = html`<aside id="talk" aria-label="Comments">
 function firstPicture([first]: readonly ReviewFile[], link: string): Markup | false {
   const address = `/review/${link}/media/0`;
   if (first?.type === 'image') return html`<img src="${address}" alt="" fetchpriority="high" />`;
-  return first?.type === 'video' && html`<video src="${address}" preload="auto" playsinline></video>`;
+  const poster = first?.still && html`poster="/review/${link}/stills/0"`;
+  return first?.type === 'video' && html`<video src="${address}" ${poster} preload="auto" playsinline></video>`;
 }
 
 export function endedPage(service: Service, { title }: ReviewRow): Reply {

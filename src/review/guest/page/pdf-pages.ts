@@ -13,7 +13,7 @@ export async function showPages(
   for (let number = 1; number <= document.numPages; number++) {
     const sheet = make('div', { className: 'sheet' });
     // Until it has been read, it counts as like the first.
-    sheet.style.aspectRatio = `${width} / ${height}`;
+    sheet.style.setProperty('--ratio', String(width / height));
     pages.append(sheet);
     whenNear(sheet, pages, () => draw(document, number, sheet));
   }
@@ -25,7 +25,7 @@ async function draw(document: PDFDocumentProxy, number: number, sheet: HTMLEleme
   const { width, height } = page.getViewport({ scale: 1 });
   const viewport = page.getViewport({ scale: Math.min(4, (sheet.clientWidth * devicePixelRatio) / width) });
   const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
-  sheet.style.aspectRatio = `${width} / ${height}`;
+  sheet.style.setProperty('--ratio', String(width / height));
   await page.render({ canvas, viewport }).promise;
   sheet.prepend(canvas);
 }

@@ -6,7 +6,7 @@ import type { Point, Size } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { showPages } from './pdf-pages.ts';
-import { file, fileShown, mediumOf, review, shown } from './review.ts';
+import { file, fileShown, mediumOf, review, shown, stillOf } from './review.ts';
 
 /** What drawings lie on: the picture, the video or the first page. Nothing on a note, and while a file isn't there. */
 export let surface: HTMLElement | undefined;
@@ -95,8 +95,15 @@ function showVideo(player: HTMLVideoElement): void {
   const ready = (): void => {
     if (player === video) take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
   };
+  // A player that hasn't moved yet would go on showing its small picture.
+  const showFrame = (): void => {
+    const { paused, currentTime } = player;
+    if (paused) player.currentTime = currentTime;
+  };
   if (player.readyState) ready();
   else player.addEventListener('loadedmetadata', ready);
+  if (player.readyState > 1) showFrame();
+  else player.addEventListener('loadeddata', showFrame, { once: true });
   player.addEventListener('error', () => player === video && fail('This video can’t be played here.'));
 }
 
@@ -134,8 +141,10 @@ function draw(): void {
     const image = first<HTMLImageElement>('img') ?? make('img', { src: mediumOf(shown) });
     showImage(image);
   } else if (type === 'video') {
+    const poster = file().hasStill ? stillOf(shown) : '';
     const player =
-      first<HTMLVideoElement>('video') ?? make('video', { src: mediumOf(shown), preload: 'auto', playsInline: true });
+      first<HTMLVideoElement>('video') ??
+      make('video', { src: mediumOf(shown), poster, preload: 'auto', playsInline: true });
     medium.replaceChildren(player);
     showVideo(player);
   } else if (type === 'pdf')
