@@ -4,11 +4,8 @@ import { metadata } from './link-metadata.ts';
 test('reads a page in a moment, however it was made', () => {
   const traps = ['<meta ', '<meta x', '<meta a=', `<meta ${'a '.repeat(4000)}>`, '<title', '<meta name=a content="'];
   for (const trap of traps) {
-    const page = trap.repeat((512 * 1024) / trap.length);
-    const start = performance.now();
-    metadata(page);
-    // A slow reader takes minutes for these.
-    expect(performance.now() - start).toBeLessThan(3000);
+    // A reader that looks twice takes minutes for these, and longer than a test may.
+    expect(metadata(trap.repeat((512 * 1024) / trap.length)).title).toBe('');
   }
 });
 

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { soon } from '../../../tests/soon.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -102,36 +103,36 @@ async function two(names: readonly [string, string]) {
   const members = [service.member(names[0]), service.member(names[1])] as const;
   const [a, b] = [application(members[0]), application(members[1])];
   const made = (await a.answer('create', { users: [members[1].id], name: '' })) as { conversation: { id: string } };
-  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations).toHaveLength(1));
+  await soon(() => expect(b.inboxes().at(-1)?.conversations).toHaveLength(1));
   return { a, b, members, id: made.conversation.id };
 }
 
 test('a message from somebody else is announced once, one’s own never', async () => {
   const { a, b, id } = await two(['Mara', 'Ilse']);
   await send(a, id, 'hello');
-  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 1 }));
+  await soon(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 1 }));
   await send(b, id, 'hi');
-  await vi.waitFor(() => expect(a.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
-  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
+  await soon(() => expect(a.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
+  await soon(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ lastId: 'hi' }));
   expect(b.notifications.notice.mock.calls).toEqual([[{ title: 'Mara', body: 'New direct message' }]]);
   expect(a.notifications.notice.mock.calls).toEqual([[{ title: 'Ilse', body: 'New direct message' }]]);
   // Whoever starts now finds nothing new in what was there before.
   await send(a, id, 'later');
   const late = application((await two(['Jonas', 'Kim'])).members[0]);
-  await vi.waitFor(() => expect(late.inboxes()).not.toEqual([]));
+  await soon(() => expect(late.inboxes()).not.toEqual([]));
   expect(late.notifications.notice).not.toHaveBeenCalled();
 });
 
 test('after a switch nothing of the other account comes any more', async () => {
   const { a, b, members, id } = await two(['Noor', 'Olaf']);
   await b.ask('subscribe', id, {});
-  await vi.waitFor(() => expect(b.events()).toMatchObject([{ type: 'connected', boardId: id }]));
+  await soon(() => expect(b.events()).toMatchObject([{ type: 'connected', boardId: id }]));
   // Home has confirmed who this is.
   b.signIn(members[1]);
   await send(a, id, 'still-for-Olaf');
-  await vi.waitFor(() => expect(b.events().at(-1)).toMatchObject({ type: 'messages', boardId: id }));
+  await soon(() => expect(b.events().at(-1)).toMatchObject({ type: 'messages', boardId: id }));
   b.signIn(service.member('Pia'));
-  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations).toEqual([]));
+  await soon(() => expect(b.inboxes().at(-1)?.conversations).toEqual([]));
   const [inboxes, events] = [b.inboxes().length, b.events().length];
   await send(a, id, 'for-Olaf-alone');
   await expect(b.ask('list', id, {})).rejects.toMatchObject({ status: 404 });
@@ -143,19 +144,19 @@ test('after a switch nothing of the other account comes any more', async () => {
       .flatMap(({ conversations }) => conversations),
   ).toEqual([]);
   b.signIn();
-  await vi.waitFor(() => expect(b.inboxes().at(-1)).toEqual({ me: null, conversations: [], online: [] }));
+  await soon(() => expect(b.inboxes().at(-1)).toEqual({ me: null, conversations: [], online: [] }));
   b.signIn(members[1]);
-  await vi.waitFor(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 2 }));
+  await soon(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 2 }));
 });
 
 test('a message arrives although the stream was cut, and nobody asked', async () => {
   const { a, b, id } = await two(['Quin', 'Rosa']);
   await b.ask('subscribe', id, {});
-  await vi.waitFor(() => expect(b.events()).toHaveLength(1));
+  await soon(() => expect(b.events()).toHaveLength(1));
   await service.diagnose('streams', { place: `conversation:${id}` });
   await send(a, id, 'while-nobody-heard');
   // The page reads anew whenever the stream begins.
-  await vi.waitFor(() => expect(b.events()).toHaveLength(2), { timeout: 10_000 });
+  await soon(() => expect(b.events()).toHaveLength(2));
   expect(b.events()[1]).toMatchObject({ type: 'connected' });
 });
 
@@ -165,9 +166,9 @@ test('a new picture shows at once, and is sent once', async () => {
   await ask(members[0], accountRoutes.changeProfile, { body: { avatar } });
   const shown = () => b.inboxes().at(-1)?.conversations[0];
   const picture = () => shown()?.members.find((member) => member.id === members[0].id)?.avatar;
-  await vi.waitFor(() => expect(picture()).toBe(avatar));
+  await soon(() => expect(picture()).toBe(avatar));
   await send(a, id, 'look');
-  await vi.waitFor(() => expect(shown()?.lastId).toBe('look'));
+  await soon(() => expect(shown()?.lastId).toBe('look'));
   expect(picture()).toBe(avatar);
   const { pictures } = await ask(members[1], conversationRoutes.inbox, { query: {} });
   const again = await ask(members[1], conversationRoutes.inbox, { query: { pictures } });
@@ -237,16 +238,13 @@ test('whatever the network does, everybody ends with the same messages, each onc
   isOver = true;
   await trouble;
 
-  await vi.waitFor(
-    async () => {
-      const [first, ...others] = await Promise.all(pages.map((read) => read()));
-      expect(first).toHaveLength(90);
-      for (const other of others) expect(other).toEqual(first);
-      for (const [who, texts] of written.entries())
-        expect(first!.filter((text) => text.startsWith(names[who]!))).toEqual(texts);
-    },
-    { timeout: 20_000, interval: 200 },
-  );
+  await soon(async () => {
+    const [first, ...others] = await Promise.all(pages.map((read) => read()));
+    expect(first).toHaveLength(90);
+    for (const other of others) expect(other).toEqual(first);
+    for (const [who, texts] of written.entries())
+      expect(first!.filter((text) => text.startsWith(names[who]!))).toEqual(texts);
+  });
 });
 
 test('a file goes into a message although answers are lost, and a video plays from any place in it', async () => {

@@ -10,6 +10,7 @@ import {
 } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { soon } from '../../../tests/soon.ts';
 import type { LinkPreview } from '../link-preview.ts';
 import { linkPreviews, preview, type Read } from './link-previews.ts';
 import { type Network, publicAddress, publicURL, readPublic } from './public-fetch.ts';
@@ -133,7 +134,7 @@ test('looks at three pages at a time, and forgets those whose cards have gone', 
   for (const end of open) end({ available: true } as LinkPreview);
   // Those that were cancelled are not looked at any more, nor remembered.
   const again = previews.get('window', 'again', 'https://site.example/0');
-  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(4));
+  await soon(() => expect(load).toHaveBeenCalledTimes(4));
   const found = { available: true, title: 'Here' } as LinkPreview;
   open.at(-1)!(found);
   expect(await again).toBe(found);

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { soon } from '../../../tests/soon.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
@@ -131,10 +132,10 @@ test('the inbox counts what others wrote, and every device of the reader hears o
   const heard = vi.fn();
   const end = new AbortController();
   const hearing = hear(ilse, 'account', heard, end.signal).catch(() => {});
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
   await send(jonas, place, 'one');
   await send(jonas, place, 'two');
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ type: 'inbox' }));
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'inbox' }));
   expect([await inbox(ilse), await inbox(jonas)]).toMatchObject([
     { kind: 'direct', name: 'Jonas', unread: 2, lastId: 'two', senderId: jonas.id },
     { kind: 'direct', name: 'Ilse', unread: 0 },
@@ -143,7 +144,7 @@ test('the inbox counts what others wrote, and every device of the reader hears o
   heard.mockClear();
   const body = { seq };
   await ask(ilse, conversationRoutes.read, { conversation: place.place, body });
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ type: 'inbox' }));
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'inbox' }));
   expect((await inbox(ilse)).unread).toBe(0);
   end.abort();
   await hearing;

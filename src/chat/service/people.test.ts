@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
 import { boardRoutes, peopleRoutes } from '../../cloud/routes.ts';
@@ -34,7 +35,7 @@ test('nobody speaks for the page of somebody else, or fills the board with pages
 test('whoever may no longer open a board hears nothing more of it', async () => {
   const heard = vi.fn();
   const stream = hear(ilse, { board }, heard, new AbortController().signal);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
   setVisibility(service.service, { id: board, visibility: 'team' } as never, 'private');
   await stream;
   await expect(hear(ilse, { board }, heard, new AbortController().signal)).rejects.toMatchObject({ status: 404 });

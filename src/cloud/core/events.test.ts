@@ -1,6 +1,7 @@
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { soon } from '../../../tests/soon.ts';
 import type { Api } from './api.ts';
 import { hear } from './events.ts';
 
@@ -50,7 +51,7 @@ test('a stream that has fallen silent while the computer slept is given up', asy
   answer = (response) => response.write('{"type":"connected"}\n');
   const heard = vi.fn();
   const ended = listen(heard);
-  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  await soon(() => expect(heard).toHaveBeenCalled());
   vi.setSystemTime(Date.now() + 3_600_000);
   vi.advanceTimersByTime(5000);
   expect(await ended).toBe('The stream has fallen silent.');

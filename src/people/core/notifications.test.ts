@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { soon } from '../../../tests/soon.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes, taskRoutes } from '../../cloud/routes.ts';
@@ -108,8 +109,8 @@ test('what is new comes with one sound and one notice, however often and by whic
   expect([...notices.keys()]).toEqual(['Mara mentioned you']);
 
   notices.get('Mara mentioned you')!(true);
-  await vi.waitFor(() => expect(heard).toContain(peopleMembers.onNotificationOpened.channel));
-  await vi.waitFor(() => expect(last()!.notifications.filter(({ read_at }) => !read_at)).toHaveLength(1));
+  await soon(() => expect(heard).toContain(peopleMembers.onNotificationOpened.channel));
+  await soon(() => expect(last()!.notifications.filter(({ read_at }) => !read_at)).toHaveLength(1));
   expect(JSON.parse(readFileSync(join(profile, 'notification-preferences.json'), 'utf8'))).toEqual({
     ...{ enabled: true, sounds: true, callSounds: true },
   });
@@ -130,7 +131,7 @@ test('after a change of the account, nothing is seen or heard of the last one', 
   const late = core.answer('list').catch(() => 'dropped');
   signIn(jonas);
   expect([last(), notices.size]).toEqual([{ notifications: [], me: null, isUnread: false }, 0]);
-  await vi.waitFor(() => expect(last()).toMatchObject({ me: jonas.id, isUnread: true }));
+  await soon(() => expect(last()).toMatchObject({ me: jonas.id, isUnread: true }));
   expect(await late).toBe('dropped');
   expect(last()!.notifications.map(({ task_title }) => task_title)).toEqual(['Fire']);
   expect([heard, notices.size]).toEqual([[], 0]);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
 import { boardRoutes, notificationRoutes, peopleRoutes, tableRoutes, taskRoutes } from '../../cloud/routes.ts';
@@ -94,9 +95,9 @@ test('what a member reads is read on all his computers, and nobody reads for som
   void keepHearing(ilse, 'account', ({ type }) => elsewhere(type), end.signal);
   const hears = async (count: number) => {
     const heard = () => elsewhere.mock.calls.filter(([type]) => type === 'notifications');
-    await vi.waitFor(() => expect(heard()).toHaveLength(count));
+    await soon(() => expect(heard()).toHaveLength(count));
   };
-  await vi.waitFor(() => expect(elsewhere).toHaveBeenCalledWith('connected'));
+  await soon(() => expect(elsewhere).toHaveBeenCalledWith('connected'));
   await ask(mara, taskRoutes.save, { board, body: task(ilse) });
   await hears(1);
   const { id } = (await listOf(ilse))[0]!;
