@@ -27,6 +27,7 @@ export function cropField(avatar: string): CropField {
 
   let picture: ImageBitmap | undefined;
   let offset: Point = { x: 0, y: 0 };
+  let zoomed = 1;
   let isRemoved = false;
   /** Counts the choices: one that takes longer to read than the next is dropped. */
   let choice = 0;
@@ -75,6 +76,7 @@ export function cropField(avatar: string): CropField {
       isRemoved = false;
       offset = { x: 0, y: 0 };
       zoom.value = '1';
+      zoomed = 1;
       hint.className = '';
       hint.textContent = 'Drag to reposition. Use the slider to zoom.';
       show(true);
@@ -85,17 +87,24 @@ export function cropField(avatar: string): CropField {
       hint.textContent = (error as Error).message;
     }
   });
-  zoom.addEventListener('input', paint);
-  canvas.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0 || !picture) return;
-    event.preventDefault();
-    canvas.setPointerCapture(event.pointerId);
-  });
-  canvas.addEventListener('pointermove', ({ pointerId, movementX, movementY }) => {
-    if (!canvas.hasPointerCapture(pointerId)) return;
-    const scale = cropSize / canvas.clientWidth;
-    offset = { x: offset.x + movementX * scale, y: offset.y + movementY * scale };
+  zoom.addEventListener('input', () => {
+    const next = Number(zoom.value);
+    // What is in the middle stays there.
+    offset = { x: (offset.x * next) / zoomed, y: (offset.y * next) / zoomed };
+    zoomed = next;
     paint();
+  });
+  canvas.addEventListener('pointerdown', (press) => {
+    if (press.button !== 0 || !picture) return;
+    press.preventDefault();
+    canvas.setPointerCapture(press.pointerId);
+    const from = offset;
+    const scale = cropSize / canvas.clientWidth;
+    canvas.onpointermove = ({ clientX, clientY }) => {
+      offset = { x: from.x + (clientX - press.clientX) * scale, y: from.y + (clientY - press.clientY) * scale };
+      paint();
+    };
+    canvas.onlostpointercapture = () => (canvas.onpointermove = null);
   });
   remove.addEventListener('click', () => {
     drop();
