@@ -167,7 +167,11 @@ async function snapshot(
   const extension = extname(asset?.path ?? '');
   if (!asset || !canPublish(extension))
     throw new Error('Use PNG/JPG/GIF/WebP/AVIF/BMP, MP4/WebM, PDFs or notes for browser reviews.');
-  const { size } = await stat(asset.path);
+  const { size } = await stat(asset.path).catch((cause) => {
+    throw new Error(`“${name}” is not on this computer at the moment. Wait until it has arrived, or leave it out.`, {
+      cause,
+    });
+  });
   const still = asset.type === 'image' ? await stillOf(asset.id) : thumbnail;
   const shown = { ...known, type: asset.type as ReviewType, mime: mimeType(extension), size };
   return { shown: { ...shown, ...(still && { still }) }, path: asset.path };

@@ -204,3 +204,17 @@ test('after the last day the link shows nothing more, and its owner keeps what w
   const listed = (await ask(mara, reviewRoutes.reviews, {})).reviews.find(({ id }) => id === review);
   expect(listed?.status).toBe('expired');
 });
+
+test('a service that would rest stays as long as a link is open', async () => {
+  let now = time;
+  const resting = await startTestService({ now: () => now, restAfter: 60 });
+  const owner = resting.member('Mara');
+  const { id } = (await ask(owner, reviewRoutes.createReview, { body: { title: '', folders: [], items: [note] } }))
+    .review;
+  const { url } = await ask(owner, reviewRoutes.publish, { review: id });
+  await new Promise((later) => setTimeout(later, 400));
+  expect((await fetch(url)).status).toBe(200);
+  now += 8 * 24 * 60 * 60 * 1000;
+  await resting.ended;
+  await resting.stop();
+});

@@ -5,7 +5,7 @@ import { canEdit } from '../../../canvas/page/board/access.ts';
 import { busy } from '../../../canvas/page/board/busy.ts';
 import { boardChanged, edit, standing, takeIn } from '../../../canvas/page/board/edits.ts';
 import { boardLoaded, scene, thisBoard } from '../../../canvas/page/board/scene.ts';
-import { showStatus } from '../../../canvas/page/panels/status.ts';
+import { noticesChanged, showStatus } from '../../../canvas/page/panels/status.ts';
 import { editable } from '../../../canvas/page/view/targets.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { live } from '../../../hosting/page/hosted-board.ts';
@@ -25,6 +25,8 @@ const patience = 1200;
 
 let feedbackBusy = false;
 let timer = 0;
+/** The status line says why something waits. */
+let isWaiting = false;
 /** Without an account there is nobody to ask. */
 let isSignedOut = false;
 /** The board as it was when everything of it had been told to a link. */
@@ -61,13 +63,20 @@ export async function syncReviewFeedback(): Promise<void> {
       if (!isHere() || live || !isIdle() || !canEdit()) return;
       if (!(await sync(review, isHere))) return;
     }
+    if (isWaiting) noticesChanged.tell();
+    isWaiting = false;
   } catch (error) {
     const { status, message } = error as Error & { status?: number };
     isSignedOut = status === 401;
-    if (!isSignedOut && isHere()) showStatus(`Review sync pending · ${message}`);
+    if (!isSignedOut && isHere()) wait(`Review sync pending · ${message}`);
   } finally {
     feedbackBusy = false;
   }
+}
+
+function wait(reason: string): void {
+  isWaiting = true;
+  showStatus(reason);
 }
 
 /** Answers false when the run has to end, because something else came between. */
@@ -91,7 +100,7 @@ async function sync(review: PublishedReview, isHere: () => boolean): Promise<boo
       if (!isHere() || !isIdle() || !isSameForReview(before, standing())) return false;
       const refused = results.find((result) => 'error' in result);
       if (refused && 'error' in refused) {
-        showStatus(`Review changes pending · ${refused.error}`);
+        wait(`Review changes pending · ${refused.error}`);
         return true;
       }
       threads = comments;
