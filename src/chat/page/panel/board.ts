@@ -3,7 +3,7 @@
 import { installCalls } from '../../../calls/page/install.ts';
 import { command } from '../../../canvas/page/board/command-table.ts';
 import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
-import { reviewId } from '../../../canvas/page/board/shown.ts';
+import { reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
@@ -63,14 +63,23 @@ export function installBoardChat(): void {
   nameChanged.hear(follow);
   follow();
 
-  // A board's call has its chat in its own window.
   let wasOpen = false;
-  board.onCallChat(({ active, boardId }) => {
-    if (context?.id !== boardId) return;
-    if (active) {
-      wasOpen = isOpen();
-      closeBoardChat();
-    } else if (wasOpen) openPanel();
+  const stepAside = (isAside: boolean): void => {
+    if (!isAside) {
+      if (wasOpen) openPanel({ isInstant: true });
+      return;
+    }
+    wasOpen = isOpen();
+    closeBoardChat();
+  };
+  // A board's call has its chat in its own window.
+  board.onCallChat(({ active, boardId }) => context?.id === boardId && stepAside(active));
+  // The comments of a review stand in the same place.
+  let isReview = false;
+  shownChanged.hear(() => {
+    if (isReview === !!reviewId) return;
+    isReview = !!reviewId;
+    stepAside(isReview);
   });
 
   let width = 0;

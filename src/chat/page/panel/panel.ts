@@ -174,7 +174,7 @@ export function openPanel({ isHover = false, isInstant = false }: Opening = {}):
   if (!context) showStatus('Local scenes do not have team chat.');
   feed.opened();
   // Whoever opens the chat is about to write.
-  if (!isHover) composer.focus();
+  if (!isHover && !isInstant) composer.focus();
   void refresh();
 }
 
@@ -217,9 +217,7 @@ export function setChatBoard(next: ChatContext | undefined): void {
 conversationWanted.hear((conversation) => {
   if (isElsewhere({ conversation })) return;
   setContext(conversation);
-  if (!isOpen()) openPanel({ isInstant: true });
-  else {
-    panel?.composer.focus();
-    void refresh();
-  }
+  if (isOpen()) void refresh();
+  else openPanel({ isInstant: true });
+  panel?.composer.focus();
 });
