@@ -45,6 +45,12 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
   const note = (await ilse.page.locator('.reference').boundingBox())!;
   expect((await held.boundingBox())!.x).toBeCloseTo(note.x, 0);
 
+  // Nothing of the board lies on a table.
+  await ilse.page.click('#organize-tab');
+  await expect.poll(() => held.isVisible()).toBe(false);
+  await ilse.page.getByRole('tab', { name: 'Board' }).click();
+  await expect.poll(() => held.isVisible()).toBe(true);
+
   // Far away, and back where Mara is.
   await ilse.page.mouse.move(600, 500);
   for (let turns = 0; turns < 8; turns++) await ilse.page.mouse.wheel(0, -300);

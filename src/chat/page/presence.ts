@@ -185,7 +185,7 @@ export function installPresence(): void {
         const element = pool.get(key) ?? (isCursor ? pointerOf(person) : make('div', { className: 'held-by-others' }));
         element.style.setProperty('--person', colorOf(person.userId));
         element.classList.toggle('gliding', isCursor && this.isGliding && pool.has(key));
-        element.style.translate = `${at.x + viewport.x}px ${at.y + viewport.y}px`;
+        element.style.translate = `${at.x}px ${at.y}px`;
         if (!isCursor) Object.assign(element.style, { width: `${at.w}px`, height: `${at.h}px` });
         if (pool.has(key)) continue;
         pool.set(key, element);

@@ -71,9 +71,11 @@ export function taskPanel(panel: TaskPanel): void {
     dialog,
     'Loading mentions and tasks…',
     () => Promise.all([askChat('members', boardId, {}), askChat('tasks', boardId, {})]),
-    ([{ members }, { tasks }]) => {
+    ([{ members, me }, { tasks }]) => {
       if (target && canEdit) {
-        const form = taskForm(boardId, target, members, again);
+        // Whoever presses "Send" at once means somebody else.
+        const others = members.filter(({ id }) => id !== me);
+        const form = taskForm(boardId, target, members, others[0]?.id, again);
         dialog.append(form);
         form.querySelector('input')?.focus();
       }
@@ -90,11 +92,15 @@ function taskForm(
   boardId: string,
   target: TaskTarget,
   members: readonly Profile[],
+  proposed: string | undefined,
   sent: (id: string) => void,
 ): HTMLFormElement {
   // Sent twice because an answer was lost, it is still one task.
   const id = uid();
-  const person = selectOf(members.map(({ id, name }) => [id, name]));
+  const person = selectOf(
+    members.map(({ id, name }) => [id, name]),
+    proposed,
+  );
   const kind = selectOf([
     ['mention', 'Notify about this item'],
     ['task', 'Assign a task'],

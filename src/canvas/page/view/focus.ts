@@ -17,11 +17,12 @@ export const openers = openList<(item: Item) => boolean>();
 export const closers = openList<() => boolean>();
 /** Panels on the right that the board has to stay clear of. */
 export const trays = openList<() => number>();
+const trayWidth = (): number => Math.max(0, ...[...trays].map((width) => width()));
 
 export function fitBoard(): void {
   leaveAssetFocus(false);
   const rects = withSceneIndex(scene, everythingInView);
-  moveCamera(fitted(rects, viewport, Math.max(0, ...[...trays].map((width) => width()))));
+  moveCamera(fitted(rects, viewport, trayWidth()));
   if (rects.length) saveSoon.tell();
 }
 
@@ -44,7 +45,7 @@ export function fitAsset(item: Item | undefined): void {
     return;
   }
   setAssetFocus({ id: item.id, camera: assetFocus?.camera ?? { ...camera() } });
-  moveCamera(focusedOn(item, viewport));
+  moveCamera(focusedOn(item, { w: Math.max(200, viewport.w - trayWidth()), h: viewport.h }));
 }
 
 export function leaveAssetFocus(restore = true): void {
