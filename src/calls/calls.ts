@@ -23,6 +23,7 @@ export type DirectCallState = 'ringing' | 'accepted' | 'over';
 /** A call between the two of a direct conversation, as one of them sees it. */
 export type DirectCall = {
   readonly id: string;
+  readonly conversationId: string;
   readonly state: DirectCallState;
   /** He has called, and needn't answer. */
   readonly outgoing: boolean;

@@ -53,7 +53,10 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
   async function open(conversationId: string): Promise<void> {
     if (!/^[0-9a-f-]{36}$/i.test(String(conversationId))) throw new Error('Open a direct conversation to call.');
     if (boardCalls.isBusy()) throw new Error('Leave your board call first.');
-    if (connection) return window?.show();
+    const known = connection?.call;
+    // The same person is calling at this moment: to call back is to answer.
+    const isAnswer = known?.state === 'ringing' && !known.outgoing && known.conversationId === conversationId;
+    if (known && !isAnswer) return window?.show();
     const id = randomUUID();
     const { call } = await ask(api, directCallRoutes.start, { body: { id, conversationId } });
     await show(call);

@@ -42,10 +42,7 @@ async function start(): Promise<void> {
   ({ call, clientId } = connection);
   document.title = `${call.peer.name} · Quillfen call`;
   for (const id of ['name', 'peer']) byId(id).textContent = call.peer.name;
-  say(call.outgoing ? 'Calling…' : 'Incoming video call');
-  answer.hidden = call.outgoing;
-  end.textContent = call.outgoing ? 'Cancel' : 'Decline';
-  end.hidden = false;
+  drawRinging();
   if (callSounds) ringNow();
   let turn = 0;
   let failures = 0;
@@ -67,12 +64,21 @@ async function start(): Promise<void> {
   await look();
 }
 
+function drawRinging(): void {
+  say(call.outgoing ? 'Calling…' : 'Incoming video call');
+  answer.hidden = call.outgoing;
+  end.textContent = call.outgoing ? 'Cancel' : 'Decline';
+  end.hidden = false;
+}
+
 const ringNow = (): void => ring(call.outgoing ? 'calling' : 'ringing');
 
 async function follow(turn: number): Promise<void> {
   const { callSounds, ...now } = await askDirectCall('status');
   if (isStopping) return;
+  const hasCalledBack = now.outgoing && !call.outgoing;
   call = now;
+  if (hasCalledBack) drawRinging();
   if (!callSounds || call.state !== 'ringing') stopRing();
   else if (!isRinging() && !hasAnswered) ringNow();
   if (call.state === 'over') return finish('close');

@@ -25,6 +25,8 @@ export async function hostedMeeting({ token, changed, left }: MeetingOptions): P
       video: false,
       mediaConfiguration: { video: cameraSize, screenshare: { frameRate: { ideal: 10, max: 15 } } },
     },
+  }).catch((cause: unknown) => {
+    throw new Error('The service that hosts this call could not be reached.', { cause });
   });
   const { self, participants } = client;
   const personOf = (person: typeof self | RTKParticipant): Person => ({

@@ -29,7 +29,13 @@ type Side = {
   clientId?: string;
   heard: number;
 };
-type Call = { id: string; state: DirectCallState; since: number; sides: [caller: Side, called: Side] };
+type Call = {
+  id: string;
+  conversationId: string;
+  state: DirectCallState;
+  since: number;
+  sides: [caller: Side, called: Side];
+};
 
 export function directCallHandlers({ store, streams, now }: Service, rooms: Rooms, servers: CallServer[]): Handler[] {
   const calls = new Map<string, Call>();
@@ -70,6 +76,7 @@ export function directCallHandlers({ store, streams, now }: Service, rooms: Room
 
   const shown = (call: Call, side: Side): DirectCall => ({
     id: call.id,
+    conversationId: call.conversationId,
     state: call.state,
     outgoing: side.hasCalled,
     peer: { name: call.sides.find((each) => each !== side)!.name },
@@ -120,6 +127,7 @@ export function directCallHandlers({ store, streams, now }: Service, rooms: Room
       }
       const call: Call = {
         id,
+        conversationId,
         state: 'ringing',
         since: heard,
         sides: [
