@@ -39,7 +39,17 @@ test('a menu can be opened, walked and left by keyboard alone', async () => {
     await page.keyboard.press(key);
     walk.push(await focused());
   }
-  expect(walk).toEqual(['New', 'Board', 'New', 'Open…', 'Share board…', 'New', 'Share board…', 'New', '']);
+  expect(walk).toEqual([
+    'New',
+    'Board',
+    'New',
+    'Open…',
+    'Review links & feedback…',
+    'New',
+    'Review links & feedback…',
+    'New',
+    '',
+  ]);
   expect(await page.locator('#file-menu').isVisible()).toBe(false);
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('file-menu-toggle');
 });
@@ -68,7 +78,13 @@ test('a row presses its button once, and can be pressed only when that one can',
 test('beside a table the File menu has no entries for the board alone', async () => {
   await page.evaluate(() => document.body.classList.add('project-table-open'));
   await page.click('#file-menu-toggle');
-  expect(await shown('#file-menu')).toEqual(['New', 'Open…', 'Share board…', 'Export CSV…']);
+  expect(await shown('#file-menu')).toEqual([
+    'New',
+    'Open…',
+    'Share board…',
+    'Review links & feedback…',
+    'Export CSV…',
+  ]);
   await page.evaluate(() => document.body.classList.remove('project-table-open'));
 });
 
