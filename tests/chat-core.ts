@@ -68,7 +68,19 @@ const actions: Record<string, (place: string, data: Data) => unknown> = {
     change(place, id, { reactions });
   },
   preview: () => pictures.preview,
+  rename: (_, { name }) => ({ name }),
+  create: (_, { users, name }) => ({ conversation: meet(users as string[], name as string) }),
 };
+
+/** A conversation of the user with these people. */
+export function meet(users: readonly string[], name = '', unread = 0): Conversation {
+  const kind = users.length > 1 ? 'group' : 'direct';
+  const members = [me, ...users].map((id) => ({ id, name: id, avatar: '' }));
+  const newest = { lastId: null, lastAt: null, senderId: null };
+  const conversation = { id: users.join(), kind, name: name || users.join(', '), members, unread, ...newest } as const;
+  conversations.push(conversation);
+  return conversation;
+}
 
 function change(place: string, id: string | undefined, to: Partial<Message>): void {
   const message = messages.get(place)?.find((each) => each.id === id);

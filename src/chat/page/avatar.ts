@@ -13,7 +13,10 @@ export function drawAvatar(element: HTMLElement, { name = '', avatar = '' }: Pic
   if (shown.get(element) !== next) {
     shown.set(element, next);
     element.classList.add('avatar');
-    element.replaceChildren(avatar ? make('img', { src: avatar, alt: '', draggable: false }) : next);
+    // The name stands beside it.
+    const picture = avatar ? make('img', { src: avatar, alt: '', draggable: false }) : make('span', {}, next);
+    picture.ariaHidden = 'true';
+    element.replaceChildren(picture);
   }
   const dot = element.querySelector(':scope > .online');
   if (isOnline && !dot) element.append(make('i', { className: 'online', role: 'img', ariaLabel: 'Online' }));

@@ -1,0 +1,73 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openChatPage } from '../../../../tests/chat-page.ts';
+
+const page = await openChatPage();
+const title = () => page.locator('.bc-title > strong').textContent();
+const rows = () => page.locator('.bc-conversation > .bc-name').allInnerTexts();
+const dms = page.getByRole('tab', { name: 'DMs' });
+
+beforeEach(async () => {
+  await page.evaluate(() => {
+    panel.closeBoardChat(true);
+    core.failing.clear();
+    core.conversations.length = 0;
+    core.meet(['Ilse'], '', 3);
+    core.meet(['Ilse', 'Matteo'], 'Kiln crew', 120);
+    core.tell('onDirectInbox', { me: core.me, conversations: structuredClone(core.conversations), online: ['Ilse'] });
+    chat.setContext(undefined);
+    panel.setChatBoard(core.boardPlace);
+    panel.openPanel({ isInstant: true });
+  });
+});
+
+test('what is unread is counted but where one is, and a search finds conversations by name', async () => {
+  expect(await dms.innerText()).toMatch(/99\+/);
+  await dms.click();
+  expect(await title()).toBe('Ilse');
+  expect(await dms.innerText()).toMatch(/99\+/);
+  await dms.click();
+  expect(await rows()).toEqual(['Ilse', 'Kiln crew']);
+  await page.getByLabel('Find a conversation').fill('kiln');
+  await expect.poll(rows).toEqual(['Kiln crew']);
+  await page.locator('.bc-conversation').click();
+  expect([await title(), (await dms.innerText()).replace(/\s/g, '')]).toEqual(['Kiln crew', 'DMs3']);
+  await page.getByRole('tab', { name: 'Board' }).click();
+  expect(await title()).toBe('Salt & Clay');
+});
+
+test('a group gets another name where its name stands, once the service has taken it', async () => {
+  await page.evaluate(() => chat.conversationWanted.tell(core.conversations[1]!));
+  await dms.click();
+  await page.getByLabel('Find a conversation').fill('');
+  await page.locator('.bc-conversation.active .bc-name').click();
+  const field = page.getByLabel('Group chat name');
+  await field.fill(' ');
+  await field.press('Enter');
+  expect(await page.locator('.bc-rename').innerText()).toBe('Enter a group name.');
+  await page.evaluate(() => core.failing.set('rename', 'No connection.'));
+  await field.fill('Glaze crew');
+  await field.press('Enter');
+  await page.getByText('No connection.').waitFor();
+  await page.evaluate(() => core.failing.clear());
+  await field.press('Enter');
+  await expect.poll(title).toBe('Glaze crew');
+  expect(await rows()).toEqual(['Ilse', 'Glaze crew']);
+});
+
+test('people are chosen for a new conversation, which then opens', async () => {
+  await dms.click();
+  await dms.click();
+  await page.getByText('+ New message').click();
+  const start = page.locator('dialog button[type=submit]');
+  expect(await start.isDisabled()).toBe(true);
+  await page.getByRole('checkbox', { name: 'Matteo' }).check();
+  expect([await start.innerText(), await page.getByPlaceholder('Group name (optional)').isVisible()]).toEqual([
+    'Start direct message',
+    false,
+  ]);
+  await page.getByRole('checkbox', { name: 'Ilse' }).check();
+  await page.getByPlaceholder('Group name (optional)').fill('Crates');
+  await start.click();
+  await expect.poll(title).toBe('Crates');
+  expect(await page.locator('dialog').count()).toBe(0);
+});
