@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { sharedLinks } from './shared-links.ts';
 import { formatted, type Piece } from './text-format.ts';
 
 /** Reads like a page: [bold …], [link …], and "/" for a new line. */
@@ -28,9 +29,27 @@ test.each([
   [undefined, ''],
 ])('%j', (text, expected) => expect(shown(formatted(text))).toBe(expected));
 
-test('a long text without any end to its marks takes no time', () => {
-  const text = '**a_b~~c`d++'.repeat(1000);
+test.each([
+  ['marks without an end', '**a_b~~c`d++'.repeat(1000)],
+  ['lines after a backtick', `\`${'\n'.repeat(39_999)}`],
+  ['the end of an address', `https://x.example/${')'.repeat(39_900)}x`],
+])('%s take no time, however many', (_, text) => {
   const start = performance.now();
   formatted(text);
-  expect(performance.now() - start).toBeLessThan(1000);
+  sharedLinks(text);
+  // Before, a second and more: every reader's page stood still.
+  expect(performance.now() - start).toBeLessThan(500);
+});
+
+test.each([
+  ['words', '_a_ ', 10_000],
+  ['lines', 'a\n', 20_000],
+])('a text of endless marked %s stays whole, in few pieces', (_, part, times) => {
+  const pieces = formatted(part.repeat(times));
+  expect(pieces.length).toBeLessThan(3000);
+  expect(shown(pieces).replaceAll('italic', '').match(/a/g)).toHaveLength(times);
+});
+
+test('signs over a letter have an end', () => {
+  expect(shown(formatted(`Cafe\u0301 ${'o'.padEnd(30_000, '\u0301')}!`))).toBe(`Cafe\u0301 o${'\u0301'.repeat(20)}!`);
 });

@@ -3,6 +3,9 @@
 type Named = { readonly id: string; readonly name: string };
 type FoundMention = { readonly at: number; readonly length: number; readonly id: string };
 
+/** In one text: each becomes an element of its own. */
+const mostMentions = 500;
+
 const isWord = (sign = ''): boolean => /\w/.test(sign);
 
 /** Answers the way to look through texts. Of members who share a name, nobody knows who is meant. */
@@ -16,7 +19,7 @@ export function mentionFinder(members: readonly Named[]): (text: string) => Foun
 
   return (text) => {
     const found: FoundMention[] = [];
-    for (let at = text.indexOf('@'); at >= 0; at = text.indexOf('@', at + 1)) {
+    for (let at = text.indexOf('@'); at >= 0 && found.length < mostMentions; at = text.indexOf('@', at + 1)) {
       if (isWord(text[at - 1]) || text[at - 1] === '@') continue;
       const who = candidates.find(({ name }) => {
         const end = at + 1 + name.length;

@@ -2,7 +2,7 @@
 // those of the workspace as small pictures.
 
 import { make } from '../../../page/elements.ts';
-import { customName, cutAtCustom } from '../../custom-emoji.ts';
+import { customEmoji, customName, cutAtCustom } from '../../custom-emoji.ts';
 import { askEmoji } from '../ask-chat.ts';
 import { emojiStyle } from './style.ts';
 
@@ -45,14 +45,26 @@ const anyEmoji = /[^\p{ASCII}]/u;
 /** A flag, a key, or a sign that has an emoji; those of trade marks belong to their words. */
 const isEmoji = /^(?:\p{Regional_Indicator}{2}|[\d#*]\ufe0f?\u20e3|(?![\p{ASCII}\p{Regional_Indicator}©®™])\p{Emoji})/u;
 
-function decorated(text: string): (Node | string)[] | undefined {
+/** In one message; further ones stay letters. Thousands would stop the page of everybody who reads it. */
+const mostEmoji = 500;
+
+function decorated(text: string, room: { left: number }): (Node | string)[] | undefined {
   const parts = cutAtCustom(text);
-  if (parts.length > 1) return parts.map((part, at) => (at % 2 ? emojiImage(`:custom_${part}:`) : part));
+  if (parts.length > 1)
+    return parts.map((part, at) => {
+      if (at % 2 === 0) return part;
+      return room.left-- > 0 ? emojiImage(customEmoji(part)) : customEmoji(part);
+    });
   if (!anyEmoji.test(text)) return undefined;
   const found: (Node | string)[] = [];
   let plain = '';
-  for (const { segment } of clusters.segment(text)) {
+  for (const { segment, index } of clusters.segment(text)) {
+    if (room.left <= 0) {
+      plain += text.slice(index);
+      break;
+    }
     if (isEmoji.test(segment)) {
+      room.left--;
       found.push(plain, emojiImage(segment));
       plain = '';
     } else plain += segment;
@@ -65,9 +77,10 @@ export function decorateEmoji(root: Node): void {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   const texts: Text[] = [];
   while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  const room = { left: mostEmoji };
   for (const text of texts) {
     if (text.parentElement?.closest('code, pre, .emoji')) continue;
-    const parts = decorated(text.data);
+    const parts = decorated(text.data, room);
     if (parts) text.replaceWith(...parts);
   }
 }

@@ -187,3 +187,10 @@ test('nothing of one account is left for the next one', async () => {
   await page.evaluate(() => core.waiting.clear());
   await inbox('Noor');
 });
+
+test('thousands of emoji and names in a message don’t become as many elements', async () => {
+  await say('😀'.repeat(10_000) + '@Ilse '.repeat(3000));
+  await expect.poll(() => page.locator('.bc-text').count()).toBe(1);
+  expect(await page.locator('.bc-text *').count()).toBeLessThan(1500);
+  expect((await texts())[0]).toHaveLength(10_000 * 2 + 3000 * 6);
+});
