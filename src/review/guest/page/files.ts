@@ -77,6 +77,7 @@ export function installFiles(): void {
       return make('section', {}, heading, make('ol', {}, ...files.map(entry)));
     }),
   );
+  byId('files').classList.toggle('single', review.files.length === 1);
   drawCounts();
   threadsChanged.hear(drawCounts);
   fileShown.hear(() => {

@@ -55,16 +55,18 @@ export async function syncReviewFeedback(): Promise<void> {
   if (isSignedOut || !mayRun()) return;
   feedbackBusy = true;
   const isHere = thisBoard();
+  const hasWaited = isWaiting;
+  isWaiting = false;
   try {
     if (sinceListed() > pause - patience) await listReviews();
     const items = new Set(scene.items.map(({ id }) => id));
+    const newest = newestLinks();
     for (const review of sharedReviews) {
       if (!review.sourceIds.some((id) => items.has(id))) continue;
       if (!isHere() || live || !isIdle() || !canEdit()) return;
-      if (!(await sync(review, isHere))) return;
+      if (!(await sync(review, newest, isHere))) return;
     }
-    if (isWaiting) noticesChanged.tell();
-    isWaiting = false;
+    if (hasWaited && !isWaiting) noticesChanged.tell();
   } catch (error) {
     const { status, message } = error as Error & { status?: number };
     isSignedOut = status === 401;
@@ -80,8 +82,12 @@ function wait(reason: string): void {
 }
 
 /** Answers false when the run has to end, because something else came between. */
-async function sync(review: PublishedReview, isHere: () => boolean): Promise<boolean> {
-  const { id, version } = review;
+async function sync(
+  review: PublishedReview,
+  newest: ReadonlyMap<string, PublishedReview>,
+  isHere: () => boolean,
+): Promise<boolean> {
+  const { id, version, sourceIds } = review;
   const isOpen = isActive(review, Date.now());
   const known = heard.get(id) ?? lastKnown(scene, id);
   const isNew = version > Math.max(known.version, seenVersion(id));
@@ -92,8 +98,9 @@ async function sync(review: PublishedReview, isHere: () => boolean): Promise<boo
 
   let threads: readonly Thread[] = hasAll ? [] : remote;
   if (isOpen) {
+    const begins = new Set(sourceIds.filter((item) => newest.get(item) === review));
     let operations: ThreadOperation[] = [];
-    takeIn(() => (operations = planReviewSync(scene, id, remote, newestFor(review))));
+    takeIn(() => (operations = planReviewSync(scene, id, remote, begins)));
     const before = standing();
     if (operations.length) {
       const { results, comments } = await askReviews('send-threads', { id, operations });
@@ -118,16 +125,14 @@ async function sync(review: PublishedReview, isHere: () => boolean): Promise<boo
 }
 
 /** What is new on an item goes to the link that was published last. */
-function newestFor({ id, sourceIds }: PublishedReview): ReadonlySet<string> {
-  const open = sharedReviews.filter((review) => isActive(review, Date.now()));
-  const newestOf = (item: string): string | undefined =>
-    open
-      .filter((review) => review.sourceIds.includes(item))
-      .reduce<PublishedReview | undefined>(
-        (last, each) => (last && last.created_at >= each.created_at ? last : each),
-        undefined,
-      )?.id;
-  return new Set(sourceIds.filter((item) => newestOf(item) === id));
+function newestLinks(): ReadonlyMap<string, PublishedReview> {
+  const newest = new Map<string, PublishedReview>();
+  for (const review of sharedReviews) {
+    if (!isActive(review, Date.now())) continue;
+    for (const item of review.sourceIds)
+      if (review.created_at > (newest.get(item)?.created_at ?? -1)) newest.set(item, review);
+  }
+  return newest;
 }
 
 const seenKey = 'review-versions';
