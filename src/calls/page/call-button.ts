@@ -17,7 +17,10 @@ export function callButton(): HTMLElement {
     button.hidden = !context;
     button.disabled = isOpening || isGroup;
     button.classList.toggle('people', isBoard && people > 0);
-    button.replaceChildren(icon('video'), isBoard && people ? `Join call (${people})` : 'Start call');
+    const [words, count] = isBoard && people ? ['Join call', ` (${people})`] : ['Start call', ''];
+    // Between tabs with their badges there may be room for the icon alone.
+    button.ariaLabel = words + count;
+    button.replaceChildren(icon('video'), make('span', {}, words), count);
     button.title = isOpening
       ? 'Opening call…'
       : isGroup
