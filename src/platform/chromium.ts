@@ -74,6 +74,10 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     return (program: ChildProcess) => void window?.surface.then((surface) => surfaces.adopt(program, surface));
   };
   const screen = systemScreen(hidden, surfaces.desktop, () => focused()?.pointer() ?? { x: 0, y: 0 });
+  const openLink = async (address: string): Promise<void> => {
+    const { default: openInSystem } = await import('open');
+    await openInSystem(address);
+  };
   const host: Chromium = {
     ended,
     async open(window) {
@@ -94,10 +98,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     focused,
     serve: server.serve,
     setTheme: (css, marks = {}, siteCss = '') => pages.setTheme({ css, marks, siteCss }),
-    async openLink(address) {
-      const { default: openInSystem } = await import('open');
-      await openInSystem(address);
-    },
+    openLink,
     notice: systemNotices(hidden),
     async openPrivately(page) {
       const { openPrivatePage } = await import('./private-page.ts');
@@ -112,7 +113,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     dialogs: fileDialogs(over),
     clipboard: systemClipboard(hidden),
     screen,
-    sharing: systemSharing({ devtools, screen, windows }),
+    sharing: systemSharing({ devtools, screen, windows, openLink }),
     secrets: userSecrets(),
   };
   if (!launched.rehearsal) return host;

@@ -18,15 +18,25 @@ type Open = {
   devtools: Devtools;
   screen: Pick<Screen, 'displays' | 'capture'>;
   windows(): BrowserWindow[];
+  openLink(address: string): Promise<void>;
 };
 
-export function systemSharing({ devtools, screen, windows }: Open): Sharing {
+const privacySettings = 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture';
+
+class NotAllowed extends Error {
+  override message =
+    'Allow Quillfen Beta in System Settings > Privacy & Security > Screen & System Audio Recording, then quit and reopen the app before sharing.';
+}
+
+export function systemSharing({ devtools, screen, windows, openLink }: Open): Sharing {
   /** By the session of its page. */
   const views = new Map<string, WindowView>();
   devtools.on('Page.screencastFrame', ({ data, sessionId }, session = '') => views.get(session)?.take(data, sessionId));
 
   async function screens(): Promise<Shareable[]> {
     const [pictures, { default: sharp }] = await Promise.all([screen.capture(), import('sharp')]);
+    // On macOS there is none without the user's permission.
+    if (pictures.some(({ png }) => !png.length)) throw new NotAllowed();
     return Promise.all(
       pictures.map(async ({ display, png }, index) => ({
         id: `screen:${display}`,
@@ -51,7 +61,9 @@ export function systemSharing({ devtools, screen, windows }: Open): Sharing {
     async list(but) {
       const [shown, opened] = await Promise.allSettled([screens(), ownWindows(but)]);
       const found = [shown, opened].flatMap((part) => (part.status === 'fulfilled' ? part.value : []));
-      if (!found.length && shown.status === 'rejected') throw shown.reason;
+      const reason = shown.status === 'rejected' && shown.reason;
+      if (reason instanceof NotAllowed) void openLink(privacySettings);
+      if (reason instanceof NotAllowed || (reason && !found.length)) throw reason;
       return found;
     },
     async open(id) {

@@ -135,6 +135,7 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left }: CallP
       isFull = !isFull;
       shown.tell(callBridge.onFullscreen.channel, isFull);
     });
+    shown.on('crashed', () => void shown.destroy());
     shown.on('closed', () => {
       over.abort();
       tellChat(false, joined.boardId);

@@ -86,6 +86,7 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
         bridge: { name: 'privateCall', members: directCallBridge },
       });
       window = shown;
+      shown.on('crashed', () => void shown.destroy());
       shown.on('closed', left);
     } catch (error) {
       left();

@@ -31,6 +31,17 @@ const switching = new Set<Device | 'screen'>();
 const status = (text: string): void => {
   byId('status').textContent = text;
 };
+/** What went wrong, for as long as it takes to read it. */
+let fault = '';
+function tellFault(error: unknown): void {
+  console.error(error);
+  fault = sentence(error);
+  status(fault);
+  setTimeout(() => {
+    fault = '';
+    draw();
+  }, 8000);
+}
 
 /** A control whose failure stands in the status line. */
 const control =
@@ -39,8 +50,7 @@ const control =
     try {
       await work();
     } catch (error) {
-      console.error(error);
-      status(sentence(error));
+      tellFault(error);
     }
   };
 
@@ -83,7 +93,7 @@ async function showChat({ boardId: id, name }: Connection): Promise<void> {
     const [chat] = await Promise.all([import('./call-chat.ts'), laterStyle('chat')]);
     if (!isStopping) chat.showChat({ id, name });
   } catch (error) {
-    status(sentence(error));
+    tellFault(error);
   }
 }
 
@@ -108,7 +118,7 @@ function draw(): void {
   const { me, others } = meeting;
   const people = others.length + 1;
   const [microphone, camera] = [me.microphone ? 'on' : 'off', me.camera ? 'on' : 'off'];
-  status(`Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`);
+  status(fault || `Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`);
   drawControls(meeting);
 }
 

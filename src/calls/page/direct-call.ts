@@ -30,11 +30,23 @@ let hasAnswered = false;
 let clock = 0;
 let controls = 0;
 const voice = new Audio();
+/** What went wrong, for as long as it takes to read it. */
+let fault = '';
 const [answer, end] = [byId<HTMLButtonElement>('answer'), byId<HTMLButtonElement>('end')];
 
 function say(text: string): void {
   byId('status').textContent = text;
   byId('state').textContent = text;
+}
+
+function tellFault(error: unknown): void {
+  console.error(error);
+  fault = sentence(error);
+  say(fault);
+  setTimeout(() => {
+    fault = '';
+    draw();
+  }, 8000);
 }
 
 async function start(): Promise<void> {
@@ -125,7 +137,7 @@ async function join(): Promise<void> {
 /** Without a camera one can still talk, and without either listen. */
 async function useDevices(next: Meeting): Promise<void> {
   const found = await Promise.allSettled([next.setMicrophone(true), next.setCamera(true)]);
-  for (const each of found) if (each.status === 'rejected') console.error(each.reason);
+  for (const each of found) if (each.status === 'rejected') tellFault(each.reason);
 }
 
 function draw(): void {
@@ -137,7 +149,7 @@ function draw(): void {
   play(voice, peer?.microphone);
   button('microphone', me.microphone ? 'mic' : 'micoff', me.microphone ? 'Mute' : 'Unmute');
   button('camera', me.camera ? 'video' : 'videooff', me.camera ? 'Camera off' : 'Camera on');
-  say(peer ? 'Connected' : 'Waiting for the other person…');
+  say(fault || (peer ? 'Connected' : 'Waiting for the other person…'));
 }
 
 function show(id: string, track: MediaStreamTrack | undefined): void {
@@ -182,7 +194,7 @@ const toggle = (line: 'microphone' | 'camera') => async (): Promise<void> => {
   try {
     await (line === 'camera' ? meeting?.setCamera(on) : meeting?.setMicrophone(on));
   } catch (error) {
-    say(sentence(error));
+    tellFault(error);
   } finally {
     press.disabled = false;
   }

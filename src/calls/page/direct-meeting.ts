@@ -20,7 +20,7 @@ export type Line = {
 function problemWith(device: string, { name }: DOMException): string {
   if (name === 'NotFoundError') return `No ${device} was found. Connect one and try again.`;
   if (name === 'NotReadableError') return `The ${device} is used by another program.`;
-  return `This computer doesn't let Quillfen use the ${device}. Allow it in the system's settings.`;
+  return 'Allow camera and microphone access in System Settings.';
 }
 
 const nothing: Tracks = { microphone: undefined, camera: undefined, screen: undefined };
