@@ -52,7 +52,7 @@ export type SnapshotItem = {
 export const reviewTypes = ['image', 'video', 'pdf', 'note'] as const;
 export type ReviewType = (typeof reviewTypes)[number];
 
-export const reviewLimits = { items: 500, title: 150, note: 10_000, still: 150_000 } as const;
+export const reviewLimits = { items: 500, title: 150, note: 10_000, still: 100_000 } as const;
 
 /** Extensions of what browsers show without help. */
 export const shownByBrowsers = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.avif', '.bmp', '.mp4', '.webm', '.pdf'];

@@ -174,5 +174,5 @@ async function snapshot(
   });
   const still = asset.type === 'image' ? await stillOf(asset.id) : thumbnail;
   const shown = { ...known, type: asset.type as ReviewType, mime: mimeType(extension), size };
-  return { shown: { ...shown, ...(still && { still }) }, path: asset.path };
+  return { shown: { ...shown, ...(still && still.length <= reviewLimits.still && { still }) }, path: asset.path };
 }

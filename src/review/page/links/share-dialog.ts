@@ -43,9 +43,9 @@ function choose(): Chosen {
 }
 
 const button = (id: string): HTMLButtonElement => byId(`share-review-${id}`);
-const say = (text: string, isDone = false): void => {
+const say = (text: string, look = ''): void => {
   byId('share-review-status').textContent = text;
-  byId('share-review-status').classList.toggle('done', isDone);
+  byId('share-review-status').className = look;
 };
 
 export function openShareReview(): void {
@@ -81,11 +81,11 @@ async function publishReviewLink(): Promise<void> {
     link.value = review.url;
     link.hidden = false;
     const expires = new Date(review.expires_at * 1000).toLocaleDateString();
-    say(`Published. Link copied to clipboard. Expires ${expires}.`, true);
+    say(`Published. Link copied to clipboard. Expires ${expires}.`, 'done');
     button('publish').hidden = true;
     button('cancel').textContent = 'Done';
   } catch (error) {
-    say(sentence(error));
+    say(sentence(error), 'field-error');
     byId('share-review-progress').hidden = true;
   } finally {
     requestId = undefined;

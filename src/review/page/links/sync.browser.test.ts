@@ -101,3 +101,14 @@ test('what is done on the board after a link has ended stays there, and is sent 
   expect(await run([ended], [thread('a'), thread('b')])).toEqual(['list']);
   expect(await comments()).toMatchObject([{ id: 'review-a', resolved: true }]);
 });
+
+test('an import brings back what was deleted here since, and can be taken back', async () => {
+  const ended = link('ended', { status: 'expired' });
+  const threads = [thread('a'), thread('b', { source_id: 'elsewhere' })];
+  await run([ended], threads);
+  await page.evaluate(() => boardEdits.edit(() => (boardScene.scene.items[0]!.videoComments = [])));
+  expect(await page.evaluate((review) => sync.importFeedback(review), ended)).toEqual({ added: 1, missing: 1 });
+  expect(await comments()).toMatchObject([{ id: 'review-a' }]);
+  await page.evaluate(() => boardHistory.undo());
+  expect(await comments()).toEqual([]);
+});
