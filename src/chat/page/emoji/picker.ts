@@ -14,6 +14,10 @@ import { uploadForm } from './upload.ts';
 
 type Choose = (emoji: string) => unknown;
 type EmojiList = typeof import('../../emoji-list.ts');
+type Offer = {
+  /** Texts on a board are plain: they can't show the workspace's own pictures. */
+  readonly isPlain?: boolean;
+};
 
 /** The list is long, and the font large: both come when somebody is about to open the picker. */
 export async function warmEmojiPicker(): Promise<EmojiList> {
@@ -40,25 +44,25 @@ export const emojiPickerAnchor = (): Element | undefined => open?.anchor;
 export const emojiPickerClosed = announcement();
 
 /** Opens the picker for an element, or closes it. */
-export function toggleEmojiPicker(anchor: HTMLElement, choose: Choose): void {
+export function toggleEmojiPicker(anchor: HTMLElement, choose: Choose, offer: Offer = {}): void {
   const wasOpen = open?.anchor === anchor;
   open?.close();
-  if (!wasOpen) void run(openPicker)(anchor, choose);
+  if (!wasOpen) void run(openPicker)(anchor, choose, offer);
 }
 
-async function openPicker(anchor: HTMLElement, choose: Choose): Promise<void> {
+async function openPicker(anchor: HTMLElement, choose: Choose, offer: Offer): Promise<void> {
   const opening = { anchor, close: () => void (open = undefined) };
   open = opening;
   try {
     const list = await warmEmojiPicker();
-    if (open === opening && anchor.isConnected) open = { anchor, close: showPicker(list, anchor, choose) };
+    if (open === opening && anchor.isConnected) open = { anchor, close: showPicker(list, anchor, choose, offer) };
   } finally {
     if (open === opening) open = undefined;
   }
 }
 
 /** Answers the way to close it. */
-function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose): () => void {
+function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose, { isPlain = false }: Offer): () => void {
   let all = list.allEmoji;
   let tone = chosenTone();
   const search = make('input', { type: 'search', placeholder: 'Search emoji', ariaLabel: 'Search emoji' });
@@ -71,7 +75,8 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose): () =>
   const rows = () => list.rowsOf(all, { query: search.value, tone, recent: recentOnes() });
   const draw = (keepPlace?: boolean): void => grid.draw(rows(), keepPlace);
 
-  const categories = Object.entries(list.categories).map(([name, sign]) => {
+  const shown = Object.entries(list.categories).filter(([name]) => !isPlain || name !== 'Custom');
+  const categories = shown.map(([name, sign]) => {
     const button = make('button', { type: 'button', title: name, ariaLabel: name }, emojiImage(sign));
     button.addEventListener('click', () => {
       if (search.value) {
@@ -102,7 +107,7 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose): () =>
     });
     return button;
   });
-  const add = make('button', { type: 'button', className: 'small' }, 'Add custom emoji');
+  const add = make('button', { type: 'button', className: 'small', hidden: isPlain }, 'Add custom emoji');
   const footer = make(
     'footer',
     {},
@@ -184,6 +189,7 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose): () =>
   draw();
   markCategory();
   search.focus({ preventScroll: true });
+  if (isPlain) return close;
   askEmoji('emoji-list', {}).then(
     ({ items }) => {
       if (signal.aborted || !items.length) return;

@@ -83,7 +83,7 @@ export function installMentions(): void {
   barTools.add({
     icon: 'smile',
     label: 'Insert emoji',
-    press: (text, button) => toggleEmojiPicker(button, (emoji) => insertText(text, emoji)),
+    press: (text, button) => toggleEmojiPicker(button, (emoji) => insertText(text, emoji), { isPlain: true }),
   });
   document.addEventListener('input', follow);
 }
