@@ -50,6 +50,14 @@ test('what a guest says stands at its moment, and what he draws on its frame', (
   expect(planReviewSync(scene, 'link', remote, new Set(['film']))).toEqual([]);
 });
 
+test('a drawing on a range that ends where it starts is shown for a moment all the same', () => {
+  const scene = film();
+  const remote = [thread('a', { end_time: 14, ...stroke })];
+  applyReviewSync(scene, 'link', remote);
+  expect(scene.annotations).toMatchObject([{ videoStart: 14, videoEnd: 15 }]);
+  expect(planReviewSync(scene, 'link', remote, new Set(['film']))).toEqual([]);
+});
+
 test('comments on what has none of its own become notes beside it, which keep what the user writes into them', () => {
   const scene = board({ items: [item('plan', { type: 'pdf', x: 10, y: 20 })] });
   const remote = [

@@ -180,7 +180,8 @@ function draw(
   if (!lines.length && !shown.length) return [];
 
   const { start, end } = stretchOf(thread);
-  const time = item.type === 'video' && { videoStart: start, videoEnd: end ?? Math.min(limits.seconds, start + 1) };
+  const until = end !== null && end > start ? end : Math.min(limits.seconds, start + 1);
+  const time = item.type === 'video' && { videoStart: start, videoEnd: until };
   const drawings = lines.map(
     ({ stroke, style: { color, width, opacity } }, at): Annotation => ({
       id: guestDrawingId(thread.id, at),
