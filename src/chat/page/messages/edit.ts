@@ -2,6 +2,7 @@
 
 import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
+import { upload } from '../composer/uploads.ts';
 import { ask, runInChat, showStatus } from '../state.ts';
 import { refresh } from './loaded.ts';
 import type { MessageRow } from './message.ts';
@@ -44,6 +45,12 @@ export function editMessage(row: MessageRow): void {
     else return;
     event.preventDefault();
     event.stopPropagation();
+  });
+  // Files are attached to new messages alone.
+  field.addEventListener('paste', (event) => {
+    if (![...(event.clipboardData?.items ?? [])].some(({ type }) => type.startsWith('image/'))) return;
+    event.preventDefault();
+    void upload(undefined, true);
   });
   row.form = form;
   row.draw(row.message);
