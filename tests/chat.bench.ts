@@ -108,7 +108,7 @@ for (let round = 0; round < 11; round++) {
   );
   await wait(300);
 }
-console.log(`${await reader.page.locator('.bc-message').count()} messages are loaded`);
+console.log(`${await reader.page.locator('.bc-message').count()} of the messages are in the page at once`);
 report('A conversation of 500 messages with pictures is there', middle(openings), 200, ' ms');
 
 // What begins with the application has ended by then.
