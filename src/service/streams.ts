@@ -7,7 +7,7 @@ import { Reply } from './reply.ts';
 const lifetime = 100_000;
 const pause = 20_000;
 /** A longer line breaks the stream of everybody who hears it. */
-const longestLine = 65_000;
+export const longestLine = 65_000;
 /** Who has fallen this far behind reads everything anew. */
 const longestQueue = 4 * 1024 * 1024;
 

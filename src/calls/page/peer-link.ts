@@ -2,6 +2,8 @@
 // there from the start: switching one on or off only puts another track on it, and needs no new agreement. Of the two
 // pages, one leads: it proposes, and proposes again when the connection breaks.
 
+import { fields, readJson } from '../../model/reading.ts';
+
 export type Shown = { readonly microphone: boolean; readonly camera: boolean; readonly screen: boolean };
 export type Tracks = { readonly [Line in keyof Shown]: MediaStreamTrack | undefined };
 
@@ -46,7 +48,8 @@ export class PeerLink {
       // What was said before the other end was open is lost.
       if (!isHeard) this.#tell();
       isHeard = true;
-      this.#shown = JSON.parse(data);
+      const { microphone, camera, screen } = fields(readJson(data));
+      this.#shown = { microphone: microphone === true, camera: camera === true, screen: screen === true };
       options.changed();
     };
     peer.onicecandidate = ({ candidate }) => {

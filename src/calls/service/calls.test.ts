@@ -1,12 +1,14 @@
 // Who sits in which call, and what they hear of each other.
 
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes, callRoutes } from '../../cloud/routes.ts';
+import { Streams } from '../../service/streams.ts';
 import type { SeatNews } from '../calls.ts';
 import { hearSeat } from '../core/seat.ts';
+import { Rooms } from './rooms.ts';
 
 let service: TestService;
 let [mara, ilse, jonas]: TestMember[] = [];
@@ -73,6 +75,32 @@ test('passes signals on to their seat alone, and again after the network was awa
   await expect(send(jonas!, first.clientId, second.clientId, 'false')).rejects.toMatchObject({ status: 404 });
   const taken = ask(jonas!, callRoutes.join, { board, body: { clientId: first.clientId } });
   await expect(taken).rejects.toMatchObject({ status: 409 });
+});
+
+test('a signal that grows on its way would keep its seat from hearing anything: it is refused', async () => {
+  const board = await newBoard('team');
+  const [first, second] = [await join(mara!, board), await join(ilse!, board)];
+  const body = `{"to":"${first.clientId}","signal":{"candidates":[${Array(9000).fill('1e20')}]}}`;
+  const sent = ilse!(`/api/call-seats/${second.clientId}/signals`, { method: 'POST', body });
+  await expect(sent).rejects.toMatchObject({ status: 413 });
+});
+
+test('a seat stays with its account while its network is away', () => {
+  const place = { streams: new Streams(), now: Date.now };
+  const rooms = new Rooms(place, () => {});
+  vi.useFakeTimers();
+  try {
+    const seat = { clientId: 'a', userId: 'ilse', name: 'Ilse' };
+    rooms.sit('call', seat);
+    vi.advanceTimersByTime(60_000);
+    expect(rooms.in('call')).toEqual([]);
+    rooms.leave('a', 'jonas');
+    expect(() => rooms.sit('call', { ...seat, userId: 'jonas' })).toThrow('This seat is taken.');
+    rooms.sit('call', seat);
+    expect(rooms.in('call')).toEqual([seat]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('lets only those into the call of a board who may open it', async () => {

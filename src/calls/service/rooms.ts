@@ -4,6 +4,7 @@
 import type { ServerResponse } from 'node:http';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
+import { longestLine } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
 import { mostSeats, type Seat, type SeatNews } from '../calls.ts';
 
@@ -12,7 +13,7 @@ const lapse = 60_000;
 const lapseUnheard = 25_000;
 /** Of those that a seat may have missed while its stream was broken. */
 const mostSignals = 200;
-const mostEnded = 10_000;
+const mostOwners = 10_000;
 
 type Signal = Extract<SeatNews, { type: 'signal' }>;
 type Held = { seat: Seat; room: string; heard: number; streams: number; lapse: NodeJS.Timeout; signals: Signal[] };
@@ -23,8 +24,8 @@ export class Rooms {
   readonly #service: Pick<Service, 'streams' | 'now'>;
   readonly #changed: (room: string) => void;
   readonly #seats = new Map<string, Held>();
-  /** Those that may not come back. */
-  readonly #ended = new Set<string>();
+  /** Everybody in a call learns the names of its seats: so each stays with its account, also while nobody holds it. */
+  readonly #owners = new Map<string, { account: string; hasLeft: boolean }>();
   #number = 0;
 
   constructor(service: Pick<Service, 'streams' | 'now'>, changed: (room: string) => void) {
@@ -40,10 +41,12 @@ export class Rooms {
   /** Takes a seat, or keeps it. */
   sit(room: string, seat: Seat): void {
     const { clientId } = seat;
-    if (this.#ended.has(clientId)) throw new Refusal(409, 'This call has ended.');
     const held = this.#seats.get(clientId);
+    const owner = this.#owners.get(clientId);
+    if ((owner && owner.account !== seat.userId) || (held && held.room !== room))
+      throw new Refusal(409, 'This seat is taken.');
+    if (owner?.hasLeft) throw new Refusal(409, 'This call has ended.');
     if (held) {
-      if (held.seat.userId !== seat.userId || held.room !== room) throw new Refusal(409, 'This seat is taken.');
       held.heard = this.#service.now();
       this.#watch(held);
       return;
@@ -53,15 +56,16 @@ export class Rooms {
     const heard = this.#service.now();
     const taken: Held = { seat, room, heard, streams: 0, lapse: setTimeout(() => {}), signals: [] };
     this.#seats.set(clientId, taken);
+    this.#note(seat, false);
     this.#watch(taken);
     this.#tell(room);
   }
 
   /** For good. */
   leave(clientId: string, account: string): void {
+    if ((this.#owners.get(clientId)?.account ?? account) !== account) return;
+    this.#note({ clientId, userId: account }, true);
     const held = this.#seats.get(clientId);
-    if (held && held.seat.userId !== account) return;
-    this.#end(clientId);
     if (held) this.#give(held);
   }
 
@@ -69,7 +73,7 @@ export class Rooms {
     for (const held of [...this.#seats.values()]) {
       if (held.room !== room) continue;
       this.#service.streams.tell(placeOf(held.seat.clientId), { type: 'over' });
-      this.#end(held.seat.clientId);
+      this.#note(held.seat, true);
       this.#give(held);
     }
   }
@@ -97,6 +101,8 @@ export class Rooms {
     // Who has just left needs no answer any more.
     if (!held || held.room !== sender.room) return;
     const news: Signal = { type: 'signal', number: ++this.#number, from, signal };
+    // Numbers may be written shorter than they are passed on.
+    if (JSON.stringify(news).length > longestLine) throw new Refusal(413, 'This signal is too long.');
     held.signals.push(news);
     if (held.signals.length > mostSignals) held.signals.shift();
     this.#service.streams.tell(placeOf(held.seat.clientId), news);
@@ -108,9 +114,13 @@ export class Rooms {
     return held;
   }
 
-  #end(clientId: string): void {
-    this.#ended.add(clientId);
-    if (this.#ended.size > mostEnded) this.#ended.delete(this.#ended.values().next().value!);
+  #note({ clientId, userId: account }: Pick<Seat, 'clientId' | 'userId'>, hasLeft: boolean): void {
+    this.#owners.delete(clientId);
+    this.#owners.set(clientId, { account, hasLeft });
+    for (const oldest of this.#owners.keys()) {
+      if (this.#owners.size <= mostOwners) break;
+      if (!this.#seats.has(oldest)) this.#owners.delete(oldest);
+    }
   }
 
   #give(held: Held): void {
