@@ -6,6 +6,7 @@ import { member } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { isList, isText } from '../../model/reading.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
@@ -109,6 +110,8 @@ export const conversations: Subject = {
   handlers(service) {
     const { store, streams, now, newId } = service;
     const { online, came, left } = presence(service);
+    /** Every group makes the inbox of all its members longer. */
+    const pace = new Pace();
 
     const tell = (accounts: readonly string[]): void => {
       for (const account of accounts) streams.tell(accountPlace(account), { type: 'inbox' });
@@ -161,6 +164,7 @@ export const conversations: Subject = {
             );
             return there.id;
           }
+          pace.take(account.id, now());
           const id = newId();
           store.run(
             'INSERT INTO conversations VALUES (?, ?, ?, ?, ?)',

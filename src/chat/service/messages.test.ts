@@ -149,3 +149,9 @@ test('the inbox counts what others wrote, and every device of the reader hears o
   end.abort();
   await hearing;
 });
+
+test('nobody fills the inbox of everybody else', async () => {
+  const made = await Promise.allSettled(Array.from({ length: 40 }, () => conversation(jonas, mara, ilse)));
+  expect(made.filter(({ status }) => status === 'fulfilled').length).toBeLessThanOrEqual(21);
+  expect(made.at(-1)).toMatchObject({ reason: { status: 429 } });
+});

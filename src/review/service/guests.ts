@@ -5,13 +5,14 @@ import type { IncomingMessage } from 'node:http';
 import { guestRoutes } from '../../cloud/routes.ts';
 import { anyone, guest } from '../../cloud/service/guards.ts';
 import { isList, isText, isWithin } from '../../model/reading.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { authorOf, wordsOf } from '../links/threads.ts';
 import { endedPage, reviewPage } from './guest-page.ts';
 import { isOpen, linkedReview, type ReviewFile, type ReviewRow, sourcesOf } from './stored-reviews.ts';
-import { addReply, addThread, newsForGuests, requireRoom, reword, threadIn } from './threads.ts';
+import { addReply, addThread, newsForGuests, requireRoom, requireRoomToDraw, reword, threadIn } from './threads.ts';
 
 /** A hundred strokes with all their points fit well. */
 const longestWords = 1024 * 1024;
@@ -78,6 +79,7 @@ export function guestHandlers(service: Service): Handler[] {
         const source = isWithin(position, 0, Infinity) && sourcesOf(store, review.id)[position];
         if (!source) throw new Refusal(400, 'This file is not part of the review.');
         requireRoom(store, review.id, source);
+        if (hasDrawn) requireRoomToDraw(store, review.id);
         addThread(service, review.id, source, said, from);
       });
       return {};
@@ -90,21 +92,3 @@ const senderOf = ({ headers, socket }: IncomingMessage, { origin }: Service): st
   const passedOn = String(headers['x-forwarded-for'] ?? '').split(',');
   return (!origin.startsWith('http://127.') && passedOn.at(-1)?.trim()) || (socket.remoteAddress ?? '');
 };
-
-const day = 24 * 60 * 60 * 1000;
-
-/** Holds one sender to what a person writes, so that nobody can fill a review and keep the others from it. */
-export class Pace {
-  readonly #senders = new Map<string, { left: number; at: number; today: number; until: number }>();
-
-  take(sender: string, now: number): void {
-    const known = this.#senders.get(sender);
-    const { left, at, today, until } =
-      known && known.until > now ? known : { left: 20, at: now, today: 0, until: now + day };
-    const free = Math.min(20, left + (now - at) / 3000);
-    if (free < 1 || today >= 500) throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
-    this.#senders.set(sender, { left: free - 1, at: now, today: today + 1, until });
-    if (this.#senders.size > 10_000)
-      for (const [key, { until }] of this.#senders) if (until <= now) this.#senders.delete(key);
-  }
-}

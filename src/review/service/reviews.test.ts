@@ -189,6 +189,18 @@ test('nobody can fill a review', async () => {
   expect((await say(url, words('later'))).status).toBe(200);
 });
 
+test('nobody can fill the board with drawings', async () => {
+  const { url } = await published();
+  const strokes = Array.from({ length: 100 }, () => [[0, 0]]);
+  const draw = async (id: string): Promise<number> => {
+    time += 3000;
+    return (await say(url, words(id, { strokes }))).status;
+  };
+  for (let at = 0; at < 50; at++) expect(await draw(`d${at}`)).toBe(200);
+  expect(await draw('more')).toBe(409);
+  expect((await say(url, words('text'))).status).toBe(200);
+});
+
 test('after the last day the link shows nothing more, and its owner keeps what was said', async () => {
   const { url, review } = await published();
   await say(url, words('a'));

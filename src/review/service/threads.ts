@@ -262,3 +262,16 @@ export function requireRoom(store: Store, review: string, source: string): void 
   )!;
   if (n >= limits.comments) throw new Refusal(409, 'This file has as many comments as it can hold.');
 }
+
+/** Of all that guests draw at one link. Each line becomes a drawing on the board, which can't hold any number of them. */
+const mostDrawn = { lines: 5000, letters: 16_000_000 };
+
+export function requireRoomToDraw(store: Store, review: string): void {
+  const { lines, letters } = store.get<{ lines: number; letters: number }>(
+    `SELECT total(json_array_length(strokes)) AS lines, total(length(strokes)) AS letters
+     FROM review_threads WHERE review = ? AND origin = 'guest' AND deleted = 0`,
+    review,
+  )!;
+  if (lines >= mostDrawn.lines || letters >= mostDrawn.letters)
+    throw new Refusal(409, 'This review has as many drawings as it can hold. Write what you mean.');
+}
