@@ -72,11 +72,14 @@ test('notifications are texts, and open what they are about', async () => {
       },
     }),
   ];
-  await answer({ list: {}, open: 'This notification is no longer available.' });
+  await answer({ list: 'Sign in through Your boards first.', open: 'This notification is no longer available.' });
   await page.evaluate((notifications) => {
     core.tell['onNotifications']!({ notifications, me: 'me', isUnread: true });
     list.showNotifications();
   }, notifications);
+  await page.waitForSelector('text=Sign in through Your boards first.');
+  await answer({ list: {} });
+  await page.click('text=Retry');
   await page.waitForSelector('.people-list');
   expect(await page.locator('.people-row, .people-card :is(strong, span, button)').allInnerTexts()).toEqual([
     `${markup} mentioned you · new`,
