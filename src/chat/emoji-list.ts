@@ -72,7 +72,7 @@ export const ofWorkspace = ({ name }: { name: string }): Emoji => ({
 
 export type Wish = { readonly query: string; readonly tone: number; readonly recent: readonly string[] };
 export type Row = Category | readonly Emoji[];
-export const perRow = 7;
+const perRow = 7;
 
 /** The rows of the picker: headings, and what stands below them. */
 export function rowsOf(all: readonly Emoji[], { query, tone, recent }: Wish): Row[] {

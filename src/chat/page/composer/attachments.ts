@@ -10,7 +10,7 @@ import type { Draft } from './drafts.ts';
 import { removeFile } from './uploads.ts';
 import { keepPoster } from './video-posters.ts';
 
-export type Strip = { readonly element: HTMLElement; draw(draft: Draft): void };
+type Strip = { readonly element: HTMLElement; draw(draft: Draft): void };
 
 const step = 200;
 

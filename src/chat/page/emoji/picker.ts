@@ -1,6 +1,5 @@
 // The picker of emoji: for messages, for reactions and for texts on the board. One is open at a time.
 
-import { announcement } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
@@ -41,7 +40,6 @@ const chosenTone = (): number => (/^[1-5]$/.test(kept(toneKey) ?? '') ? Number(k
 let open: { readonly anchor: Element; close(): void } | undefined;
 /** The anchor of the picker that is open, or about to open. */
 export const emojiPickerAnchor = (): Element | undefined => open?.anchor;
-export const emojiPickerClosed = announcement();
 
 /** Opens the picker for an element, or closes it. */
 export function toggleEmojiPicker(anchor: HTMLElement, choose: Choose, offer: Offer = {}): void {
@@ -176,7 +174,6 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose, { isPl
     element.remove();
     anchor.ariaExpanded = null;
     if (hadFocus) anchor.focus({ preventScroll: true });
-    emojiPickerClosed.tell();
   }
 
   anchor.ariaExpanded = 'true';

@@ -17,7 +17,6 @@ const gap = 8;
 const pause = 450;
 
 let close: (() => void) | undefined;
-export const isGifPickerOpen = (): boolean => !!close;
 export const closeGifPicker = (): void => close?.();
 
 /** Opens the picker above the composer, or closes it. */
