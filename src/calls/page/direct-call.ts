@@ -217,8 +217,7 @@ answer.onclick = async () => {
 end.onclick = () => void finish(meeting ? 'end' : call?.outgoing ? 'cancel' : 'decline');
 byId('microphone').onclick = toggle('microphone');
 byId('camera').onclick = toggle('camera');
-addEventListener('click', showControls);
-addEventListener('keydown', showControls);
+for (const sign of ['click', 'keydown', 'pointermove']) addEventListener(sign, showControls);
 addEventListener('pagehide', () => {
   isStopping = true;
   release();

@@ -142,7 +142,7 @@ export function boardPages(service: Service): Handler[] {
         </div>
         ${content}
         <p class="home-note" role="status">
-          Team boards are open to everyone at ${team}.${boards.length > 0 && ' Private boards are yours alone.'}
+          Team boards are open to everyone at ${team}.${boards.length > 0 && ' Private boards are open to their members alone.'}
         </p>
         ${deleteDialog}`,
     );
