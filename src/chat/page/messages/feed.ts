@@ -78,8 +78,9 @@ export function messageFeed(): Feed {
     });
   latest.addEventListener('click', () => list.follow.latest());
 
-  /** The thread that the lists show, and where the user was before it opened. */
+  /** The thread that the lists show, whether its replies have come, and where the user was before it opened. */
   let shownThread: string | undefined;
+  let hasReplies = false;
   let before: ListPlace | undefined;
 
   /** The message stands at the top, and all of its thread below it; of a high one only the end. */
@@ -105,6 +106,9 @@ export function messageFeed(): Feed {
     list.draw({ ...main, messages, isRead: main !== emptyPage }, (each) => (id && each === above ? [area] : []));
     if (id) replies.draw({ ...thread, messages: withOutgoing(thread, id), isRead: thread !== emptyPage });
     back.hidden = !id;
+    const isComing = !!id && !hasReplies && thread !== emptyPage;
+    hasReplies = thread !== emptyPage;
+    if (isComing && !isOther) makeRoom();
     if (isOther) {
       sizes.disconnect();
       const row = id ? list.rows.get(id)?.element : undefined;
