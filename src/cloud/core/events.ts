@@ -18,7 +18,9 @@ const longestLine = 65_536;
  * and are not.
  */
 const longestSilence = 45_000;
-const [lookEvery, pause] = [5000, 3000];
+const lookEvery = 5000;
+/** Before the next try; after a refusal there is no hurry. */
+const [pause, longPause] = [3000, 30_000];
 
 /** Resolves when the service ends the stream, which it does every few minutes: then open it again at once. */
 export async function hear(api: Api, source: Source, listener: Hear, signal: AbortSignal): Promise<void> {
@@ -73,17 +75,17 @@ export async function keepHearing(
 ): Promise<void> {
   while (!signal.aborted && isWanted()) {
     const begun = Date.now();
-    let hasHeard = false;
     const take: Hear = (event) => {
-      hasHeard = true;
       if (!signal.aborted && isWanted()) listener(event);
     };
-    const isOver = await hear(api, source, take, signal).then(
-      () => true,
-      () => false,
+    const failure: { status?: number } | undefined = await hear(api, source, take, signal).then(
+      () => undefined,
+      (error) => Object(error),
     );
     // A service that ends each stream at once must not be asked without a pause.
-    if (!isOver || !(hasHeard || Date.now() - begun > 1000))
-      await wait(pause, undefined, { signal, ref: false }).catch(() => {});
+    if (!failure && Date.now() - begun > 1000) continue;
+    await wait(failure?.status && failure.status < 500 ? longPause : pause, undefined, { signal, ref: false }).catch(
+      () => {},
+    );
   }
 }
