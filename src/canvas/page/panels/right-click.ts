@@ -12,6 +12,7 @@ import { reviewId } from '../board/shown.ts';
 import { interaction } from '../gestures/gesture.ts';
 import { nodes } from '../view/items.ts';
 import { editable, isUi } from '../view/targets.ts';
+import { menusClose } from './menu-entries.ts';
 
 const menus = later(
   () => import('./context-menus.ts'),
@@ -27,6 +28,7 @@ export function installRightClick(board: HTMLElement): void {
     ...['copy-object-link', 'copy-original', 'generate-palette', 'fit-asset'],
     ...['resize-to-fit', 'organize-layout', 'organize-by-type'],
   );
+  menusClose.hear(() => asked++);
   board.addEventListener(
     'contextmenu',
     (event) => {
@@ -48,7 +50,11 @@ export function installRightClick(board: HTMLElement): void {
   });
 }
 
+/** Counts the menus asked for: one that is no longer wanted when its part of the page has arrived doesn't open. */
+let asked = 0;
+
 async function openMenu(target: Element, x: number, y: number): Promise<void> {
+  const mine = ++asked;
   const near = (selector: string): HTMLElement | null => target.closest<HTMLElement>(selector);
   const item = near('.reference')?.dataset['id'];
   const group = near('[data-group]')?.dataset['group'];
@@ -56,11 +62,14 @@ async function openMenu(target: Element, x: number, y: number): Promise<void> {
     if (groupSelection.size || !selected.has(item)) setSelection([item]);
   } else if (group) setSelection([], [group]);
   else if (!near('.item-handles, #selection-transform')) {
-    if (!isUi(target)) (await menus()).openCanvasMenu(x, y);
+    if (isUi(target)) return;
+    const { openCanvasMenu } = await menus();
+    if (mine === asked) openCanvasMenu(x, y);
     return;
   }
   updateSelection();
-  (await menus()).openSelectionMenu(x, y);
+  const { openSelectionMenu } = await menus();
+  if (mine === asked) openSelectionMenu(x, y);
 }
 
 /** Beside the selection, or in the middle of the view. */
