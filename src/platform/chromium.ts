@@ -113,7 +113,7 @@ export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptio
     dialogs: fileDialogs(over),
     clipboard: systemClipboard(hidden),
     screen,
-    sharing: systemSharing({ devtools, screen, windows, openLink }),
+    sharing: systemSharing({ devtools, screen, surfaces, windows, openLink }),
     secrets: userSecrets(),
   };
   if (!launched.rehearsal) return host;

@@ -10,8 +10,8 @@ import { areaOf, macCamera } from './screen.ts';
 import { X11 } from './x11.ts';
 
 export type ScreenJob = {
-  display: Display;
-  index: number;
+  /** A screen, or the window of another program. */
+  what: { display: Display; index: number } | { window: number };
   /** Of a picture. */
   widest: number;
   /** In milliseconds. */
@@ -23,7 +23,15 @@ const pause = 100;
 
 type Seen = { bytes: Buffer; picture: () => Sharp; pointer?: { x: number; y: number } };
 
-async function eye({ display, index }: ScreenJob): Promise<() => Promise<Seen>> {
+async function eye({ what }: ScreenJob): Promise<() => Promise<Seen>> {
+  if ('window' in what) {
+    const x11 = await X11.connect();
+    return async () => {
+      const { colours: bytes, width, height, pointer } = await x11!.see(what.window);
+      return seen(bytes, width, height, pointer);
+    };
+  }
+  const { display, index } = what;
   if (process.platform === 'darwin') {
     const camera = macCamera();
     return async () => {
@@ -36,11 +44,15 @@ async function eye({ display, index }: ScreenJob): Promise<() => Promise<Seen>> 
   const [left, top, width, height] = areaOf(desktop, display, index);
   return async () => {
     const [bytes, { x, y }] = await Promise.all([desktop.picture(left, top, width, height), desktop.pointer()]);
-    const pointer = { x: (x - left) / width, y: (y - top) / height };
-    const isHere = pointer.x >= 0 && pointer.x < 1 && pointer.y >= 0 && pointer.y < 1;
-    const raw = { width, height, channels: 3 } as const;
-    return { bytes, picture: () => sharp(bytes, { raw }), ...(isHere && { pointer }) };
+    return seen(bytes, width, height, [x - left, y - top]);
   };
+}
+
+function seen(bytes: Buffer, width: number, height: number, [x, y]: [x: number, y: number]): Seen {
+  const pointer = { x: x / width, y: y / height };
+  const isHere = pointer.x >= 0 && pointer.x < 1 && pointer.y >= 0 && pointer.y < 1;
+  const raw = { width, height, channels: 3 } as const;
+  return { bytes, picture: () => sharp(bytes, { raw }), ...(isHere && { pointer }) };
 }
 
 const job = workerData as ScreenJob;
@@ -49,16 +61,23 @@ let last: Seen | undefined;
 
 async function next(): Promise<SharedPicture | undefined> {
   for (const end = Date.now() + job.patience; Date.now() < end; await wait(pause)) {
-    const seen = await look();
+    const now = await look();
     const isSame =
-      last?.bytes.equals(seen.bytes) && last.pointer?.x === seen.pointer?.x && last.pointer?.y === seen.pointer?.y;
+      last?.bytes.equals(now.bytes) && last.pointer?.x === now.pointer?.x && last.pointer?.y === now.pointer?.y;
     if (isSame) continue;
-    last = seen;
-    const small = seen.picture().resize({ width: job.widest, withoutEnlargement: true });
+    last = now;
+    const small = now.picture().resize({ width: job.widest, withoutEnlargement: true });
     const jpeg = (await small.jpeg({ quality: 80 }).toBuffer()).toString('base64');
-    return { jpeg, ...(seen.pointer && { pointer: seen.pointer }) };
+    return { jpeg, ...(now.pointer && { pointer: now.pointer }) };
   }
   return undefined;
 }
 
-parentPort?.on('message', async () => parentPort?.postMessage(await next()));
+parentPort?.on('message', async () => {
+  try {
+    parentPort?.postMessage(await next());
+  } catch {
+    // The window has closed, or the screen was taken away.
+    process.exit();
+  }
+});

@@ -1,4 +1,4 @@
-// What others may be shown of this computer: its screens, and the application's own windows. The browser could share
+// What others may be shown of this computer: its screens, the application's own windows and, on X11, those of others. The browser could share
 // them by itself, but lets nobody else choose what. So pictures are taken here, and the page makes a video of them.
 
 import { Worker } from 'node:worker_threads';
@@ -7,6 +7,7 @@ import type { Devtools } from './devtools.ts';
 import type { HostWindow, Screen, Shareable, SharedView, Sharing } from './host.ts';
 import { withResolvers } from './page-link.ts';
 import type { ScreenJob } from './screen-worker.ts';
+import type { Surfaces } from './surfaces.ts';
 import type { BrowserWindow } from './window.ts';
 
 /** Of the pictures; smaller screens and windows keep their size. */
@@ -17,6 +18,7 @@ const patience = 1000;
 type Open = {
   devtools: Devtools;
   screen: Pick<Screen, 'displays' | 'capture'>;
+  surfaces: Surfaces;
   windows(): BrowserWindow[];
   openLink(address: string): Promise<void>;
 };
@@ -28,7 +30,7 @@ class NotAllowed extends Error {
     'Allow Quillfen Beta in System Settings > Privacy & Security > Screen & System Audio Recording, then quit and reopen the app before sharing.';
 }
 
-export function systemSharing({ devtools, screen, windows, openLink }: Open): Sharing {
+export function systemSharing({ devtools, screen, surfaces, windows, openLink }: Open): Sharing {
   /** By the session of its page. */
   const views = new Map<string, WindowView>();
   devtools.on('Page.screencastFrame', ({ data, sessionId }, session = '') => views.get(session)?.take(data, sessionId));
@@ -57,10 +59,32 @@ export function systemSharing({ devtools, screen, windows, openLink }: Open): Sh
         })),
     );
 
+  /** Only where the desktop tells of them. */
+  async function otherWindows(): Promise<Shareable[]> {
+    const { x11 } = surfaces;
+    const programs = (await x11?.programs()) ?? [];
+    const { default: sharp } = await import('sharp');
+    const found = await Promise.all(
+      programs.map(async ({ window, title, process }): Promise<Shareable[]> => {
+        if (!x11 || !title || process === surfaces.program) return [];
+        // One that is minimised shows nothing.
+        const seen = await x11.see(window).catch(() => undefined);
+        x11.lookAway(window);
+        if (!seen) return [];
+        const { colours, width, height } = seen;
+        const picture = sharp(colours, { raw: { width, height, channels: 3 } });
+        const thumbnail = await picture.resize(300, 180, { fit: 'inside' }).png().toBuffer();
+        return [{ id: `program:${window}`, name: title, thumbnail }];
+      }),
+    );
+    return found.flat();
+  }
+
   return {
     async list(but) {
-      const [shown, opened] = await Promise.allSettled([screens(), ownWindows(but)]);
-      const found = [shown, opened].flatMap((part) => (part.status === 'fulfilled' ? part.value : []));
+      const parts = await Promise.allSettled([screens(), ownWindows(but), otherWindows()]);
+      const [shown] = parts;
+      const found = parts.flatMap((part) => (part.status === 'fulfilled' ? part.value : []));
       const reason = shown.status === 'rejected' && shown.reason;
       if (reason instanceof NotAllowed) void openLink(privacySettings);
       if (reason instanceof NotAllowed || (reason && !found.length)) throw reason;
@@ -75,10 +99,12 @@ export function systemSharing({ devtools, screen, windows, openLink }: Open): Sh
         await view.start();
         return view;
       }
+      const [, program] = /^program:(\d+)$/.exec(id) ?? [];
+      if (program) return new ScreenView({ what: { window: Number(program) }, widest, patience });
       const displays = await screen.displays();
       const index = displays.findIndex((each) => id === `screen:${each.id}`);
       if (index < 0) throw new Error('This screen or window is not there any more.');
-      return new ScreenView({ display: displays[index]!, index, widest, patience });
+      return new ScreenView({ what: { display: displays[index]!, index }, widest, patience });
     },
   };
 }

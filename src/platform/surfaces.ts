@@ -36,6 +36,11 @@ export class Surfaces {
     });
   }
 
+  /** The process of the browser. */
+  get program(): number | undefined {
+    return this.#browser();
+  }
+
   get desktop(): X11 | Windows | undefined {
     return this.x11 ?? this.windows;
   }

@@ -33,7 +33,10 @@ declare module 'x11' {
     SendEvent(window: number, propagate: 0, mask: number, event: Buffer): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
-    QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number }>): void;
+    QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; childX: number; childY: number }>): void;
+    GetGeometry(window: number, reply: Reply<{ width: number; height: number }>): void;
+    AllocID(): number;
+    FreePixmap(pixmap: number): void;
     GetImage(
       format: 2,
       window: number,

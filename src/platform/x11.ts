@@ -13,6 +13,12 @@ type ClientIds = {
   ): void;
 };
 
+type Composite = {
+  RedirectWindow(window: number, how: 0): void;
+  UnredirectWindow(window: number): void;
+  NameWindowPixmap(window: number, pixmap: number): void;
+};
+
 /** What a window is before anybody sees it. */
 export type Dress = { frame: boolean; hidden: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
 
@@ -21,6 +27,8 @@ export class X11 {
   readonly #display: Display;
   readonly #ids: ClientIds | undefined;
   readonly #atoms = new Map<string, number>();
+  #composite: Promise<Composite> | undefined;
+  readonly #seen = new Set<number>();
 
   /** Nothing where there is no X server, as on Windows, macOS and a server without a display. */
   static async connect(display = process.env['DISPLAY']): Promise<X11 | undefined> {
@@ -135,6 +143,56 @@ export class X11 {
       this.#client.GetImage(2, this.root, x, y, width, height, 0xffffffff, done),
     );
     return coloursOf(data.subarray(0, width * height * 4));
+  }
+
+  /** All that have a place on the desktop, by what their title bars say. */
+  async programs(): Promise<{ window: number; title: string; process: number | undefined }[]> {
+    const list = await this.#property(this.root, '_NET_CLIENT_LIST', 1000);
+    const windows = Array.from({ length: list.length / 4 }, (_, at) => list.readUInt32LE(at * 4));
+    return Promise.all(
+      windows.map(async (window) => ({
+        window,
+        title: (await this.#property(window, '_NET_WM_NAME', 100)).toString(),
+        process: await this.#owner(window),
+      })),
+    );
+  }
+
+  /**
+   * What a window shows, also where others lie upon it: from the first call on, the server draws it apart. Fails for one
+   * that is minimised. `pointer` is its place in the window.
+   */
+  async see(window: number): Promise<{ width: number; height: number; colours: Buffer; pointer: [number, number] }> {
+    const client = this.#client;
+    this.#composite ??= reply<unknown>((done) => client.require('composite', done)) as Promise<Composite>;
+    const composite = await this.#composite;
+    if (!this.#seen.has(window)) {
+      this.#seen.add(window);
+      composite.RedirectWindow(window, 0);
+      // The program draws it anew.
+      await wait(150);
+    }
+    const [{ width, height }, { childX, childY }] = await Promise.all([
+      reply<{ width: number; height: number }>((done) => client.GetGeometry(window, done)),
+      reply<{ childX: number; childY: number }>((done) => client.QueryPointer(window, done)),
+    ]);
+    // The server's own copy; another one after each change of the size.
+    const copy = client.AllocID();
+    composite.NameWindowPixmap(window, copy);
+    try {
+      const { data } = await reply<{ data: Buffer }>((done) =>
+        client.GetImage(2, copy, 0, 0, width, height, 0xffffffff, done),
+      );
+      const colours = coloursOf(data.subarray(0, width * height * 4));
+      return { width, height, colours, pointer: [childX, childY] };
+    } finally {
+      client.FreePixmap(copy);
+    }
+  }
+
+  /** Lets the server draw it like any other again. */
+  lookAway(window: number): void {
+    if (this.#seen.delete(window)) void this.#composite?.then((composite) => composite.UnredirectWindow(window));
   }
 
   close(): void {

@@ -1,0 +1,40 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { createClient, type Display } from 'x11';
+import { startDesktop } from '../../tests/desktop.ts';
+import { X11 } from './x11.ts';
+
+type Windows = {
+  AllocID(): number;
+  CreateWindow(id: number, parent: number, ...place: [...place: number[], values: { backgroundPixel: number }]): void;
+};
+
+test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
+  const { display } = await startDesktop();
+  const { client, screen } = await new Promise<Display>((resolve, reject) =>
+    createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
+  );
+  const open = (color: number): number => {
+    const { AllocID, CreateWindow } = client as unknown as Windows;
+    const window = AllocID.call(client);
+    CreateWindow.call(client, window, screen[0].root, 100, 100, 200, 150, 0, 0, 0, 0, { backgroundPixel: color });
+    return window;
+  };
+  const [below, above] = [open(0xff0000), open(0x0000ff)] as const;
+  const desktop = (await X11.connect(display))!;
+  await expect
+    .poll(async () => {
+      // The window manager takes no notice of those that were there before it.
+      for (const window of [below, above]) {
+        client.UnmapWindow(window);
+        client.MapWindow(window);
+      }
+      await wait(300);
+      return (await desktop.programs()).length;
+    })
+    .toBe(2);
+  const { width, height, colours } = await desktop.see(below);
+  const red = Array.from({ length: width * height }, (_, at) => colours[at * 3] === 255 && colours[at * 3 + 2] === 0);
+  expect([width, height, red.every(Boolean)]).toEqual([200, 150, true]);
+  desktop.close();
+});
