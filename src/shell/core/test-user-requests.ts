@@ -1,6 +1,6 @@
 // Test users, as this application has to do with them: it looks after them, or shows what one of them sees.
 
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
@@ -24,8 +24,8 @@ type Parts = {
 
 /** Whose view this is; nothing in the application of somebody real. */
 export function viewedUser(profile: string): View['user'] | undefined {
-  if (process.env['QUILLFEN_TEST_USER_VIEW'] !== '1') return undefined;
-  return JSON.parse(readFileSync(infoFile(profile), 'utf8'));
+  const isView = process.env['QUILLFEN_TEST_USER_VIEW'] === '1' && existsSync(infoFile(profile));
+  return isView ? JSON.parse(readFileSync(infoFile(profile), 'utf8')) : undefined;
 }
 
 const tellOwner = (message: ViewMessage): void => void process.send?.(message, () => {});
