@@ -8,7 +8,7 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
-import { boardRoutes, chatRoutes, conversationRoutes } from '../../cloud/routes.ts';
+import { boardRoutes, chatRoutes, conversationRoutes, notificationRoutes } from '../../cloud/routes.ts';
 import type { NewMessage } from '../messages.ts';
 
 let service: TestService;
@@ -93,6 +93,18 @@ test('only its author changes a message, and a deleted one leaves nothing behind
   await ask(mara, chatRoutes.remove, message);
   await ask(mara, chatRoutes.remove, message);
   expect((await list(ilse, place)).messages[0]).toMatchObject({ deleted: true, text: '', reactions: [], replies: 0 });
+});
+
+test('a mention tells those who can read it, once', async () => {
+  const [open, secret] = [await board('team'), await board('private')];
+  const mentions = [ilse.id, mara.id];
+  for (const place of [open, open, secret]) await send(mara, place, 'look', { mentions });
+  const told = async (api: Api) =>
+    (await ask(api, notificationRoutes.notifications, {})).notifications
+      .filter(({ message_id }) => message_id === 'look')
+      .map(({ kind, board_id, actor }) => [kind, board_id, actor]);
+  expect(await told(ilse)).toEqual([['mention', open.place, 'Mara']]);
+  expect(await told(mara)).toEqual([]);
 });
 
 test('strangers learn nothing of a place', async () => {
