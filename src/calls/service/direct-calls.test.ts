@@ -91,3 +91,10 @@ test('strangers neither call in a conversation nor learn of its calls', async ()
   await expect(act('accept', jonas!, id, 'jonas')).rejects.toMatchObject({ status: 404 });
   await act('end', mara!, id, 'mara');
 });
+
+test('whoever calls again and again rings once', async () => {
+  const [first, last] = [await start(mara!), await start(mara!)];
+  expect((await ask(ilse!, directCallRoutes.calls, {})).calls).toMatchObject([{ id: last.id }]);
+  expect(await stateFor(mara!, first.id)).toBe('over');
+  await act('end', mara!, last.id, 'mara');
+});

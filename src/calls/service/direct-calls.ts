@@ -125,6 +125,10 @@ export function directCallHandlers({ store, streams, now }: Service, rooms: Room
         settle(other, 'accepted');
         return { call: shown(other, called) };
       }
+      // Whoever calls anew has given up before: nobody has to decline hundreds of calls.
+      for (const each of calls.values())
+        if (each.state === 'ringing' && each.sides[0].id === account.id && each.sides[1].id === peer.id)
+          settle(each, 'over');
       const call: Call = {
         id,
         conversationId,

@@ -3,7 +3,7 @@ import { startTestService, type TestMember, type TestService } from '../../../te
 import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
-import { boardRoutes, peopleRoutes } from '../../cloud/routes.ts';
+import { accountRoutes, boardRoutes, peopleRoutes } from '../../cloud/routes.ts';
 import { setVisibility } from '../../cloud/service/members.ts';
 
 let service: TestService;
@@ -30,6 +30,19 @@ test('nobody speaks for the page of somebody else, or fills the board with pages
   const { people } = await report(ilse, 'page');
   expect(people.filter(({ sessionId }) => sessionId === 'page').map(({ name }) => name)).toEqual(['Mara', 'Ilse']);
   expect(people).toHaveLength(11);
+});
+
+test('nobody has all others read everybody’s pictures without an end', async () => {
+  const heard = vi.fn();
+  void hear(ilse, { board }, heard, new AbortController().signal).catch(() => {});
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
+  const change = (name: string) => ask(mara, accountRoutes.changeProfile, { body: { name } });
+  for (let at = 0; at < 30; at++) await change('Mara');
+  expect(heard).toHaveBeenCalledTimes(1);
+  await change('Mara Lind');
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'members' }));
+  const changes = await Promise.allSettled(Array.from({ length: 30 }, (_, at) => change(`Mara ${at}`)));
+  expect(changes.at(-1)).toMatchObject({ reason: { status: 429 } });
 });
 
 test('whoever may no longer open a board hears nothing more of it', async () => {

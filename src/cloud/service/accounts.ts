@@ -1,6 +1,7 @@
 // Accounts of the one workspace. Whoever signs up first owns it; everybody else needs an invitation.
 
 import { isText } from '../../model/reading.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Store } from '../../service/store.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
@@ -40,6 +41,8 @@ export const profileOf = (store: Store, account: string): Profile =>
     account,
   )!;
 
+const paces = new WeakMap<Store, Pace>();
+
 /** Changes what is named, or nothing at all. Whoever shows people somewhere reads them anew. */
 export function changeProfile(
   { store, streams, now }: Pick<Service, 'store' | 'streams' | 'now'>,
@@ -48,6 +51,11 @@ export function changeProfile(
 ): void {
   const before = profileOf(store, account);
   const profile = readProfile({ ...before, ...fields });
+  if (Object.entries(profile).every(([name, value]) => value === before[name as keyof Profile])) return;
+  // Everybody reads all pictures for it.
+  const pace = paces.get(store) ?? new Pace();
+  paces.set(store, pace);
+  pace.take(account, now());
   if (profile.avatar !== before.avatar) store.run('UPDATE accounts SET pictured_at = ? WHERE id = ?', now(), account);
   store.run(
     'UPDATE accounts SET name = ?, avatar = ?, contact = ?, website = ?, socials = ? WHERE id = ?',

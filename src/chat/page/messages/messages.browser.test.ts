@@ -194,3 +194,12 @@ test('thousands of emoji and names in a message don’t become as many elements'
   expect(await page.locator('.bc-text *').count()).toBeLessThan(1500);
   expect((await texts())[0]).toHaveLength(10_000 * 2 + 3000 * 6);
 });
+
+test('a message shows while news of others never ends', async () => {
+  await page.evaluate(() => {
+    const noise = setInterval(() => core.ring(), 20);
+    setTimeout(() => clearInterval(noise), 20_000);
+    core.say('Ilse', 'Can you hear me?');
+  });
+  await expect.poll(texts, { timeout: 5000 }).toEqual(['Can you hear me?']);
+});

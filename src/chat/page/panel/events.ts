@@ -45,13 +45,15 @@ export function installChatEvents(): void {
   const hear = (event: ChatEvent): void => {
     if (event.boardId !== context?.id) return;
     if (event.type === 'messages' || event.type === 'connected') {
-      clearTimeout(timer);
       isEdit ||= event.type === 'messages' && !event.messageId;
-      timer = window.setTimeout(() => {
-        if (isOpen()) void refresh();
-        if (isOpen() && isEdit) feed()?.renew();
-        isEdit = false;
-      }, together);
+      // Later ones don't put it off: there may be no end to them.
+      if (!timer)
+        timer = window.setTimeout(() => {
+          timer = 0;
+          if (isOpen()) void refresh();
+          if (isOpen() && isEdit) feed()?.renew();
+          isEdit = false;
+        }, together);
       if ('senderId' in event && event.senderId === typist.id) stopTyping();
     }
     const isMissing = event.type === 'connected' && !members.length;
