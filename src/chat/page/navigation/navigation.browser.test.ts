@@ -35,6 +35,16 @@ test('what is unread is counted but where one is, and a search finds conversatio
   expect(await title()).toBe('Salt & Clay');
 });
 
+test('whoever looked for somebody to write to, and found nobody, gets back to the board', async () => {
+  await page.evaluate(() => core.tell('onDirectInbox', { me: core.me, conversations: [], online: [] }));
+  await dms.click();
+  await page.keyboard.press('Escape');
+  const toBoard = page.getByRole('tab', { name: 'Board' });
+  await toBoard.click();
+  expect(await toBoard.getAttribute('aria-selected')).toBe('true');
+  expect(await page.locator('.bc-over').isVisible()).toBe(false);
+});
+
 test('a group gets another name where its name stands, once the service has taken it', async () => {
   await page.evaluate(() => chat.conversationWanted.tell(core.conversations[1]!));
   await dms.click();

@@ -44,6 +44,8 @@ export function tabs(): HTMLElement {
 function choose(id: Tab): void {
   if (id === 'board') {
     if (canvasBoard && context?.id !== canvasBoard.id) conversationWanted.tell(canvasBoard);
+    // Somebody was to be written to, and then wasn't.
+    else navigate({ tab: 'board', isListOpen: false });
     return;
   }
   if (context?.kind) {
