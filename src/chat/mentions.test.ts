@@ -23,7 +23,8 @@ test.each([
   ['write to a@Ann.example', [], []],
   ['@Matteo!', [], ['3', '4']],
   ['@Matteo!', ['4'], ['4']],
-  ['their name was deleted', ['0'], ['0']],
+  ['their name was deleted', ['0'], []],
+  ['@Ann, for short', ['2'], ['2', '0']],
 ])('%j with %j chosen mentions %j', (text, chosen, ids) => {
   expect(mentioned(text, people, chosen)).toEqual(ids);
 });

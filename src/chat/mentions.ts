@@ -16,11 +16,12 @@ export function offered<Person extends Named>(people: readonly Person[], query: 
 }
 
 /**
- * Everybody who is mentioned: those who were chosen from a list, and whose names were written in full. Only where a name
- * belongs to several people does the choice tell who is meant.
+ * Everybody who is mentioned: those who were chosen from a list, as long as their first name still stands there, and whose
+ * names were written in full. Only where a name belongs to several people does the choice tell who is meant.
  */
 export function mentioned(text: string, people: readonly Named[], chosen: readonly string[]): string[] {
-  const ids = new Set(chosen);
+  const isNamed = ({ name }: Named): boolean => text.includes(`@${name.split(' ')[0]}`);
+  const ids = new Set(chosen.filter((id) => !people.some((person) => person.id === id && !isNamed(person))));
   const longestFirst = people.filter(({ name }) => name).toSorted((a, b) => b.name.length - a.name.length);
   for (const { index } of text.matchAll(/(?<![\p{L}\p{N}])@/gu)) {
     const rest = text.slice(index + 1);
