@@ -98,6 +98,8 @@ export function installBoardChat(): void {
 
 /** Answers whether there is a conversation to show: the board's, or the one with the newest message. */
 async function prepare(): Promise<boolean> {
+  // The chat's own window goes on hearing of its conversation.
+  if (isElsewhere({ isHover: true })) return false;
   if (!context && !conversations.length) await readInbox().catch(() => {});
   if (!context) setContext(canvasBoard ?? conversations[0]);
   return !!context;

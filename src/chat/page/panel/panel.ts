@@ -150,13 +150,18 @@ function takeFiles(element: HTMLElement): void {
 
 function noConversation(): HTMLElement {
   const boards = make('button', { type: 'button' }, 'Your boards');
-  boards.addEventListener('click', () => void call(board.cloudHome()));
+  boards.addEventListener(
+    'click',
+    runInChat(() => call(board.cloudHome())),
+  );
   const text =
     'Open a shared board to start a conversation. Chat and files are private to the people who can access that board.';
   return make('div', { className: 'bc-none' }, make('p', {}, text), boards);
 }
 
 export function openPanel({ isHover = false, isInstant = false }: Opening = {}): void {
+  // There is one chat: what is written in a second one would be lost when the first comes back.
+  if (isElsewhere({ isHover: true })) return;
   if (!panel) {
     panel = makePanel();
     for (const part of panelParts) part(panel.element);
