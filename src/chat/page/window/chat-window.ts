@@ -12,6 +12,7 @@ import type { BridgeObject } from '../../../shell/bridge.ts';
 import type { chatWindowBridge } from '../../../shell/chat-window-bridge.ts';
 import { draftsChanged } from '../composer/drafts.ts';
 import { outgoingChanged } from '../composer/outgoing.ts';
+import { uploadsChanged } from '../composer/uploads.ts';
 import { pagesChanged } from '../messages/loaded.ts';
 import { navigationChanged } from '../navigation/navigation.ts';
 import { installChatEvents } from '../panel/events.ts';
@@ -59,7 +60,12 @@ installMenuKeys();
 installChatEvents();
 offerCalls();
 core.onChatWindowContext((next) => setChatBoard(next ?? undefined));
-core.onChatDockRequest(runInChat(dock));
+// The window closes in a moment: at once, or as soon as what was just sent has gone.
+core.onChatDockRequest(() => {
+  const leave = (): void => void (isSteady() && runInChat(dock)());
+  hearAll([outgoingChanged, uploadsChanged], leave);
+  leave();
+});
 void run(async () => {
   restoreChatWindow((await call(core.chatWindow('bootstrap'))) as never);
   openPanel({ isInstant: true });
