@@ -2,6 +2,7 @@
 
 import { askInbox, askPlace } from '../../chat/page/ask-chat.ts';
 import { avatar } from '../../chat/page/avatar.ts';
+import { conversations, readInbox } from '../../chat/page/inbox.ts';
 import { conversationWanted, loadMembers } from '../../chat/page/state.ts';
 import type { Profile, ProfileFields } from '../../cloud/routes.ts';
 import { announcement } from '../../page/announcement.ts';
@@ -49,7 +50,8 @@ export const canWrite = (): boolean => 'direct' in board;
 /** Shows the conversation with somebody, which begins with this if there is none. */
 export async function writeTo(id: string): Promise<void> {
   const { conversation } = await askInbox('create', { users: [id], name: '' });
-  const { conversations } = await askInbox('inbox', {});
+  // The chat's own window is told of it by what is known here.
+  await readInbox();
   closePeopleDialog();
   conversationWanted.tell(
     conversations.find((each) => each.id === conversation.id) ?? { ...conversation, kind: 'direct', name: '' },
