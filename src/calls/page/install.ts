@@ -1,22 +1,11 @@
 // What calls add to the board's page: the ways into them, and where the chat is meanwhile.
 
 import { askChat } from '../../chat/page/ask-chat.ts';
-import { closeBoardChat, openPanel } from '../../chat/page/panel/panel.ts';
-import { context, isOpen } from '../../chat/page/state.ts';
 import { call, run } from '../../page/results.ts';
 import { notificationOpened } from '../../people/page/news.ts';
 import { personActions } from '../../people/page/person-card.ts';
 
 export function installCalls(): void {
-  // The chat of a board stands in its call's window as long as there is one.
-  let wasOpen = false;
-  board.onCallChat(({ active, boardId }) => {
-    if (context?.id !== boardId) return;
-    if (active) {
-      wasOpen = isOpen();
-      closeBoardChat();
-    } else if (wasOpen) openPanel();
-  });
   offerCalls();
   // An invitation to a call that the user has opened; its board shows by then.
   notificationOpened.hear(
