@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
@@ -162,7 +163,10 @@ test('a message arrives although the stream was cut, and nobody asked', async ()
 
 test('a new picture shows at once, and is sent once', async () => {
   const { a, b, members, id } = await two(['Yara', 'Zeno']);
-  const avatar = 'data:image/png;base64,AAAA';
+  const png = await sharp({ create: { width: 8, height: 8, channels: 3, background: '#1d3557' } })
+    .png()
+    .toBuffer();
+  const avatar = `data:image/png;base64,${png.toString('base64')}`;
   await ask(members[0], accountRoutes.changeProfile, { body: { avatar } });
   const shown = () => b.inboxes().at(-1)?.conversations[0];
   const picture = () => shown()?.members.find((member) => member.id === members[0].id)?.avatar;

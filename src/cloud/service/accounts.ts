@@ -1,5 +1,6 @@
 // Accounts of the one workspace. Whoever signs up first owns it; everybody else needs an invitation.
 
+import { pictureSides } from '../../media/picture-sides.ts';
 import { isText } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -52,11 +53,13 @@ export function changeProfile(
   const before = profileOf(store, account);
   const profile = readProfile({ ...before, ...fields });
   if (Object.entries(profile).every(([name, value]) => value === before[name as keyof Profile])) return;
+  const hasNewPicture = profile.avatar !== before.avatar;
+  if (hasNewPicture && profile.avatar && !isPicture(profile.avatar)) throw smallerPicture();
   // Everybody reads all pictures for it.
   const pace = paces.get(store) ?? new Pace();
   paces.set(store, pace);
   pace.take(account, now());
-  if (profile.avatar !== before.avatar) store.run('UPDATE accounts SET pictured_at = ? WHERE id = ?', now(), account);
+  if (hasNewPicture) store.run('UPDATE accounts SET pictured_at = ? WHERE id = ?', now(), account);
   store.run(
     'UPDATE accounts SET name = ?, avatar = ?, contact = ?, website = ?, socials = ? WHERE id = ?',
     ...[profile.name, profile.avatar, profile.email, profile.website, profile.socials, account],
@@ -87,10 +90,20 @@ export function createAccount(
 }
 
 const longestAvatar = 2_000_000;
+/** In pixels. Everybody's application shows the pictures of all others at once. */
+const largestSide = 1024;
+
+const smallerPicture = (): Refusal =>
+  new Refusal(400, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.', { about: 'avatar' });
+
+function isPicture(address: string): boolean {
+  const { w, h } = pictureSides(Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')) ?? { w: 0, h: 0 };
+  return w > 0 && h > 0 && w <= largestSide && h <= largestSide;
+}
 
 function readProfile({ name, avatar, email, website, socials }: { [Name in keyof Profile]: unknown }) {
   if (!isText(avatar, longestAvatar) || !/^(data:image\/(png|jpeg|webp|gif);base64,[\w+/=]*)?$/.test(avatar))
-    throw new Refusal(400, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.', { about: 'avatar' });
+    throw smallerPicture();
   if (!isText(website, 500) || !/^(https?:\/\/.+)?$/i.test(website.trim()))
     throw new Refusal(400, 'A website begins with https://.', { about: 'website' });
   if (!isText(socials, 5000)) throw new Refusal(400, 'These links are too long.');

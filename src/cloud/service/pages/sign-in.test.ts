@@ -102,7 +102,10 @@ test('keeps what a member says of himself in order', async () => {
   const bram = service.member('Bram');
   await ask(bram, accountRoutes.changeProfile, { body: { name: ' Bram  Kok ', website: 'https://bram.example' } });
   expect((await ask(bram, accountRoutes.profile, {})).profile).toMatchObject({ name: 'Bram Kok', avatar: '' });
+  // Twenty kilobytes that would take gigabytes in the application of everybody who sees the face.
+  const wide = Buffer.from('89504e470d0a1a0a0000000d4948445200004e2000004e20', 'hex').toString('base64');
   const cases = [
+    [{ avatar: `data:image/png;base64,${wide}` }, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.'],
     [{ email: 'bram' }, 'Enter an email address.'],
     [{ website: 'javascript:alert(1)' }, 'A website begins with https://.'],
     [{ avatar: 'data:text/html;base64,PGI+' }, 'Choose a smaller picture: PNG, JPEG, WebP or GIF.'],

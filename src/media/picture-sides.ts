@@ -1,0 +1,62 @@
+// How many pixels a picture has, from its head alone. Some kilobytes can stand for gigabytes of pixels: whoever passes on
+// what others see at once looks before.
+
+import { pictureType } from './picture-type.ts';
+
+/** Undefined for whatever isn't plainly a PNG, JPEG, WebP or GIF. */
+export function pictureSides(bytes: Uint8Array): { w: number; h: number } | undefined {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  try {
+    switch (pictureType(bytes)) {
+      case 'image/png':
+        return { w: view.getUint32(16), h: view.getUint32(20) };
+      case 'image/gif':
+        return ofGif(view);
+      case 'image/webp':
+        return ofWebP(view);
+      case 'image/jpeg':
+        return ofJpeg(view);
+      default:
+        return undefined;
+    }
+  } catch {
+    // It ends too soon.
+    return undefined;
+  }
+}
+
+/** Browsers make room for a first frame that is larger than the picture. */
+function ofGif(view: DataView) {
+  const flags = view.getUint8(10);
+  let at = 13 + (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0);
+  while (view.getUint8(at) === 0x21) {
+    at += 2;
+    while (view.getUint8(at)) at += view.getUint8(at) + 1;
+    at++;
+  }
+  if (view.getUint8(at) !== 0x2c) return undefined;
+  const side = (screen: number, start: number, length: number): number =>
+    Math.max(view.getUint16(screen, true), view.getUint16(at + start, true) + view.getUint16(at + length, true));
+  return { w: side(6, 1, 5), h: side(8, 3, 7) };
+}
+
+function ofWebP(view: DataView) {
+  const kind = view.getUint8(15);
+  const short = (at: number): number => view.getUint16(at, true) & 0x3fff;
+  if (kind === 0x20) return { w: short(26), h: short(28) };
+  const bits = view.getUint32(21, true);
+  if (kind === 0x4c) return { w: (bits & 0x3fff) + 1, h: ((bits >> 14) & 0x3fff) + 1 };
+  const long = (at: number): number => (view.getUint32(at, true) & 0xffffff) + 1;
+  return kind === 0x58 ? { w: long(24), h: long(27) } : undefined;
+}
+
+/** In the first frame, behind parts that all tell their length. */
+function ofJpeg(view: DataView) {
+  for (let at = 2; view.getUint8(at) === 0xff; at += 2 + view.getUint16(at + 2)) {
+    const mark = view.getUint8(at + 1);
+    if (mark < 0xc0 || (mark >= 0xd0 && mark <= 0xda) || mark === 0xff) return undefined;
+    if (mark < 0xd0 && ![0xc4, 0xc8, 0xcc].includes(mark))
+      return { w: view.getUint16(at + 7), h: view.getUint16(at + 5) };
+  }
+  return undefined;
+}
