@@ -53,13 +53,16 @@ const painted = (app: App, text: string): Promise<number> =>
   app.page.evaluate(
     (wanted) =>
       new Promise<number>((resolve) => {
-        const look = (): void => {
-          const isThere = [...document.querySelectorAll('.bc-text')]
-            .slice(-3)
-            .some((each) => each.textContent === wanted);
-          requestAnimationFrame(isThere ? () => resolve(performance.timeOrigin + performance.now()) : look);
-        };
-        look();
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => resolve(performance.timeOrigin + performance.now());
+        const watcher = new MutationObserver(() => {
+          const newest = [...document.querySelectorAll('.bc-text')].slice(-3);
+          if (!newest.some((each) => each.textContent === wanted)) return;
+          watcher.disconnect();
+          // What is posted in a frame comes when it has been painted.
+          requestAnimationFrame(() => port2.postMessage(0));
+        });
+        watcher.observe(document.querySelector('#board-chat')!, { childList: true, subtree: true });
       }),
     text,
   );
