@@ -3,6 +3,8 @@
 const near = 90;
 /** In milliseconds: so long a scroll counts as the user's after what he did. */
 const intent = 500;
+/** In milliseconds: so long what was brought into view stays where it is, while messages around it get their height. */
+const settling = 2000;
 
 /** Where a list stands: at its end, or with a message that far below its upper edge. It holds in a wider list, too. */
 export type ListPlace = { readonly isFollowing: boolean; readonly message?: string; readonly offset?: number };
@@ -27,6 +29,8 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   let height = list.clientHeight;
   let isHeld = false;
   let until = 0;
+  /** `top`: how far below the list's upper edge. */
+  let shown: { element: HTMLElement; top(): number; until: number } | undefined;
 
   const distance = (): number => list.scrollHeight - list.scrollTop - list.clientHeight;
   const toEnd = (): void => {
@@ -35,6 +39,15 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   const set = (next: boolean): void => {
     following = next;
     changed();
+  };
+  const isSettling = (): boolean => !!shown && performance.now() < shown.until && list.contains(shown.element);
+  const toShown = (): void => {
+    list.scrollTop += below(shown!.element) - shown!.top();
+    set(distance() < 1);
+  };
+  const show = (element: HTMLElement, top: () => number): void => {
+    shown = { element, top, until: performance.now() + settling };
+    toShown();
   };
   const mean = (): void => {
     until = performance.now() + intent;
@@ -55,6 +68,8 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
     () => {
       if (list.clientHeight !== height) return;
       const isMeant = isHeld || performance.now() < until;
+      if (isMeant) shown = undefined;
+      if (isSettling()) return;
       if (following && !isMeant) {
         if (distance() > 1) toEnd();
       } else set(distance() < near);
@@ -63,7 +78,8 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   );
   const sizes = new ResizeObserver(() => {
     height = list.clientHeight;
-    if (following) toEnd();
+    if (isSettling()) toShown();
+    else if (following) toEnd();
   });
   sizes.observe(list);
   sizes.observe(content);
@@ -83,21 +99,33 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
       return { isFollowing: following, ...(row && { message: row.dataset['message']!, offset: below(row) }) };
     },
     restore({ isFollowing = true, message, offset = 0 } = { isFollowing: true }) {
-      const row = [...content.children].find((each) => (each as HTMLElement).dataset['message'] === message);
-      set(isFollowing || !row);
-      if (following) toEnd();
-      else list.scrollTop += below(row!) - offset;
+      shown = undefined;
+      const rows = [...content.children] as HTMLElement[];
+      const row = isFollowing ? undefined : rows.find(({ dataset }) => dataset['message'] === message);
+      if (row) show(row, () => offset);
+      else {
+        set(true);
+        toEnd();
+      }
     },
     latest() {
+      shown = undefined;
       set(true);
       toEnd();
     },
     reveal(element, at) {
-      list.scrollTop += below(element) - at * (list.clientHeight - element.offsetHeight);
-      set(distance() < 1);
+      show(element, () => at * (list.clientHeight - element.offsetHeight));
     },
-    leave: () => set(false),
+    leave() {
+      shown = undefined;
+      set(false);
+    },
     during(work) {
+      if (isSettling()) {
+        work();
+        if (isSettling()) toShown();
+        return;
+      }
       if (following) {
         work();
         toEnd();

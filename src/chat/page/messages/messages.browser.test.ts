@@ -96,7 +96,7 @@ test('whoever reads above stays there, and whoever is at the end follows', async
 
 test('earlier messages come above, and stay with the next ones', async () => {
   await open(120);
-  expect((await texts())[0]).toBe('71');
+  await expect.poll(async () => (await texts())[0]).toBe('71');
   await page.locator('.bc-list').hover();
   await page.mouse.wheel(0, -9999);
   await page.getByText('Load earlier messages').click();
@@ -146,7 +146,7 @@ test('a thread opens below its message', async () => {
   await page.keyboard.press('Enter');
   await expect.poll(() => page.locator('.bc-thread .bc-text').allTextContents()).toEqual(['Thinner?', 'Thinner.']);
   await page.keyboard.press('Escape');
-  expect(await order()).toEqual(['bc-day', 'bc-message', 'bc-message']);
+  await expect.poll(order).toEqual(['bc-day', 'bc-message', 'bc-message']);
   await page.getByText('2 replies →').waitFor();
 });
 
@@ -172,6 +172,37 @@ test('a message of long ago is found', async () => {
   expect((await row.boundingBox())!.y).toBeGreaterThan(150);
 });
 
+test('a message that was looked for stays in view while the others get their height', async () => {
+  await open();
+  const id = await page.evaluate(async () => {
+    panel.closeBoardChat(true);
+    const { id } = core.say('Ilse', 'Here');
+    for (let i = 0; i < 6; i++) core.say('Ilse', 'and\nso\non\n'.repeat(6));
+    return id;
+  });
+  expect(await page.evaluate((messageId) => jump.showMessage({ messageId }), id)).toBe(true);
+  await page.waitForTimeout(500);
+  const [row, list] = await Promise.all(
+    ['.bc-message.found', '.bc-list'].map((part) => page.locator(part).first().boundingBox()),
+  );
+  expect(row!.y).toBeGreaterThanOrEqual(list!.y);
+  expect(row!.y).toBeLessThan(list!.y + list!.height);
+  // Also after another conversation.
+  await page.evaluate(async () => {
+    panel.setChatBoard({ id: 'another', name: 'Another' });
+    panel.openPanel({ isInstant: true });
+    panel.setChatBoard({ id: core.boardPlace.id, name: 'Salt & Clay' });
+    panel.openPanel({ isInstant: true });
+  });
+  await page.waitForTimeout(500);
+  const place = await page.locator('.bc-text', { hasText: 'Here' }).boundingBox();
+  expect(Math.abs(place!.y - row!.y)).toBeLessThan(60);
+  // Whoever goes on from there stays where he went.
+  await page.mouse.move(row!.x + 50, row!.y + 10);
+  await page.mouse.wheel(0, 5000);
+  await expect.poll(fromEnd).toBeLessThan(2);
+});
+
 test('nothing of one account is left for the next one', async () => {
   await say('For Noor alone');
   await composer.click();
@@ -179,7 +210,7 @@ test('nothing of one account is left for the next one', async () => {
   const inbox = (me: string) =>
     page.evaluate((me) => core.tell('onDirectInbox', { me, conversations: [], online: [] }), me);
   await inbox('Noor');
-  expect(await texts()).toEqual(['For Noor alone']);
+  await expect.poll(texts).toEqual(['For Noor alone']);
   await page.evaluate(() => core.waiting.add('list'));
   await inbox('Ilse');
   await expect.poll(texts).toEqual([]);
