@@ -87,9 +87,10 @@ function video(file: Attachment): HTMLElement {
     else player.pause();
   });
 
-  const begin = async (): Promise<void> => {
+  const begin = async (isAgain = false): Promise<void> => {
     try {
-      const address = file.videoPreview ?? (await ask('video', { id: file.id }));
+      // The address on this computer is good for an hour.
+      const address = (!isAgain && file.videoPreview) || (await ask('video', { id: file.id }));
       if (player.isConnected) player.src = loadable(address);
     } catch (error) {
       player.ariaLabel = `Video unavailable: ${sentence(error)}`;
@@ -104,7 +105,7 @@ function video(file: Attachment): HTMLElement {
       retry.remove();
       player.ariaLabel = 'Video attachment';
       player.removeAttribute('src');
-      void begin();
+      void begin(true);
     });
     frame.append(retry);
   };
