@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { upload } from '../composer/uploads.ts';
 import { ask, runInChat, showStatus } from '../state.ts';
-import { refresh } from './loaded.ts';
+import { refresh, revise } from './loaded.ts';
 import type { MessageRow } from './message.ts';
 import { deleteMessage } from './own-changes.ts';
 
@@ -30,7 +30,10 @@ export function editMessage(row: MessageRow): void {
     if (save.disabled) return;
     save.disabled = true;
     try {
-      if (field.value !== text) await ask('edit', { id, text: field.value });
+      if (field.value !== text) {
+        await ask('edit', { id, text: field.value });
+        revise({ ...row.message, text: field.value, editedAt: Date.now() });
+      }
       close();
       await refresh();
     } catch (error) {
@@ -59,9 +62,9 @@ export function editMessage(row: MessageRow): void {
   form.scrollIntoView({ block: 'nearest' });
 }
 
-/** Asks first, at the foot of the messages; one question at a time. */
+/** Asks first, at the foot of the messages; one question at a time, about the message that was chosen last. */
 export function askToDelete({ message }: MessageRow, parent: HTMLElement): void {
-  if (parent.querySelector('.bc-confirm')) return;
+  closeQuestion(parent);
   const keep = make('button', { type: 'button', className: 'small' }, 'Keep');
   const remove = make('button', { type: 'button', className: 'small danger' }, 'Delete');
   const question = make(
@@ -87,3 +90,5 @@ export function askToDelete({ message }: MessageRow, parent: HTMLElement): void 
   parent.append(question);
   keep.focus({ focusVisible: true });
 }
+
+export const closeQuestion = (parent: HTMLElement): void => parent.querySelector('.bc-confirm')?.remove();

@@ -10,6 +10,7 @@ import { arrived, forgetSent, outgoingChanged, outgoingIn, sent } from '../compo
 import { inboxChanged } from '../inbox.ts';
 import { context, contextChanged, isOpen, stateChanged, threadId } from '../state.ts';
 import { installActions } from './actions.ts';
+import { closeQuestion } from './edit.ts';
 import type { ListPlace } from './follow.ts';
 import { messageList } from './list.ts';
 import {
@@ -125,6 +126,7 @@ export function messageFeed(): Feed {
   /** A conversation is shown anew, where the user left it. */
   const begin = (): void => {
     shownThread = undefined;
+    closeQuestion(element);
     list.begin();
     draw();
     const place = context && places.get(context.id);

@@ -163,6 +163,17 @@ test('what is refused is taken back, and says so', async () => {
   await expect.poll(texts).toEqual(['Message deleted']);
 });
 
+test('the message that was chosen last is deleted', async () => {
+  await say('stays', 'Noor');
+  await say('goes', 'Noor');
+  for (const text of ['stays', 'goes']) {
+    await page.getByText(text, { exact: true }).hover();
+    await page.getByTitle('Delete message').click();
+  }
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect.poll(texts).toEqual(['stays', 'Message deleted']);
+});
+
 test('a message of long ago is found', async () => {
   await open(180);
   const id = await page.evaluate(() => core.say('Ilse', 'x') && `m${Number(core.say('Ilse', 'y').id.slice(1)) - 150}`);
