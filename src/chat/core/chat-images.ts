@@ -4,21 +4,27 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sharp } from '../../media/core/decoder.ts';
+import { pictureSides } from '../../media/picture-sides.ts';
 import { pictureType } from '../../media/picture-type.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import { isPictureName } from '../naming.ts';
 
 const largest = 20 * 1024 * 1024;
 /** Of a message's picture, and of one that is being attached. */
-const [shown, attached] = [
+export const [shown, attached] = [
   { width: 640, height: 480 },
   { width: 320, height: 240 },
 ];
 
+/** Of pictures that pages get as they are: a few bytes can say that they are gigabytes of pixels. */
+const mostPixels = { shown: 50_000_000, large: 120_000_000 };
+const whole = ['image/gif', 'image/avif', 'image/bmp'];
+const nothing = { width: 0, height: 0, hasAlpha: false };
+
 /** The picture that an attachment holds: as it is, or fitting into a message. */
 export async function preview(answer: Response, isLarge: boolean): Promise<string> {
   const bytes = await readWithin(answer.body, largest, 'Image too large for inline preview.');
-  const address = await addressOf(bytes, isLarge ? undefined : shown);
+  const address = await pictureAddress(bytes, isLarge ? undefined : shown);
   if (!address) throw new Error('Image preview unavailable.');
   return address;
 }
@@ -28,7 +34,7 @@ export async function localPreview(file: string): Promise<string | undefined> {
   if (!isPictureName(file)) return undefined;
   try {
     if ((await stat(file)).size > largest) return undefined;
-    return await addressOf(await readFile(file), attached);
+    return await pictureAddress(await readFile(file), attached);
   } catch {
     return undefined;
   }
@@ -66,18 +72,35 @@ export async function readWithin(body: unknown, most: number, refusal: string): 
  * Undefined for what no browser shows. Pictures that move, and those that the decoder doesn't know, stay as they are,
  * and so does everything that is wanted whole.
  */
-async function addressOf(bytes: Buffer, fit?: { width: number; height: number }): Promise<string | undefined> {
+export async function pictureAddress(
+  bytes: Buffer,
+  fit?: { width: number; height: number },
+): Promise<string | undefined> {
   const type = pictureType(bytes) ?? otherType(bytes);
   if (!type) return undefined;
-  const whole = `data:${type};base64,${bytes.toString('base64')}`;
-  if (['image/gif', 'image/avif', 'image/bmp'].includes(type)) return whole;
   const picture = sharp(bytes);
-  const { width, height, hasAlpha } = await picture.metadata().catch(() => ({ width: 0, height: 0, hasAlpha: false }));
-  if (!width) return undefined;
-  if (!fit || (width <= fit.width && height <= fit.height)) return whole;
+  const { width, height, hasAlpha } = sidesOf(type, bytes) ?? (await picture.metadata().catch(() => nothing));
+  const isWhole = !fit || whole.includes(type) || (width <= fit.width && height <= fit.height);
+  // The decoder may not know those that move.
+  if (type !== 'image/avif' && !width) return undefined;
+  if (isWhole && width * height > (fit ? mostPixels.shown : mostPixels.large)) return undefined;
+  if (isWhole) return `data:${type};base64,${bytes.toString('base64')}`;
   const small = picture.autoOrient().resize({ ...fit, fit: 'inside' });
   const still = await (hasAlpha ? small.png() : small.jpeg({ quality: 88 })).toBuffer();
   return `data:image/${hasAlpha ? 'png' : 'jpeg'};base64,${still.toString('base64')}`;
+}
+
+/** The decoder believes what a GIF says of itself, and reads no BMP. */
+function sidesOf(type: string, bytes: Buffer): typeof nothing | undefined {
+  if (type === 'image/gif') {
+    const { w, h } = pictureSides(bytes) ?? { w: 0, h: 0 };
+    return { ...nothing, width: w, height: h };
+  }
+  if (type !== 'image/bmp') return undefined;
+  // One that stands on its head has a negative height.
+  return bytes.length < 26
+    ? nothing
+    : { ...nothing, width: Math.abs(bytes.readInt32LE(18)), height: Math.abs(bytes.readInt32LE(22)) };
 }
 
 function otherType(bytes: Buffer): 'image/avif' | 'image/bmp' | undefined {

@@ -9,6 +9,7 @@ import {
   type Server,
 } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { soon } from '../../../tests/soon.ts';
 import type { LinkPreview } from '../link-preview.ts';
@@ -89,13 +90,16 @@ test('follows three redirects, and reads no more than it may', async () => {
   await expect(readPublic('https://site.example/0', {}, names)).rejects.toThrow('Preview too large.');
 });
 
-const pages: Record<string, [type: string, text: string]> = {
+const chair = await sharp({ create: { width: 8, height: 6, channels: 3, background: '#8a5a2b' } })
+  .png()
+  .toBuffer();
+const pages: Record<string, [type: string, content: string | Buffer]> = {
   'https://site.example/chairs': [
     'text/html',
     `<title>x</title><meta property=og:title content="Chairs &amp; more"><meta name='description' content='All of them.'>
      <meta property="og:image" content="/chair.png"><meta property="og:site_name" content="Northlight">`,
   ],
-  'https://site.example/chair.png': ['image/png', 'png'],
+  'https://site.example/chair.png': ['image/png', chair],
   'https://site.example/list.pdf': ['application/pdf', '…'],
   'https://www.youtube.com/oembed?format=json&url=https%3A%2F%2Fwww.youtube.com%2Fwatch%3Fv%3Dabcdefghijk': [
     'application/json',
@@ -103,9 +107,9 @@ const pages: Record<string, [type: string, text: string]> = {
   ],
 };
 const read: Read = async (url) => {
-  const [type, text] = pages[publicURL(url).href] ?? [];
+  const [type, content = ''] = pages[publicURL(url).href] ?? [];
   if (!type) throw new Error('Preview unavailable.');
-  return { url: new URL(url), type, charset: '', bytes: Buffer.from(text!), size: text!.length };
+  return { url: new URL(url), type, charset: '', bytes: Buffer.from(content as string), size: content.length };
 };
 const record = (url: string) =>
   preview(url, new AbortController().signal, { remote: () => 'vqchat://token/video' }, read);
@@ -113,7 +117,7 @@ const record = (url: string) =>
 test('fills a card with what there is', async () => {
   expect(await record('https://site.example/chairs')).toEqual({
     ...{ url: 'https://site.example/chairs', kind: 'link', provider: 'Northlight', title: 'Chairs & more' },
-    ...{ description: 'All of them.', thumbnail: 'data:image/png;base64,cG5n', available: true },
+    ...{ description: 'All of them.', thumbnail: `data:image/png;base64,${chair.toString('base64')}`, available: true },
   });
   expect(await record('https://site.example/list.pdf')).toMatchObject({ title: 'list.pdf', available: false });
   expect(await record('https://site.example/gone')).toMatchObject({ title: 'gone', available: false });

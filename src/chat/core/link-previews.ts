@@ -6,6 +6,7 @@ import { fields, isText, readJson } from '../../model/reading.ts';
 import { classify } from '../link-kinds.ts';
 import { metadata } from '../link-metadata.ts';
 import type { LinkPreview } from '../link-preview.ts';
+import { pictureAddress, shown } from './chat-images.ts';
 import type { ChatVideo } from './chat-video.ts';
 import { type Found, publicURL, readPublic, type Wish } from './public-fetch.ts';
 
@@ -59,8 +60,9 @@ export async function preview(
     }
     if (thumbnail) {
       const { type, bytes } = await read(thumbnail, { signal, limit: largestThumbnail });
-      if (picture.test(type)) {
-        record.thumbnail = `data:${type};base64,${bytes.toString('base64')}`;
+      const address = picture.test(type) && (await pictureAddress(bytes, shown));
+      if (address) {
+        record.thumbnail = address;
         record.available = true;
       }
     }
