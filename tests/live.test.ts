@@ -98,20 +98,25 @@ test('pictures come along, once, and are there the next day', async () => {
   const profile = join(folder, 'ilse');
   const [mara, ilse] = [await open(0, id), await open(1, id, profile)];
   const path = `/api/boards/${id}/canvas/assets/*`;
-  await service.diagnose('rules', { method: 'GET', path, effect: { status: 503 } });
+  await service.diagnose('rules', { method: 'GET', path, count: 2, effect: { status: 503 } });
   mara.answerDialog([picture]);
   await mara.page.keyboard.press('Control+i');
-  await ilse.page.getByRole('button', { name: 'Retry download' }).click();
+  const retry = ilse.page.getByRole('button', { name: 'Retry download' });
+  const downloads = async () => (await service.requests()).filter(({ path }) => /canvas\/assets\/./.test(path)).length;
+  await retry.click();
+  await expect.poll(downloads).toBe(2);
+  await retry.waitFor();
+  // Once the service is back, nobody has to ask for each.
+  await service.diagnose('streams', { place: `board:${id}` });
   const shown = (app: App) =>
     app.page.evaluate(() => document.querySelector<HTMLImageElement>('.reference img')?.naturalWidth);
   await expect.poll(() => shown(ilse)).toBe(300);
-  const downloads = async () => (await service.requests()).filter(({ path }) => /canvas\/assets\/./.test(path)).length;
-  expect(await downloads()).toBe(2);
+  expect(await downloads()).toBe(3);
   await ilse.stop();
   apps.splice(apps.indexOf(ilse), 1);
   const again = await open(1, id, profile);
   await expect.poll(() => shown(again)).toBe(300);
-  expect(await downloads()).toBe(2);
+  expect(await downloads()).toBe(3);
 });
 
 test('without the service work goes on, also after a crash, and arrives later', async () => {

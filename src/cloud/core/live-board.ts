@@ -425,7 +425,10 @@ export class LiveBoard {
           this.#options.api,
           { board: this.id },
           ({ type, revision, since, changes }) => {
-            if (type === 'connected') this.refresh();
+            if (type === 'connected') {
+              this.refresh();
+              this.media.resume();
+            }
             if (type !== 'canvas') return;
             if (isList(changes)) this.#hearChanges(Number(revision), Number(since), changes as readonly Change[]);
             // Without a revision something else is new, such as what the member may do here.

@@ -21,6 +21,8 @@ type Entry = {
   error?: string;
   /** Somebody is still sending it to the service. */
   isArriving?: boolean;
+  /** Its download has failed, and may succeed another time. */
+  isCutOff?: boolean;
   readonly end: AbortController;
 };
 
@@ -141,6 +143,12 @@ export class LiveMedia {
     this.start();
   }
 
+  /** Fetches again what could not be fetched before: the service can be reached now. */
+  resume(): void {
+    for (const entry of this.#entries.values()) if (entry.isCutOff) this.#set(entry, 'queued');
+    this.start();
+  }
+
   /** Fetches a medium again whose file has gone from here. Answers whether it is back. */
   async restore(id: string): Promise<boolean> {
     const entry = this.#entries.get(id);
@@ -193,7 +201,11 @@ export class LiveMedia {
       if (isCurrent()) this.#set(entry, 'ready');
     } catch (error) {
       console.error(error);
-      if (isCurrent()) this.#set(entry, 'failed', 'Could not download this file. Check your connection and retry.');
+      if (!isCurrent()) return;
+      const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+      const advice = isFull ? 'The disk is full. Free some space and retry.' : 'Check your connection and retry.';
+      this.#set(entry, 'failed', `Could not download this file. ${advice}`);
+      entry.isCutOff = true;
     } finally {
       this.#downloads--;
       this.start();
@@ -202,6 +214,7 @@ export class LiveMedia {
 
   #set(entry: Entry, state: Entry['state'], error?: string): void {
     entry.state = state;
+    delete entry.isCutOff;
     if (error) entry.error = error;
     else delete entry.error;
     this.#options.tell([asset(entry)]);
