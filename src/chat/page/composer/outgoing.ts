@@ -2,6 +2,7 @@
 // keeps all its words, and goes again under the same id, so that it arrives once.
 
 import { announcement } from '../../../page/announcement.ts';
+import { sentence } from '../../../shell/bridge.ts';
 import { composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
 import { longestText, type Message, mostFiles } from '../../messages.ts';
@@ -15,6 +16,8 @@ export type LocalMessage = Message & {
   readonly mentions: readonly string[];
   readonly inFlight: boolean;
   readonly failed: boolean;
+  /** Why it failed the last time. */
+  readonly reason?: string;
   /** The service has it; the list will have it when it has been read again. */
   readonly isSent: boolean;
 };
@@ -109,6 +112,6 @@ export async function deliver({ id }: Pick<Message, 'id'>): Promise<void> {
     if (context?.id === place.id) refreshWanted.tell();
   } catch (error) {
     console.error(error);
-    mark({ inFlight: false, failed: true });
+    mark({ inFlight: false, failed: true, reason: sentence(error) });
   }
 }

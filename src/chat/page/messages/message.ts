@@ -21,7 +21,7 @@ import { openThread } from './loaded.ts';
 import { type ReactionRow, reactionRow } from './reaction-row.ts';
 
 /** A message, or one that is still on its way. */
-export type Shown = Message & { readonly localOnly?: boolean; readonly failed?: boolean };
+export type Shown = Message & { readonly localOnly?: boolean; readonly failed?: boolean; readonly reason?: string };
 export type MessageRow = {
   readonly element: HTMLElement;
   /** What it shows. */
@@ -129,10 +129,10 @@ function changes(): (part: string, ...values: readonly unknown[]) => boolean {
 }
 
 function footOf(row: MessageRow): HTMLElement | undefined {
-  const { localOnly, failed, parentId, replies } = row.message;
+  const { localOnly, failed, reason = '', parentId, replies } = row.message;
   if (localOnly) {
     if (!failed) return undefined;
-    const retry = make('button', { type: 'button', className: 'bc-unsent small' }, 'Not sent - Retry');
+    const retry = make('button', { type: 'button', className: 'bc-unsent small', title: reason }, 'Not sent - Retry');
     retry.addEventListener('click', () => void deliver(row.message));
     return retry;
   }
