@@ -90,7 +90,7 @@ export function installBoardChat(): void {
   });
   document.addEventListener('controls-reveal', (event) => {
     if ((event as CustomEvent<boolean>).detail) {
-      if (!isOpen()) void prepare().then((isReady) => isReady && openPanel());
+      if (!isOpen()) void prepare().then((isReady) => isReady && openPanel({ isBeside: true }));
     } else if (!panelElement()?.classList.contains('panel-pinned')) closeBoardChat();
   });
   readInbox().catch(() => {});

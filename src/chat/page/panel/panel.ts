@@ -36,6 +36,8 @@ export type Opening = {
   readonly isHover?: boolean;
   /** Without sliding in. */
   readonly isInstant?: boolean;
+  /** The user goes on with the board: its keys must not be taken for words. */
+  readonly isBeside?: boolean;
   /** Somebody wants to write there. */
   readonly conversation?: ChatContext;
 };
@@ -159,7 +161,7 @@ function noConversation(): HTMLElement {
   return make('div', { className: 'bc-none' }, make('p', {}, text), boards);
 }
 
-export function openPanel({ isHover = false, isInstant = false }: Opening = {}): void {
+export function openPanel({ isHover = false, isInstant = false, isBeside = false }: Opening = {}): void {
   // There is one chat: what is written in a second one would be lost when the first comes back.
   if (isElsewhere({ isHover: true })) return;
   if (!panel) {
@@ -179,7 +181,7 @@ export function openPanel({ isHover = false, isInstant = false }: Opening = {}):
   if (!context) showStatus('Local scenes do not have team chat.');
   feed.opened();
   // Whoever opens the chat is about to write.
-  if (!isHover && !isInstant) composer.focus();
+  if (!isHover && !isInstant && !isBeside) composer.focus();
   void refresh();
 }
 
