@@ -7,6 +7,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import WebSocket from 'ws';
 import type { Change } from '../../model/changes.ts';
 import { item } from '../../model/small-scene.ts';
+import { Store as Database } from '../../service/store.ts';
 import type { HostMessage, Member } from '../wire.ts';
 import { start } from './server.ts';
 import { hash, Store } from './store.ts';
@@ -188,6 +189,22 @@ test('who is hostile changes nothing for the others', async () => {
   await expect.poll(() => ilse.socket.readyState).toBe(WebSocket.CLOSED);
   expect(mara.socket.readyState).toBe(WebSocket.OPEN);
   expect(mara.of('error')).toEqual([]);
+});
+
+test('edits don’t fill the disk of whoever hosts', () => {
+  const directory = mkdtempSync(join(folder, 'log-'));
+  const small = new Store(directory, Date.now, 10_000);
+  const member = small.authenticate(small.create('Chairs', 'Mara').token);
+  for (let at = 0; at < 100; at++)
+    small.edit(member, [{ collection: 'items', id: 'gone', set: { name: 'x'.repeat(1000) } }]);
+  small.close();
+  const database = new Database(join(directory, 'boards.sqlite'));
+  const log = database.get<{ last: number; size: number }>(
+    'SELECT max(revision) AS last, sum(length(changes)) AS size FROM events',
+  )!;
+  database.close();
+  expect(log.last).toBe(100);
+  expect(log.size).toBeLessThan(13_000);
 });
 
 test('only whoever can read the folder hosts boards here, and stops it', async () => {

@@ -43,6 +43,8 @@ const tables = [
 
 const day = 86_400_000;
 const mostBytes = 2 ** 31;
+/** Of a board's log, in bytes. Media have a limit, so edits can't be the way to fill the disk of whoever hosts. */
+const longestLog = 2 ** 28;
 
 type MediumRow = HostedMedium & { board: string; hash: string; created: number };
 type Held = { readonly revision: number; readonly scene: Shared };
@@ -57,11 +59,15 @@ export class Store {
   readonly #database: Database;
   readonly #blobs: string;
   readonly #now: () => number;
+  readonly #longestLog: number;
+  /** What edits have added to the logs since one was last cut. */
+  #logged = 0;
   /** The board that was worked on last. Reading it is what costs. */
   #last: (Held & { readonly id: string }) | undefined;
 
-  constructor(directory: string, now: () => number = Date.now) {
+  constructor(directory: string, now: () => number = Date.now, log = longestLog) {
     this.#now = now;
+    this.#longestLog = log;
     this.#blobs = join(directory, 'blobs');
     mkdirSync(this.#blobs, { recursive: true });
     // What was being written when the host was killed.
@@ -131,15 +137,15 @@ export class Store {
     if (!scene.items.every(({ type, assetId }) => type === 'note' || held.has(assetId)))
       throw new Error('Upload this reference before adding it to the board.');
     const next = { revision: before.revision + 1, scene };
+    const edit = JSON.stringify(changes);
     this.#database.write(() => {
       this.#database.run(
         'UPDATE boards SET scene = ?, revision = ? WHERE id = ?',
         ...[JSON.stringify(scene), next.revision, id],
       );
-      this.#database.run(
-        'INSERT INTO events VALUES (?, ?, ?, ?, ?)',
-        ...[id, next.revision, actor, this.#now(), JSON.stringify(changes)],
-      );
+      this.#database.run('INSERT INTO events VALUES (?, ?, ?, ?, ?)', ...[id, next.revision, actor, this.#now(), edit]);
+      this.#logged += edit.length;
+      if (this.#logged > this.#longestLog / 4) this.#cutLog(id);
     });
     this.#last = { id, ...next };
     return next;
@@ -217,6 +223,19 @@ export class Store {
       ...[randomUUID(), board, name, role, hash(secret)],
     );
     return secret;
+  }
+
+  /** The oldest edits go. */
+  #cutLog(board: string): void {
+    this.#logged = 0;
+    this.#database.run(
+      `DELETE FROM events WHERE board = @board AND revision <=
+         (SELECT max(revision) FROM
+           (SELECT revision, sum(octet_length(changes)) OVER (ORDER BY revision DESC) AS size
+            FROM events WHERE board = @board)
+          WHERE size > @longest)`,
+      { board, longest: this.#longestLog },
+    );
   }
 
   #read(id: string): Held {
