@@ -20,6 +20,7 @@ import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../../canvas/strokes.ts';
 import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { members } from '../../../model/layout.ts';
 import type { Annotation, Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
@@ -33,8 +34,11 @@ export function installTasks(): void {
   byId('board-tasks').hidden = false;
   command('board-tasks', () => openBoardTask());
   command('context-mention', () => {
-    const [item] = selectedItems();
-    const [group] = selectionGroups();
+    const groups = selectionGroups();
+    const [group] = groups;
+    // What is in a group was selected with it: the task is about the group.
+    const held = new Set(groups.flatMap(({ id }) => members(scene, id)));
+    const item = selectedItems().find((each) => !held.has(each));
     menusClose.tell();
     if (item) openBoardTask({ id: item.id, kind: 'item', name: item.name || item.text || '' });
     else if (group) openBoardTask({ id: group.id, kind: 'group', name: group.name });
