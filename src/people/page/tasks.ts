@@ -7,6 +7,8 @@ import { uid } from '../../page/ids.ts';
 import { labelled, selectOf } from '../../page/inputs.ts';
 import { type NewTask, priorities, type TargetKind, type Task, type TaskKind } from '../task.ts';
 import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
+import { decorateMentions } from './mention-buttons.ts';
+import { openProfile } from './profile.ts';
 
 export type TaskTarget = { id: string; kind: TargetKind; name: string };
 export type TaskPanel = {
@@ -80,7 +82,9 @@ export function taskPanel(panel: TaskPanel): void {
         form.querySelector('input')?.focus();
       }
       const shown = tasks.filter(({ target_id }) => !target || target_id === target.id);
-      if (shown.length) dialog.append(make('div', { className: 'people-list' }, ...shown.map(entry)));
+      const list = make('div', { className: 'people-list' }, ...shown.map(entry));
+      decorateMentions(list, members, (id) => openProfile(id, { id: boardId }));
+      if (shown.length) dialog.append(list);
       else if (!target)
         dialog.append(make('p', {}, 'Select a board item, then use @ to mention someone or assign a task.'));
       dialog.querySelector('.is-focus')?.scrollIntoView({ block: 'center' });
