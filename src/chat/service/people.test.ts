@@ -32,6 +32,14 @@ test('nobody speaks for the page of somebody else, or fills the board with pages
   expect(people).toHaveLength(11);
 });
 
+test('nobody leads others off the board', async () => {
+  const far = { x: 1e308, y: -1e308 };
+  const body = { sessionId: 'far', cursor: far, view: { ...far, z: 0 }, selection: [] };
+  const { people } = await ask(ilse, peopleRoutes.presence, { board, body });
+  const end = { x: 100_000_000, y: -100_000_000 };
+  expect(people.at(-1)).toMatchObject({ cursor: end, view: { ...end, z: 0.01 } });
+});
+
 test('nobody has all others read everybody’s pictures without an end', async () => {
   const heard = vi.fn();
   void hear(ilse, { board }, heard, new AbortController().signal).catch(() => {});

@@ -5,6 +5,8 @@ import { profileOf } from '../../cloud/service/accounts.ts';
 import { viewer } from '../../cloud/service/guards.ts';
 import { everybodyOn } from '../../cloud/service/members.ts';
 import { isList, isText } from '../../model/reading.ts';
+import type { Point } from '../../model/scene.ts';
+import { clamp, within } from '../../model/within.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
@@ -57,11 +59,12 @@ function readReport({ sessionId, cursor, view, selection }: { [Field in keyof Re
     isList(selection) &&
     selection.every((id) => isText(id, 100));
   if (!isValid) throw new Refusal(400, 'Invalid presence.');
-  const { x, y, z } = view as Report['view'];
+  // Others go where somebody looks: from beyond the end of all numbers they would never come back.
+  const onBoard = ({ x, y }: Point): Point => ({ x: within.position(x), y: within.position(y) });
   return {
     sessionId,
-    cursor: cursor ? { x: (cursor as Report['view']).x, y: (cursor as Report['view']).y } : null,
-    view: { x, y, z },
+    cursor: cursor ? onBoard(cursor as Point) : null,
+    view: { ...onBoard(view as Point), z: clamp((view as Report['view']).z, 0.01, 100) },
     selection: (selection as string[]).slice(0, longestSelection),
   };
 }
