@@ -2,7 +2,7 @@
 
 import { make } from '../../../page/elements.ts';
 import { createTable } from '../state/tables.ts';
-import { button, cancelButton, openDialog } from './dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from './dialog.ts';
 
 let open: HTMLDialogElement | undefined;
 
@@ -30,11 +30,7 @@ export function createTableDialog(): void {
     },
     { className: 'primary' },
   );
-  name.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    submit.click();
-  });
+  confirmByEnter(name, submit);
   const field = make('label', {}, make('span', {}, 'Name your table'), name);
   const dialog = openDialog('Create table', field, error, make('footer', {}, cancelButton(), submit));
   dialog.classList.add('project-create-table');

@@ -27,6 +27,15 @@ export function button(
   return made;
 }
 
+/** Enter in this field presses the button. */
+export function confirmByEnter(field: HTMLInputElement, submit: HTMLButtonElement): void {
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    submit.click();
+  });
+}
+
 export const cancelButton = (label = 'Cancel'): HTMLButtonElement =>
   make('button', { type: 'button', value: 'cancel' }, label);
 

@@ -7,7 +7,7 @@ import type { CatalogEntry } from '../../changes/catalog.ts';
 import { copyTable } from '../../table.ts';
 import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/tables.ts';
 import { createTableDialog } from './create-table.ts';
-import { button, cancelButton, openDialog } from './dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from './dialog.ts';
 import type { Block } from './order.ts';
 
 const dragged = 'application/x-quillfen-table';
@@ -98,11 +98,7 @@ async function tableOptions(id: string): Promise<void> {
     },
     { disabled: locked, className: 'primary' },
   );
-  field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    rename.click();
-  });
+  confirmByEnter(field, rename);
   const move = (label: string, to: number): HTMLElement =>
     button(
       label,

@@ -9,7 +9,7 @@ import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
 import { shown } from '../state/records.ts';
 import { range, selectCell } from '../state/selection.ts';
-import { isStale, save, table } from '../state/tables.ts';
+import { check, isStale, save, table } from '../state/tables.ts';
 import { entryOf, type FieldKind, fieldKinds, kindOf, type Preset, presets } from './field-types.ts';
 import { optionSettings } from './options.ts';
 import { relationSettings } from './relation-settings.ts';
@@ -90,6 +90,7 @@ export function openFieldEditor(
     try {
       made = read();
       changed = field ? withField(table(), made) : withNewField(table(), made, at);
+      await check(changed);
     } catch (fault) {
       error.textContent = sentence(fault);
       if (fault instanceof FieldFault) {

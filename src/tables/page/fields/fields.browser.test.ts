@@ -64,6 +64,9 @@ test('what a type needs is asked for before the field is made', async () => {
   await page.keyboard.type('Slate');
   await page.keyboard.press('Enter');
   expect(await refusal()).toBe('Enter a formula first.');
+  await dialog.getByLabel('Formula: {Column name').fill('{Tries} * 2');
+  await page.keyboard.press('Enter');
+  await expect.poll(refusal).toContain('Unknown or ambiguous field {Tries}.');
   await dialog.getByLabel('Column type').click();
   await page.keyboard.type('progress');
   await page.keyboard.press('Enter');

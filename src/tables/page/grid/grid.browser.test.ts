@@ -70,6 +70,9 @@ test('a range is filled, emptied, copied and pasted, calculated cells left alone
   await keys('Shift+ArrowLeft', 'Delete');
   await tables.saved();
   expect(await column('Takes')).toEqual([8, undefined, 8]);
+  await tables.cell('r2', 'Code').click();
+  await keys('7');
+  expect(await page.textContent('#toast')).toBe('Code is filled in by itself.');
   const paste = (text: string) =>
     page.evaluate((text) => {
       const clipboardData = new DataTransfer();

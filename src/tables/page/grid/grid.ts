@@ -3,12 +3,13 @@
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { type Row as Line, rowList } from '../../../page/row-list.ts';
+import { toast } from '../../../page/toast.ts';
 import { type GridLine, gridLines } from '../../views/grid-lines.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { editedName } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, range } from '../state/selection.ts';
-import { isCellLocked, table } from '../state/tables.ts';
+import { isCellLocked, lockReason, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
@@ -133,7 +134,8 @@ export function gridView(): TableView {
     drawLines();
   };
 
-  const edit = (typed?: string, at = range?.end): void => {
+  /** Whoever `asks` for it by a key or a double-click is told why, if the cell can't be changed. */
+  const edit = (typed?: string, at = range?.end, asks = false): void => {
     const cell = cellOf(at);
     const row = shown().unfolded.find(({ id }) => id === at?.row);
     const column = shown().columns.find(({ id }) => id === at?.column);
@@ -144,6 +146,7 @@ export function gridView(): TableView {
     const kind = cellKinds[field.type];
     const isLocked = isCellLocked(row, field);
     if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column: field, isLocked }, typed);
+    else if (asks) toast(lockReason(field), true);
   };
 
   const draw = (): void => {
@@ -170,7 +173,7 @@ export function gridView(): TableView {
   };
 
   dragRows(element);
-  const stopPointer = selectByPointer(element, (cell) => edit(undefined, cell));
+  const stopPointer = selectByPointer(element, (cell, asks) => edit(undefined, cell, asks));
   element.addEventListener('contextmenu', (event) => {
     const row = (event.target as Element).closest<HTMLElement>('.project-record')?.dataset['row'];
     if (row && !(event.target as Element).closest('input:not([type="checkbox"]), textarea')) openRecordMenu(row, event);
@@ -188,7 +191,10 @@ export function gridView(): TableView {
     key(event) {
       // What was typed before this frame counts already.
       if (lastActive?.end !== range?.end) draw();
-      return gridKey(event, { edit, page: Math.max(1, Math.floor((seen.height - headHeight) / 28) - 1) });
+      return gridKey(event, {
+        edit: (typed) => edit(typed, range?.end, true),
+        page: Math.max(1, Math.floor((seen.height - headHeight) / 28) - 1),
+      });
     },
     copy: copyCells,
     cut: run(cutCells),

@@ -12,7 +12,7 @@ const inside = 16;
 const pace = 60;
 
 /** Answers the way to stop. */
-export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void): () => void {
+export function selectByPointer(grid: HTMLElement, edit: (cell: CellId, asks?: boolean) => void): () => void {
   let pressed: { readonly row: string; readonly column: string; isMoved: boolean; isAdding: boolean } | undefined;
 
   const cellAt = (target: Element | null) => {
@@ -72,7 +72,7 @@ export function selectByPointer(grid: HTMLElement, edit: (cell: CellId) => void)
   grid.addEventListener('pointerdown', press);
   grid.addEventListener('dblclick', ({ target }) => {
     const cell = cellAt(target as Element);
-    if (cell && !takesText(cell.column) && !(target as Element).closest('button, input')) edit(cell);
+    if (cell && !(target as Element).closest('button, input, .project-cell-input')) edit(cell, true);
   });
   document.addEventListener('pointermove', move);
   document.addEventListener('pointerup', release);

@@ -6,7 +6,7 @@ import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { detectSource } from '../../records/shared-links.ts';
 import type { Column, Row } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { providerNames, sourceImport } from './source-import.ts';
@@ -85,11 +85,7 @@ export function editSource(row: Row, field?: Column): void {
     make('footer', {}, button('Upload a file', upload, { className: 'source-upload' }), cancelButton(), submit),
   );
   url.select();
-  url.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    submit.click();
-  });
+  confirmByEnter(url, submit);
 }
 
 function sourceIn(text: string): SharedLink<Provider> | undefined {

@@ -7,7 +7,7 @@ import { moveSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
 import { boardGroups } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
@@ -52,11 +52,7 @@ export function askNewSection(parentId = ''): void {
     },
     { className: 'primary' },
   );
-  name.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    create.click();
-  });
+  confirmByEnter(name, create);
   const leave = closeSettings();
   leave.value = 'cancel';
   const dialog = openDialog(

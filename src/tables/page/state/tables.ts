@@ -41,6 +41,8 @@ export const flushes = openList<() => Promise<unknown>>();
 
 /** The sentence beside the table's name. */
 export let saveStatus = '';
+/** It says why the last change was not even tried. */
+let isRefused = false;
 let isLoading = false;
 let hasFailed = false;
 let isStepping = false;
@@ -74,6 +76,14 @@ export function isCellLocked(row: Row, column: Column): boolean {
   return !canEditAssigned(row, column, state.workPolicy, state.me);
 }
 
+/** Why the user can't change a locked cell. */
+export function lockReason({ type, name }: Column): string {
+  if (isStale()) return 'Please wait for the current change to finish.';
+  if (readonlyTypes.has(type)) return `${name} is filled in by itself.`;
+  if (state?.access === 'assigned') return `You cannot edit ${name} on this record.`;
+  return 'You do not have permission to edit these cells.';
+}
+
 /** Takes what the workspace says, and lets everybody see what is new in it. */
 function take(next: WorkspaceState | undefined): void {
   const last = state;
@@ -89,8 +99,9 @@ function take(next: WorkspaceState | undefined): void {
 
 const isLegacy = ({ catalog, tableId }: WorkspaceState): boolean => !!tableId && catalog.legacy_table_id === tableId;
 
-function setStatus(text: string): void {
+function setStatus(text: string, isRefusal = false): void {
   saveStatus = text;
+  isRefused = isRefusal;
   statusChanged.tell();
 }
 
@@ -120,7 +131,7 @@ export function getWorkspace(): TableWorkspace {
 /** Why `mutate` answered false. With `retained`, the change waits to be sent again. */
 export function notStored(otherwise: string): Error {
   const { error = '', pending = 0 } = workspace?.status ?? {};
-  return Object.assign(new Error(error || otherwise), { retained: pending > 0 });
+  return Object.assign(new Error(error || (isRefused ? saveStatus : otherwise)), { retained: pending > 0 });
 }
 
 const sentenceOf = ({ error, saving }: WorkspaceStatus): string => error || (saving ? 'Saving…' : 'Saved');
@@ -251,13 +262,19 @@ export async function save(changed: Table): Promise<boolean> {
   return stored;
 }
 
+/** Fails with the reason if `save` would refuse this copy: whoever asks first can keep what was typed in view. */
+export const check = (changed: Table): Promise<void> => getWorkspace().check(toStore(changed, table()));
+
+const toStore = (changed: Table, before: Table): StoredTable =>
+  withoutCalculated(explicitPrimaryCells(changed, before)) as StoredTable;
+
 async function store(changed: Table): Promise<boolean> {
   const previous = state!;
   const from = workspace!;
   const mine = ++lastSave;
   const began = epoch;
   const isCurrent = (): boolean => mine === lastSave && began === epoch;
-  const next = withoutCalculated(explicitPrimaryCells(changed, previous.table!)) as StoredTable;
+  const next = toStore(changed, previous.table!);
   take({ ...previous, table: next });
   setStatus('Saving…');
   try {
@@ -278,7 +295,7 @@ async function store(changed: Table): Promise<boolean> {
     if (!isCurrent()) return false;
     if (!from.status.pending) take({ ...previous });
     const { message } = error as Error;
-    setStatus(message);
+    setStatus(message, true);
     toast(message, true);
     return false;
   }

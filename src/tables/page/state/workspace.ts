@@ -260,6 +260,13 @@ export class TableWorkspace {
     });
   }
 
+  /** Fails if the table can't be kept like this, as `replace` does, and changes nothing. */
+  async check(next: StoredTable): Promise<void> {
+    await this.open();
+    const before = await this.#latest(next.id);
+    await assertChange({ changes: new Map([[next.id, next]]), before: new Map([[next.id, before]]) }, this.#context);
+  }
+
   /** Saves several tables in one, as they are; null deletes one. `order` names all tables that there will be. */
   async commit(tables: ReadonlyMap<string, Table | null>, options: SaveOptions = {}): Promise<Saving> {
     const changes = new Map([...tables].map(([id, table]) => [id, table && this.#takeBack(table, id)]));

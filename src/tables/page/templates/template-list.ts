@@ -5,7 +5,7 @@ import { toast } from '../../../page/toast.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { getWorkspace, isLocked, mutate, saveStatus, state, table } from '../state/tables.ts';
@@ -90,11 +90,7 @@ function askForName(): void {
     },
     { className: 'primary' },
   );
-  name.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    save.click();
-  });
+  confirmByEnter(name, save);
   const dialog = openDialog(
     'Save as template',
     labelled('Template name', name),

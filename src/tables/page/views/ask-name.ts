@@ -2,7 +2,7 @@
 
 import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { saveStatus } from '../state/tables.ts';
 
@@ -32,11 +32,7 @@ export function askName({ title, confirm, value = '', limit = 80, save }: Questi
     },
     { className: 'primary' },
   );
-  name.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return;
-    event.preventDefault();
-    submit.click();
-  });
+  confirmByEnter(name, submit);
   const dialog = openDialog(title, labelled('Name', name), error, make('footer', {}, cancelButton(), submit));
   name.select();
 }

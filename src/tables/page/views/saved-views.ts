@@ -6,7 +6,7 @@ import { icon, iconButton } from '../../../page/icons.ts';
 import type { SavedView } from '../../table.ts';
 import { storedViews, viewLimit, visibleViews } from '../../views/saved-views.ts';
 import { effectiveView, normalizedViewConfig } from '../../views/view-config.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
@@ -191,6 +191,7 @@ function askSettings(saved?: SavedView, isCopy = false): void {
     },
     { className: 'primary', disabled: isLocked() || (!!old && isProtected(old)) },
   );
+  confirmByEnter(name, submit);
   const dialog = openDialog(
     old ? 'View settings' : isCopy ? 'Duplicate view' : 'Save view',
     labelled('View name', name),
