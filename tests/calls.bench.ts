@@ -8,7 +8,7 @@ import { setRole } from '../src/cloud/service/members.ts';
 import { limits } from '../src/model/scene.ts';
 import { board as boardOf, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
-import { middle, report } from './measure.ts';
+import { effort, middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
 
 const service = await startTestService();
@@ -35,34 +35,27 @@ for (const { page } of apps) {
 }
 await wait(5000);
 
-/** Milliseconds from one frame to the next while the board is moved and zoomed. */
-async function frames(page: Page): Promise<number[]> {
-  const times = page.evaluate(
-    () =>
-      new Promise<number[]>((done) => {
-        const found: number[] = [];
-        const end = performance.now() + 5000;
-        const look = (now: number): unknown => {
-          found.push(now);
-          return now < end ? requestAnimationFrame(look) : done(found.slice(1).map((time, at) => time - found[at]!));
-        };
-        requestAnimationFrame(look);
-      }),
-  );
+/** The board is moved and zoomed. */
+async function move(page: Page): Promise<void> {
   await page.mouse.move(600, 500);
   for (let turn = 0; turn < 90; turn++) {
     await page.mouse.wheel(20, turn % 30 < 15 ? 60 : -60);
     await wait(40);
   }
-  return times;
 }
+const efforts = async (): Promise<number> => {
+  const { page } = apps[1];
+  const found: number[] = [];
+  for (let round = 0; round < 3; round++) found.push(await effort(page, () => move(page)));
+  return middle(found);
+};
 
 async function join(app: App): Promise<Page> {
   await app.page.evaluate((id) => void board.openCall(id), id);
   return app.window('call');
 }
 
-const alone = await frames(apps[1].page);
+const alone = await efforts();
 
 const first = await join(apps[0]);
 await first.click('#camera:enabled');
@@ -93,10 +86,8 @@ report('From joining a call to the first picture of another member', middle(dela
 const second = await apps[1].window('call');
 await second.click('#camera');
 await wait(2000);
-const beside = await frames(apps[1].page);
-const late = (times: number[]) => times.filter((time) => time > 34).length / times.length;
-report('Late frames on a full board beside a call, more than without', (late(beside) - late(alone)) * 100, 5, ' %');
-report('Median frame on a full board beside a call, over one without', middle(beside) / middle(alone), 1.2);
+// Others may keep the computer busy; what the board itself has to do is its own.
+report('Moving a full board beside a call / without one, processor time', (await efforts()) / alone, 1.1);
 
 for (const app of apps) await app.stop();
 await service.stop();

@@ -14,7 +14,7 @@ import { limits, type Scene } from '../src/model/scene.ts';
 import { board as boardOf, drawing, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
 import { writeFilm } from './film.ts';
-import { middle, report } from './measure.ts';
+import { effort, middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
@@ -102,19 +102,6 @@ async function delay([from, to]: readonly Page[], work: () => Promise<void>): Pr
   const [source, target] = [await watch(from!), await watch(to!)];
   await work();
   return (await target('seen')) - (await source('pressed'));
-}
-
-/** Processor time that the page's main thread needs for some work, in milliseconds. */
-async function effort(page: Page, work: () => Promise<void>): Promise<number> {
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const spent = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
-  };
-  const before = await spent();
-  await work();
-  return (await spent()) - before;
 }
 
 const apps = [await startApp({ member: mara }), await startApp({ member: ilse })] as const;

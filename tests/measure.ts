@@ -1,5 +1,7 @@
 // Measuring, for the programs that `npm run bench` runs.
 
+import type { Page } from 'playwright-core';
+
 /** In milliseconds. What `prepare` does isn't counted. */
 export function median(work: () => unknown, prepare: () => unknown = () => {}, rounds = 31): number {
   const times: number[] = [];
@@ -18,4 +20,17 @@ export const middle = (values: readonly number[]): number => values.toSorted((a,
 export function report(what: string, value: number, most: number, unit = ''): void {
   const verdict = value <= most ? 'ok' : 'TOO SLOW';
   console.log(`${what.padEnd(72)} ${value.toFixed(3).padStart(9)}${unit} (at most ${most}${unit}) ${verdict}`);
+}
+
+/** Processor time that the page's main thread needs for some work, in milliseconds. */
+export async function effort(page: Page, work: () => Promise<void>): Promise<number> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const spent = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  };
+  const before = await spent();
+  await work();
+  return (await spent()) - before;
 }

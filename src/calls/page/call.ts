@@ -7,6 +7,7 @@ import { laterStyle } from '../../page/later.ts';
 import { type BridgeObject, sentence } from '../../shell/bridge.ts';
 import type { callBridge as CallBridge, Connection, Device } from '../bridge.ts';
 import { askCall } from './ask-call.ts';
+import { faultOf } from './fault.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
 import { chooseSource } from './share-dialog.ts';
@@ -30,18 +31,9 @@ const switching = new Set<Device | 'screen'>();
 
 const status = (text: string): void => {
   byId('status').textContent = text;
+  byId('status').classList.toggle('error', !!text && text === fault.text);
 };
-/** What went wrong, for as long as it takes to read it. */
-let fault = '';
-function tellFault(error: unknown): void {
-  console.error(error);
-  fault = sentence(error);
-  status(fault);
-  setTimeout(() => {
-    fault = '';
-    draw();
-  }, 8000);
-}
+const fault = faultOf(() => (isJoined ? draw() : status(fault.text)));
 
 /** A control whose failure stands in the status line. */
 const control =
@@ -50,7 +42,7 @@ const control =
     try {
       await work();
     } catch (error) {
-      tellFault(error);
+      fault.tell(error);
     }
   };
 
@@ -93,7 +85,7 @@ async function showChat({ boardId: id, name }: Connection): Promise<void> {
     const [chat] = await Promise.all([import('./call-chat.ts'), laterStyle('chat')]);
     if (!isStopping) chat.showChat({ id, name });
   } catch (error) {
-    tellFault(error);
+    fault.tell(error);
   }
 }
 
@@ -118,7 +110,9 @@ function draw(): void {
   const { me, others } = meeting;
   const people = others.length + 1;
   const [microphone, camera] = [me.microphone ? 'on' : 'off', me.camera ? 'on' : 'off'];
-  status(fault || `Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`);
+  status(
+    fault.text || `Connected · ${people} ${people === 1 ? 'person' : 'people'} · mic ${microphone} · camera ${camera}`,
+  );
   drawControls(meeting);
 }
 

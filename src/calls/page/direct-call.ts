@@ -6,6 +6,7 @@ import { type BridgeObject, sentence } from '../../shell/bridge.ts';
 import type { directCallBridge } from '../bridge.ts';
 import type { DirectCall } from '../calls.ts';
 import { askDirectCall } from './ask-call.ts';
+import { faultOf } from './fault.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
 import { installOwnPicture } from './own-picture.ts';
@@ -30,23 +31,12 @@ let hasAnswered = false;
 let clock = 0;
 let controls = 0;
 const voice = new Audio();
-/** What went wrong, for as long as it takes to read it. */
-let fault = '';
+const fault = faultOf(() => (meeting ? draw() : say(fault.text)));
 const [answer, end] = [byId<HTMLButtonElement>('answer'), byId<HTMLButtonElement>('end')];
 
 function say(text: string): void {
   byId('status').textContent = text;
   byId('state').textContent = text;
-}
-
-function tellFault(error: unknown): void {
-  console.error(error);
-  fault = sentence(error);
-  say(fault);
-  setTimeout(() => {
-    fault = '';
-    draw();
-  }, 8000);
 }
 
 async function start(): Promise<void> {
@@ -137,7 +127,7 @@ async function join(): Promise<void> {
 /** Without a camera one can still talk, and without either listen. */
 async function useDevices(next: Meeting): Promise<void> {
   const found = await Promise.allSettled([next.setMicrophone(true), next.setCamera(true)]);
-  for (const each of found) if (each.status === 'rejected') tellFault(each.reason);
+  for (const each of found) if (each.status === 'rejected') fault.tell(each.reason);
 }
 
 function draw(): void {
@@ -149,7 +139,7 @@ function draw(): void {
   play(voice, peer?.microphone);
   button('microphone', me.microphone ? 'mic' : 'micoff', me.microphone ? 'Mute' : 'Unmute');
   button('camera', me.camera ? 'video' : 'videooff', me.camera ? 'Camera off' : 'Camera on');
-  say(fault || (peer ? 'Connected' : 'Waiting for the other person…'));
+  say(fault.text || (peer ? 'Connected' : 'Waiting for the other person…'));
 }
 
 function show(id: string, track: MediaStreamTrack | undefined): void {
@@ -194,7 +184,7 @@ const toggle = (line: 'microphone' | 'camera') => async (): Promise<void> => {
   try {
     await (line === 'camera' ? meeting?.setCamera(on) : meeting?.setMicrophone(on));
   } catch (error) {
-    tellFault(error);
+    fault.tell(error);
   } finally {
     press.disabled = false;
   }

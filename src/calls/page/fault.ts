@@ -1,0 +1,30 @@
+// What went wrong in a call: it stays in the status line for as long as it takes to read it.
+
+import { sentence } from '../../shell/bridge.ts';
+
+const reading = 8000;
+
+export type Fault = {
+  /** Empty when all is well. */
+  readonly text: string;
+  tell(error: unknown): void;
+};
+
+/** `draw` writes the status line anew. */
+export function faultOf(draw: () => void): Fault {
+  let text = '';
+  return {
+    get text() {
+      return text;
+    },
+    tell(error) {
+      console.error(error);
+      text = sentence(error);
+      draw();
+      setTimeout(() => {
+        text = '';
+        draw();
+      }, reading);
+    },
+  };
+}
