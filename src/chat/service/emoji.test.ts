@@ -37,3 +37,9 @@ test('what is no small square PNG, or has no name that a message can carry, is r
   for (const name of ['', 'Big', 'a b', '../x', 'x'.repeat(41)])
     await expect(add(name, await picture(8))).rejects.toMatchObject({ status: 400 });
 });
+
+test('nobody fills everybody’s picker', async () => {
+  const image = await picture(8);
+  const added = await Promise.allSettled(Array.from({ length: 40 }, (_, at) => add(`noise-${at}`, image)));
+  expect(added.at(-1)).toMatchObject({ reason: { status: 429 } });
+});

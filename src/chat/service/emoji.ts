@@ -2,6 +2,7 @@
 
 import { emojiRoutes } from '../../cloud/routes.ts';
 import { member } from '../../cloud/service/guards.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { isEmojiName, largestPicture, largestSide } from '../custom-emoji.ts';
@@ -13,7 +14,7 @@ export const emoji: Subject = {
        name TEXT PRIMARY KEY, image BLOB NOT NULL, added_by TEXT NOT NULL, added_at INTEGER NOT NULL
      ) WITHOUT ROWID`,
   ],
-  handlers: ({ store, now }) => [
+  handlers: ({ store, now }, pace = new Pace()) => [
     on(emojiRoutes.all, member, () => ({
       items: store.all<{ name: string }>('SELECT name FROM custom_emoji ORDER BY name'),
     })),
@@ -28,6 +29,8 @@ export const emoji: Subject = {
       if (!isEmojiName(name))
         throw new Refusal(400, 'Name it with 1 to 40 small letters, digits, "_" or "-".', { about: 'name' });
       const picture = readPicture(image);
+      // Everybody has them in the picker, and nobody can take one away.
+      pace.take(account.id, now());
       const { changes } = store.run(
         'INSERT INTO custom_emoji VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
         name,
