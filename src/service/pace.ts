@@ -8,14 +8,20 @@ const day = 24 * 60 * 60 * 1000;
 export class Pace {
   readonly #senders = new Map<string, { left: number; at: number; today: number; until: number }>();
 
-  take(sender: string, now: number): void {
+  /** Whether there was room for one more. */
+  has(sender: string, now: number): boolean {
     const known = this.#senders.get(sender);
     const { left, at, today, until } =
       known && known.until > now ? known : { left: 20, at: now, today: 0, until: now + day };
     const free = Math.min(20, left + (now - at) / 3000);
-    if (free < 1 || today >= 500) throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
+    if (free < 1 || today >= 500) return false;
     this.#senders.set(sender, { left: free - 1, at: now, today: today + 1, until });
     if (this.#senders.size > 10_000)
       for (const [key, { until }] of this.#senders) if (until <= now) this.#senders.delete(key);
+    return true;
+  }
+
+  take(sender: string, now: number): void {
+    if (!this.has(sender, now)) throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
   }
 }

@@ -3,6 +3,7 @@
 import { chatRoutes, eventRoutes } from '../../cloud/routes.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { notify } from '../../people/service/notify.ts';
+import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import { accountPlace } from '../../service/streams.ts';
@@ -23,6 +24,8 @@ export const messages: Subject = {
 
   handlers(service) {
     const { store, streams, now } = service;
+    /** A list of notifications has an end: what matters in it mustn't be pushed out by hundreds of mentions. */
+    const pace = new Pace();
 
     /** Those who don't look at the place hear of it as well: conversations count what is unread. */
     function tell(place: Place, news: { messageId?: string; senderId?: string; createdAt?: number } = {}): void {
@@ -71,7 +74,7 @@ export const messages: Subject = {
             ...[place.key, seq, message.id, account.id, message.text, createdAt, message.parentId, message.gif],
           );
           attach(store, place.key, account.id, message.id, message.files);
-          if (place.board)
+          if (place.board && message.mentions.length && pace.has(account.id, createdAt))
             notify(service, {
               ...{ kind: 'mention', board: place.board.id, by: account.id },
               ...{ to: message.mentions, about: message.id, parent: message.parentId },

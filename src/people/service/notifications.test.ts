@@ -4,7 +4,14 @@ import { startTestService, type TestMember, type TestService } from '../../../te
 import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
-import { boardRoutes, notificationRoutes, peopleRoutes, tableRoutes, taskRoutes } from '../../cloud/routes.ts';
+import {
+  boardRoutes,
+  chatRoutes,
+  notificationRoutes,
+  peopleRoutes,
+  tableRoutes,
+  taskRoutes,
+} from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import type { StoredTable } from '../../tables/changes/requests.ts';
 import { tableOf } from '../../tables/example.ts';
@@ -68,6 +75,16 @@ test('a task reaches whoever it is for, and once', async () => {
     ['Mara', 'For myself', false],
     ['Ilse', 'Glaze it twice', true],
   ]);
+});
+
+test('hundreds of mentions don’t push out what matters', async () => {
+  const board = await newBoard();
+  await ask(mara, taskRoutes.save, { board, body: task(ilse, { title: 'Order clay' }) });
+  const mentions = [ilse.id];
+  for (let at = 0; at < 210; at++)
+    await ask(mara, chatRoutes.send, { kind: 'boards', place: board, body: { id: `n${at}`, text: '@Ilse', mentions } });
+  expect((await listOf(ilse)).map(({ task_title }) => task_title)).toContain('Order clay');
+  for (const { id } of await listOf(ilse)) await ask(ilse, notificationRoutes.read, { body: { id } });
 });
 
 test('what is told of a board ends with the way to it', async () => {
