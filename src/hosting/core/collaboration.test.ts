@@ -1,6 +1,6 @@
 // This computer's side of a hosted board, against real hosts and some that are none.
 
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -36,10 +36,15 @@ class Person {
   live = opened(board({}), 0);
   now = this.live.told;
   constructor(name: string) {
+    mkdirSync(join(folder, name), { recursive: true });
     this.client = new Collaboration({
       profile: join(folder, name),
       localHost: { program: '', folder: join(folder, 'collaboration-host'), port: host.port },
-      secrets: { available: async () => false } as never,
+      secrets: {
+        available: async () => true,
+        encrypt: async (text) => Buffer.from(text),
+        decrypt: async (bytes) => String(Buffer.from(bytes)),
+      },
       emit: (event) => {
         this.events.push(event);
         if (event.type !== 'snapshot') return;
@@ -128,6 +133,24 @@ test('media go to the host before what shows them, and come from there once', as
   const { assets } = await tomas.client.join({ code, name: 'Tomas' });
   expect(assets).toMatchObject([{ id: 'oak', type: 'image' }]);
   await expect(tomas.send([note('c')])).rejects.toThrow('This board is view only.');
+});
+
+test('whoever was let in, but could not get the board, comes back for it without another invitation', async () => {
+  const mara = new Person('mara');
+  mara.begin(await mara.client.host({ name: 'Chairs', user: 'Mara' }));
+  const picture = join(folder, 'elm.png');
+  writeFileSync(picture, 'a picture of an elm');
+  await registerAsset(picture, 'Elm.png', 'elm');
+  await mara.send([{ collection: 'items', id: 'a', create: item('a', { assetId: 'elm' }) }]);
+  await expect.poll(() => ids(mara)).toEqual(['a']);
+  const { file } = host.store.asset(host.store.authenticate(mara.client.session!.token), 'elm');
+  renameSync(file, `${file}.away`);
+  forgetAssets();
+  const ilse = new Person('ilse');
+  const code = await mara.client.invite({ server, role: 'editor' });
+  await expect(ilse.client.join({ code, name: 'Ilse' })).rejects.toThrow('Could not download Elm.png.');
+  renameSync(`${file}.away`, file);
+  expect(await ilse.client.resume()).toMatchObject({ scene: { items: [{ id: 'a' }] }, member: { name: 'Ilse' } });
 });
 
 test('a lost connection is told once, leaving is not', async () => {

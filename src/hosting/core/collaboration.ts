@@ -164,9 +164,10 @@ export class Collaboration {
     this.session = session;
     this.#media = new HostedMedia({ cache, server, token, signal: this.#end.signal });
     try {
+      // First of all: an invitation counts once, so whoever fails to get the board must be able to come back for it.
+      await this.#keep(session);
       const { assets, ...board } = await this.#read();
       await this.#listen(session);
-      await this.#keep(session);
       return { ...board, assets, hosting: session.hosting };
     } catch (error) {
       this.leave();

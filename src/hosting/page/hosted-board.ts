@@ -85,6 +85,10 @@ export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boo
     const hosted = await ask();
     if (hosted) beginLive(hosted, hosting);
     return !!hosted;
+  } catch (error) {
+    // Nobody could leave a board that the core has joined and the page doesn't show.
+    await board.collaborate('leave');
+    throw error;
   } finally {
     const events = early;
     early = undefined;
