@@ -88,6 +88,12 @@ function takeDraft(): void {
   complain();
 }
 
+/** What has been written and drawn on a file, as it is kept. */
+function begunOn(at: number): string {
+  const { text, lines } = Object(keptFields(draftKey)[at]) as Partial<Draft>;
+  return JSON.stringify([text, lines]);
+}
+
 async function post(): Promise<void> {
   const button = byId<HTMLButtonElement>('post');
   if (button.disabled) return;
@@ -105,6 +111,7 @@ async function post(): Promise<void> {
   complain();
   const known = new Set(threads.keys());
   const at = shown;
+  const sent = begunOn(at);
   try {
     await say({
       ...{ id, file: at, author: name().value, text: field().value, time: place.start, end: place.end },
@@ -117,6 +124,8 @@ async function post(): Promise<void> {
   } finally {
     button.disabled = false;
   }
+  // Who has gone on writing meanwhile keeps it all: sent again, it takes the place of what was sent now.
+  if (begunOn(at) !== sent) return;
   const { [at]: _, ...others } = keptFields(draftKey);
   keep(draftKey, JSON.stringify(others));
   if (at !== shown) return;

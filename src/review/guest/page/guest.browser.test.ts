@@ -108,6 +108,27 @@ test('what could not be sent stays, also with another file and after a reload', 
   expect((await threads()).map(({ source_id }) => source_id)).toEqual(['item1']);
 });
 
+test('what is written while a comment is on its way stays, and then takes its place', async () => {
+  const page = await open();
+  await page.goto(`${link.url}#3`);
+  let goOn = (): void => {};
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve));
+  await page.route('**/threads', async (route) => {
+    await mayGoOn;
+    await route.continue();
+  });
+  await page.fill('#name', 'Henrik');
+  await page.fill('#text', 'Softer');
+  await Promise.all([page.waitForRequest('**/threads'), page.click('#post')]);
+  await page.fill('#text', 'Softer, and warmer.');
+  goOn();
+  await page.locator('.comment', { hasText: 'Softer' }).waitFor();
+  expect(await page.inputValue('#text')).toBe('Softer, and warmer.');
+  await page.click('#post');
+  await page.locator('.comment', { hasText: 'Softer, and warmer.' }).waitFor();
+  expect(await threads()).toMatchObject([{ text: 'Softer, and warmer.' }]);
+});
+
 test('on a phone, the files, one file and writing are views of their own', async () => {
   const page = await open({ width: 390, height: 800 });
   const isSeen = (id: string) => page.locator(id).isVisible();

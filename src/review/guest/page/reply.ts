@@ -54,8 +54,10 @@ export function replyForm(thread: GuestThread): HTMLElement {
     }
     post.disabled = true;
     try {
-      await say({ id: draft.id, thread: thread.id, author: name.value, text: box.value });
-      replies.delete(thread.id);
+      const { value: text } = box;
+      await say({ id: draft.id, thread: thread.id, author: name.value, text });
+      // Who has gone on writing meanwhile keeps it all, and may send it again in the place of this.
+      if (draft.text === text) replies.delete(thread.id);
       threadsChanged.tell();
     } catch (error) {
       fail((error as Error).message);
