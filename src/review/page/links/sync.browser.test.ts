@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { item } from '../../../model/small-scene.ts';
-import type { Thread } from '../../links/threads.ts';
+import type { OperationResult, Thread } from '../../links/threads.ts';
 import type { PublishedReview } from '../../published.ts';
 
 declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
@@ -10,20 +10,26 @@ declare const boardHistory: typeof import('../../../canvas/page/board/history.ts
 declare const sync: typeof import('./sync.ts');
 
 /** The links of the account, as the core would answer, and what the page has asked of it. */
-declare const links: { reviews: PublishedReview[]; threads: Thread[]; asked: string[]; ahead: number };
+declare const links: {
+  reviews: PublishedReview[];
+  threads: Thread[];
+  results: OperationResult[];
+  asked: string[];
+  ahead: number;
+};
 
 const board = await openBoard({ sync: '../src/review/page/links/sync.ts' });
 const { page } = board;
 await page.evaluate(() => {
   const answer = async (action: string, { id }: { id?: string }) => {
     links.asked.push(id ? `${action} ${id}` : action);
-    const value = action === 'list' ? links.reviews : { comments: links.threads, results: [] };
+    const value = action === 'list' ? links.reviews : { comments: links.threads, results: links.results };
     return { ok: true, value: structuredClone(value) };
   };
   const stand = new Proxy((globalThis as unknown as { board: object }).board, {
     get: (target, name) => (name === 'reviewShare' ? answer : Reflect.get(target, name)),
   });
-  Object.assign(globalThis, { board: stand, links: { reviews: [], threads: [], asked: [], ahead: 0 } });
+  Object.assign(globalThis, { board: stand, links: { reviews: [], threads: [], results: [], asked: [], ahead: 0 } });
   const now = performance.now.bind(performance);
   performance.now = () => now() + links.ahead;
 });
@@ -84,6 +90,17 @@ test('nobody takes back what guests have said by an undo of something else', asy
   await page.evaluate(() => boardHistory.undo());
   expect((await board.scene()).items[0]!.x).toBe(0);
   expect(await comments()).toMatchObject([{ id: 'review-a' }]);
+});
+
+test('a change that a link refuses keeps no guest from being heard', async () => {
+  await page.evaluate(() => {
+    links.results = [{ clientId: 'mine', error: 'This file has as many comments as it can hold.' }];
+    const mine = { id: 'mine', author: 'Mara', text: 'Softer', start: 0, end: null, created: 1, resolved: false };
+    boardEdits.edit(() => (boardScene.scene.items[0]!.videoComments = [mine]));
+  });
+  expect(await run([link('open')], [thread('a')])).toContain('send-threads open');
+  expect(await comments()).toMatchObject([{ id: 'mine' }, { id: 'review-a' }]);
+  await page.evaluate(() => (links.results = []));
 });
 
 test('what is done on the board after a link has ended stays there, and is sent nowhere', async () => {

@@ -106,13 +106,11 @@ async function sync(
       const { results, comments } = await askReviews('send-threads', { id, operations });
       if (!isHere() || !isIdle() || !isSameForReview(before, standing())) return false;
       const refused = results.find((result) => 'error' in result);
-      if (refused && 'error' in refused) {
-        wait(`Review changes pending · ${refused.error}`);
-        return true;
-      }
-      threads = comments;
+      // What guests say comes in all the same: the link may never take this change.
+      if (refused && 'error' in refused) wait(`Review changes pending · ${refused.error}`);
       // There may be more than goes at once.
-      queueReviewFeedback();
+      else queueReviewFeedback();
+      threads = comments;
     } else told.set(id, before);
   }
   if (threads.length) takeIn(() => void applyReviewSync(scene, id, newsFor(scene, id, threads)));
