@@ -199,6 +199,8 @@ test('nobody can fill the board with drawings', async () => {
   for (let at = 0; at < 50; at++) expect(await draw(`d${at}`)).toBe(200);
   expect(await draw('more')).toBe(409);
   expect((await say(url, words('text'))).status).toBe(200);
+  // Nor by drawing on what was only written before.
+  expect(await draw('text')).toBe(409);
 });
 
 test('after the last day the link shows nothing more, and its owner keeps what was said', async () => {

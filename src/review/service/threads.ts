@@ -158,8 +158,8 @@ export function reword(service: Service, review: string, guestId: string, words:
   const { store } = service;
   const named = { review, guestId, author: authorOf(words.author), text: wordsOf(words.text) };
   return store.write(() => {
-    const thread = store.get<{ id: string }>(
-      'SELECT id FROM review_threads WHERE review = @review AND guest_id = @guestId',
+    const thread = store.get<{ id: string; strokes: string }>(
+      'SELECT id, strokes FROM review_threads WHERE review = @review AND guest_id = @guestId',
       named,
     );
     const reply = store.get<{ id: string; thread: string }>(
@@ -167,11 +167,13 @@ export function reword(service: Service, review: string, guestId: string, words:
        WHERE review = @review AND r.guest_id = @guestId`,
       named,
     );
+    const drawing = drawn(words, 'guest');
+    if (thread && drawing.strokes.length > thread.strokes.length) requireRoomToDraw(store, review);
     const { changes } = thread
       ? store.run(
           `UPDATE review_threads SET author = @author, text = @text, strokes = @strokes, styles = @styles
            WHERE id = @id AND (author, text, strokes) <> (@author, @text, @strokes)`,
-          { ...named, ...drawn(words, 'guest'), id: thread.id },
+          { ...named, ...drawing, id: thread.id },
         )
       : store.run(
           'UPDATE review_replies SET author = @author, text = @text WHERE id = @id AND (author, text) <> (@author, @text)',
