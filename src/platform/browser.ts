@@ -39,6 +39,7 @@ export type BrowserStart = {
   folder: string;
   port: number;
   address: string;
+  isDark?: boolean | undefined;
   headless: boolean;
   /** Lets test programs attach to the running windows; never on a user's own profile. */
   attachable?: boolean;
@@ -51,35 +52,41 @@ export type Browser = {
   hasSandbox: boolean;
 };
 
-export function startBrowser({ folder, port, address, headless, attachable }: BrowserStart): Browser {
+export function startBrowser({ folder, port, address, isDark, headless, attachable }: BrowserStart): Browser {
   settleBrowser(folder);
   // The last run's port; a test program would believe it.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true });
-  return spawnBrowser(folder, [
-    // Else it would go on with the one used last, which may be a site's.
-    `--profile-directory=${ownProfile}`,
-    `--app=${address}`,
-    // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
-    // Keeps the bar away that would warn of the rules above in every window.
-    '--test-type',
-    '--hide-crash-restore-bubble',
-    // WebRtcHideLocalIpsWithMdns would hide this computer's addresses behind names, which the rule above lets nobody
-    // look up: pages of ours could not call each other. Frames can't connect to anybody; see page/frame.ts.
-    // DestroyProfileOnBrowserClose would have the profile of a site loaded anew for each of its windows.
-    '--disable-features=Translate,MediaRouter,WebRtcHideLocalIpsWithMdns,DestroyProfileOnBrowserClose',
-    // Lets a page forbid its frames to take the keyboard's focus by themselves.
-    '--enable-blink-features=BlockingFocusWithoutUserActivation',
-    '--disable-pinch',
-    '--autoplay-policy=no-user-gesture-required',
-    ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
-    // A test's camera and microphone show and say something of their own.
-    ...(attachable ? ['--remote-debugging-port=0', '--use-fake-device-for-media-stream'] : []),
-  ]);
+  // What GTK's theme has for a background is all that a window shows until its page is there.
+  const look = isDark && process.platform === 'linux' ? { GTK_THEME: 'Adwaita:dark' } : {};
+  return spawnBrowser(
+    folder,
+    [
+      // Else it would go on with the one used last, which may be a site's.
+      `--profile-directory=${ownProfile}`,
+      `--app=${address}`,
+      // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
+      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
+      // Keeps the bar away that would warn of the rules above in every window.
+      '--test-type',
+      '--hide-crash-restore-bubble',
+      // WebRtcHideLocalIpsWithMdns would hide this computer's addresses behind names, which the rule above lets nobody
+      // look up: pages of ours could not call each other. Frames can't connect to anybody; see page/frame.ts.
+      // DestroyProfileOnBrowserClose would have the profile of a site loaded anew for each of its windows.
+      '--disable-features=Translate,MediaRouter,WebRtcHideLocalIpsWithMdns,DestroyProfileOnBrowserClose',
+      // Lets a page forbid its frames to take the keyboard's focus by themselves.
+      '--enable-blink-features=BlockingFocusWithoutUserActivation',
+      '--disable-pinch',
+      '--autoplay-policy=no-user-gesture-required',
+      ...(headless ? ['--headless=new', '--screen-info={2560x1440}'] : []),
+      // A test's camera and microphone show and say something of their own.
+      ...(attachable ? ['--remote-debugging-port=0', '--use-fake-device-for-media-stream'] : []),
+    ],
+    look,
+  );
 }
 
 /** A browser that minds its own business, with all that it keeps in `folder`. It ends when its core does. */
-export function spawnBrowser(folder: string, wishes: readonly string[]): Browser {
+export function spawnBrowser(folder: string, wishes: readonly string[], look: NodeJS.ProcessEnv = {}): Browser {
   const asRoot = process.platform === 'linux' && process.getuid?.() === 0;
   const path = findBrowser();
   const browser = spawn(
@@ -103,6 +110,7 @@ export function spawnBrowser(folder: string, wishes: readonly string[]): Browser
     ],
     {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: { ...look, ...process.env },
       // A group of its own: Ctrl+C in the terminal would end the pages before they are saved.
       detached: process.platform !== 'win32',
     },

@@ -2,12 +2,12 @@
 // changes it.
 
 import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../../shell/board-bridge.ts';
 import { answer } from '../../shell/core/answers.ts';
 import { type Appearance, colorModes, readAppearance } from '../color-modes.ts';
 import { themeOf } from '../theme.ts';
+import { appearanceFile } from './stored-appearance.ts';
 
 const standard: Appearance = readAppearance(colorModes.light);
 let look = standard;
@@ -17,7 +17,7 @@ export const windowBackground = (): string => themeOf(look).background;
 
 /** Call it before the first window opens: pages have their theme before they paint. */
 export async function setup(host: Pick<Host, 'setTheme'>, profile: string): Promise<void> {
-  const file = join(profile, 'appearance.json');
+  const file = appearanceFile(profile);
   let stored = true;
   try {
     look = readAppearance(JSON.parse(readFileSync(file, 'utf8')));

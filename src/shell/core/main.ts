@@ -4,6 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { lostDrives } from '../../boards/core/drives.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
+import { wasDark } from '../../chrome/core/stored-appearance.ts';
 import { hearStarts, takeProfile } from '../../platform/instance.ts';
 import { launch } from '../../platform/launch.ts';
 import { makeProfile, profileFolder } from './profile.ts';
@@ -22,6 +23,7 @@ async function start(): Promise<void> {
   const launched = await launch({
     profile,
     first: { page: 'board', frame: false },
+    isDark: wasDark(profile),
     headless: env['QUILLFEN_HEADLESS'] === '1',
     rehearsal: env['QUILLFEN_REHEARSAL'] === '1',
   });
