@@ -1,11 +1,12 @@
 // What becomes of somebody's work when the service goes back on its word.
 
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { startTestService, type TestMember } from '../../../tests/service.ts';
+import { registerAsset } from '../../media/core/assets.ts';
 import { item } from '../../model/small-scene.ts';
 import { createBoard, deleteBoard } from '../service/boards.ts';
 import { setRole } from '../service/members.ts';
@@ -44,6 +45,22 @@ test('whoever loses the right to edit in the middle of it keeps a copy, and look
   expect(member.kept.map(ids)).toEqual([['oak', 'ash']]);
   await member.open();
   expect(ids(member.now)).toEqual(['oak']);
+  member.stop();
+  await service.stop();
+});
+
+test('a picture whose file is gone before it could be sent doesn’t stay away in silence', async () => {
+  const { service, data, ilse, open } = await start('gone');
+  const member = await open(ilse);
+  const path = join(data, 'Oak.png');
+  writeFileSync(path, 'oak');
+  const { id: assetId } = await registerAsset(path, 'Oak.png');
+  rmSync(path);
+  member.edit(({ items }) => void items.push(item('oak', { type: 'image', assetId })));
+  await member.finish();
+  expect(member.errors).toEqual([
+    '“Oak.png” can’t be sent to the team. Its file has been moved or deleted. Import it again.',
+  ]);
   member.stop();
   await service.stop();
 });

@@ -69,6 +69,8 @@ export class LiveBoard {
   /** What the copy on the disk doesn't tell yet; undefined when it has to be written whole. */
   #uncopied: Change[] | undefined;
   #hasWarned = false;
+  /** Media of which the user knows that nobody else will get them. */
+  readonly #unsendable = new Set<string>();
 
   /** The service's board at its last known revision. */
   board = emptyBoard;
@@ -311,7 +313,12 @@ export class LiveBoard {
     try {
       return (await this.#askForRoom(medium)).ready;
     } catch (error) {
-      if (statusOf(error) !== 400 && (error as NodeJS.ErrnoException).syscall !== 'stat') throw error;
+      const isGone = (error as NodeJS.ErrnoException).syscall === 'stat';
+      if (statusOf(error) !== 400 && !isGone) throw error;
+      const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : sentence(error);
+      if (!this.#unsendable.has(medium.id))
+        this.#tell({ type: 'recovery-error', error: `“${medium.name}” can’t be sent to the team. ${reason}` });
+      this.#unsendable.add(medium.id);
       return true;
     }
   }
