@@ -60,7 +60,7 @@ test('what one writes the other reads, also what the service got only after a cr
   await expect.poll(() => cell(hers, 'Name').textContent()).toBe('Weir');
 
   const path = `/api/boards/${id}/tables/transaction`;
-  await service.diagnose('rules', { method: 'POST', path, effect: { hangUp: 'before' } });
+  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'before' } });
   await write(first, 'Light', 'dusk');
   await expect.poll(() => first.page.getByText('Could not reach Quillfen.').count()).toBeGreaterThan(0);
   first.core.kill('SIGKILL');
@@ -70,6 +70,7 @@ test('what one writes the other reads, also what the service got only after a cr
   const second = await openTable(mara, profile);
   await expect.poll(() => cell(second, 'Light').textContent()).toBe('dusk');
   expect(await cell(hers, 'Light').textContent()).toBe('noon');
+  // That fails once more, and then goes on by itself.
   await second.page.getByRole('button', { name: 'Retry save' }).click();
   await expect.poll(() => cell(hers, 'Light').textContent()).toBe('dusk');
   await Promise.all([hers.stop(), second.stop()]);
@@ -93,4 +94,27 @@ test('two who write at the same time are only asked about what both have changed
   await slower.page.getByText('Apply my conflicting values').click();
   for (const app of [hers, his]) await expect.poll(() => cell(app, 'Light').textContent()).toBe(mine);
   await Promise.all([hers.stop(), his.stop()]);
+});
+
+test('a new version takes the place of the last, also when it was stored late', async () => {
+  const app = await openTable(mara);
+  const { page } = app;
+  const shown = () => page.locator('.reference:visible').count();
+  const add = async (file: string): Promise<void> => {
+    await cell(app, 'Name').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Add version…' }).click();
+    app.answerDialog([join(import.meta.dirname, 'media', file)]);
+    await page.getByRole('button', { name: 'Upload a file' }).click();
+    await page.locator('td[data-row="r1"]', { hasText: file }).waitFor();
+  };
+  await add('frames-25.mp4');
+  await expect.poll(() => page.getByText('Saved', { exact: true }).isVisible()).toBe(true);
+  const path = `/api/boards/${id}/tables/transaction`;
+  await service.diagnose('rules', { method: 'POST', path, effect: { hangUp: 'after' } });
+  await add('frames-60.mp4');
+  await page.locator('.project-recovery').waitFor();
+  // It is sent again without being asked for, even if nobody looks.
+  await page.click('#board-tab');
+  await expect.poll(shown).toBe(1);
+  await app.stop();
 });

@@ -1,4 +1,4 @@
-// Sends changes of tables to storage, one after another. After a failure the queue stands still until the user retries:
+// Sends changes of tables to storage, one after another. After a failure the queue stands still until somebody retries:
 // what storage may have taken already is sent again unchanged, and what came too late is merged into what is there now.
 
 import { isSameTable } from '../../changes/canonical-table.ts';
@@ -24,6 +24,8 @@ export type QueueHost = {
 export class SaveQueue {
   /** While there is one, nothing is sent. */
   error: Error | undefined;
+  /** Storage could not be reached, or could not do it just now: the same may succeed later. */
+  isCutOff = false;
   conflicts: readonly Conflict[] = [];
   isRunning = false;
   readonly #host: QueueHost;
@@ -98,6 +100,7 @@ export class SaveQueue {
 
   fail(error: Error): void {
     this.error = error;
+    this.isCutOff = false;
     this.#host.emit();
   }
 
@@ -122,7 +125,9 @@ export class SaveQueue {
       this.#collisions = 0;
     } catch (error) {
       this.error = error as Error;
-      job.failureStatus = (error as { status?: number }).status;
+      const { status } = error as { status?: number };
+      job.failureStatus = status;
+      this.isCutOff = !status || status >= 500 || status === 408 || status === 429;
       await this.#host.persist().catch(() => {});
       isMerged = await this.#mergeUnasked();
     }
@@ -187,6 +192,7 @@ export class SaveQueue {
   async retry(preferLocal = false): Promise<boolean> {
     if (this.isRunning) return false;
     this.isRunning = true;
+    this.isCutOff = false;
     this.#host.emit();
     try {
       if (this.#drafts.pending[0]?.failureStatus === 409 && !(await this.#merge(preferLocal))) return false;

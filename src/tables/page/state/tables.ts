@@ -54,6 +54,8 @@ let saving: Promise<unknown> = Promise.resolve();
 /** Settles when it is in the journal. */
 let journaled: Promise<unknown> = Promise.resolve();
 let steps: Promise<unknown> = Promise.resolve();
+/** By table: as it was before the changes that still wait, or of whose late arrival nobody has been told. */
+const untold = new Map<string, StoredTable>();
 
 /** The open table. Only for those who are shown with one. */
 export const table = (): StoredTable => state!.table!;
@@ -116,7 +118,10 @@ export function getWorkspace(): TableWorkspace {
     settings: localStorage,
     painted,
     notify: (status) => {
-      if (workspace === made) setStatus(sentenceOf(status));
+      if (workspace !== made) return;
+      setStatus(sentenceOf(status));
+      // What was cut off goes on behind the closed panel, too.
+      if (!isOpen && made.isCutOff) schedule();
     },
     async confirmImpact(impact) {
       for (const ask of impactQuestions) if (!(await ask(impact))) return false;
@@ -141,6 +146,7 @@ export function forget(): void {
   epoch++;
   close();
   workspace = place = undefined;
+  untold.clear();
   isLoading = hasFailed = false;
   saveStatus = '';
   if (state) take(undefined);
@@ -180,7 +186,11 @@ export async function prepare(): Promise<void> {
 }
 
 function toldStored(): void {
-  if (state?.table) tableStored.tell({ after: state.table });
+  const after = state?.table;
+  if (!after) return;
+  const before = workspace?.status.pending ? undefined : untold.get(after.id);
+  if (before) untold.delete(after.id);
+  tableStored.tell({ ...(before && { before }), after });
 }
 
 /** Opens the panel with the table that was open last. */
@@ -282,7 +292,10 @@ async function store(changed: Table): Promise<boolean> {
     journaled = replacing.catch(() => {});
     const { completion } = await replacing;
     const isStored = await completion;
-    if (isStored) tableStored.tell({ before: previous.table!, after: next });
+    if (isStored) {
+      tableStored.tell({ before: untold.get(next.id) ?? previous.table!, after: next });
+      untold.delete(next.id);
+    } else if (from === workspace && from.status.pending && !untold.has(next.id)) untold.set(next.id, previous.table!);
     if (!isCurrent()) return isStored;
     const now = await from.current();
     if (!isCurrent()) return isStored;
@@ -343,6 +356,7 @@ export async function retryTables(preferLocal = false): Promise<void> {
   const from = getWorkspace();
   await from.retry(preferLocal);
   await refresh();
+  if (!from.status.pending && untold.has(state?.table?.id ?? '')) toldStored();
 }
 
 /** Takes the newest state, after something else than `mutate` has changed the tables. */
@@ -359,13 +373,16 @@ const interval = 5000;
 /** What others do to the tables is seen every few seconds; nobody else changes those of a local board. */
 function schedule(): void {
   clearTimeout(timer);
-  if (isOpen && place?.askTeam) timer = window.setTimeout(run(lookAnew), interval);
+  if ((isOpen || workspace?.isCutOff) && place?.askTeam) timer = window.setTimeout(run(lookAnew), interval);
 }
 
 async function lookAnew(): Promise<void> {
-  const from = workspace!;
+  const from = workspace;
+  if (!from) return;
   try {
-    if (isBusy() || from.status.pending || [...occupations].some((isOccupied) => isOccupied())) return;
+    if (isBusy() || [...occupations].some((isOccupied) => isOccupied())) return;
+    if (from.isCutOff) return await retryTables();
+    if (from.status.pending) return;
     const began = epoch;
     await from.refresh();
     const now = await from.current();

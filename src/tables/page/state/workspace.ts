@@ -123,6 +123,11 @@ export class TableWorkspace {
     return this.#queue.refused?.changes;
   }
 
+  /** What waits could not be sent just now: trying again may be all that it needs. */
+  get isCutOff(): boolean {
+    return !!this.status.error && this.#queue.isCutOff;
+  }
+
   get status(): WorkspaceStatus {
     const { error, conflicts, isRunning } = this.#queue;
     const { pending, activeId } = this.#drafts;
