@@ -41,3 +41,9 @@ export function readJson(text: unknown): unknown {
 export function demand(holds: boolean, sentence: string): asserts holds {
   if (!holds) throw new Error(sentence);
 }
+
+/**
+ * Signs that can't be seen, and those that turn around what follows: by them a program reads like a picture, and a name
+ * reverses the sentence that it stands in.
+ */
+export const misleading = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;

@@ -3,7 +3,7 @@
 import { extname } from 'node:path';
 import { chatRoutes } from '../../cloud/routes.ts';
 import { mimeType } from '../../media/media-types.ts';
-import { isText, isWithin } from '../../model/reading.ts';
+import { isText, isWithin, misleading } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
@@ -21,8 +21,6 @@ const tables = [
 type Row = { id: string; place: string; account: string; name: string; size: number; file: string | null };
 
 const folder = 'attachments';
-/** Signs that can't be seen, and those that turn a name around, so that a program reads like a picture. */
-const misleading = /[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu;
 const largest = 2 * 1024 ** 3;
 /** Files that no message has come to name go after 90 days. */
 const longestWait = 90 * 24 * 60 * 60 * 1000;

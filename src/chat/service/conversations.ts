@@ -5,7 +5,7 @@ import { profileOf } from '../../cloud/service/accounts.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
 import { hash } from '../../cloud/service/sessions.ts';
-import { isList, isText } from '../../model/reading.ts';
+import { isList, isText, misleading } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
@@ -224,7 +224,7 @@ export const conversations: Subject = {
 };
 
 function readName(value: unknown): string {
-  const name = isText(value) ? value.trim().replace(/\s+/g, ' ') : '';
+  const name = isText(value) ? value.replace(/\s+/g, ' ').replace(misleading, '').trim() : '';
   if (name.length > longestName) throw new Refusal(400, `A name has at most ${longestName} characters.`);
   return name;
 }

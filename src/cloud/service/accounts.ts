@@ -1,7 +1,7 @@
 // Accounts of the one workspace. Whoever signs up first owns it; everybody else needs an invitation.
 
 import { pictureSides } from '../../media/picture-sides.ts';
-import { isText } from '../../model/reading.ts';
+import { isText, misleading } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Store } from '../../service/store.ts';
@@ -117,7 +117,7 @@ function readProfile({ name, avatar, email, website, socials }: { [Name in keyof
 }
 
 export function readName(value: unknown): string {
-  const name = isText(value) ? value.trim().replace(/\s+/g, ' ') : '';
+  const name = isText(value) ? value.replace(/\s+/g, ' ').replace(misleading, '').trim() : '';
   if (!name) throw new Refusal(400, 'Enter a name.', { about: 'name' });
   if (name.length > 100) throw new Refusal(400, 'A name has at most 100 characters.', { about: 'name' });
   return name;

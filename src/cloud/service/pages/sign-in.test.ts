@@ -100,7 +100,9 @@ test('ends a session where it began, and 90 days after its last use', async () =
 
 test('keeps what a member says of himself in order', async () => {
   const bram = service.member('Bram');
-  await ask(bram, accountRoutes.changeProfile, { body: { name: ' Bram  Kok ', website: 'https://bram.example' } });
+  await ask(bram, accountRoutes.changeProfile, {
+    body: { name: ' Bram  \u202eKok ', website: 'https://bram.example' },
+  });
   expect((await ask(bram, accountRoutes.profile, {})).profile).toMatchObject({ name: 'Bram Kok', avatar: '' });
   // Twenty kilobytes that would take gigabytes in the application of everybody who sees the face.
   const wide = Buffer.from('89504e470d0a1a0a0000000d4948445200004e2000004e20', 'hex').toString('base64');
