@@ -12,6 +12,7 @@ import { startTestService } from './service.ts';
 const service = await startTestService();
 const mara = service.member('Mara');
 const { board: chairs } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } });
+const { board: desks } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Desks', visibility: 'team' } });
 const app = await startApp({ member: mara });
 afterAll(async () => {
   await app.stop();
@@ -33,9 +34,14 @@ test('a test user is invited, seen through, and left again', async () => {
   await card.getByRole('button', { name: 'Inspect inbox' }).click();
   await page.getByText('Added to board · Unread').waitFor();
   await page.keyboard.press('Escape');
+  const [user] = (await ask(mara, testUserRoutes.all, {})).users;
+  // The board that is chosen last counts, also while the view still starts.
+  await page.evaluate(
+    ([userId, boardId]) => board.testUsers('view', { userId: userId!, boardId: boardId! }),
+    [user!.id, desks.id],
+  );
   await card.getByRole('button', { name: 'View as test user' }).click();
 
-  const [user] = (await ask(mara, testUserRoutes.all, {})).users;
   const profile = join(app.profile, 'test-user-views', user!.id);
   const port = await debuggingPort(join(profile, 'browser'));
   const view = await attach(port);
@@ -44,7 +50,8 @@ test('a test user is invited, seen through, and left again', async () => {
   await expect.poll(() => text('.test-user-banner')).toContain(`Viewing as ${user!.name}`);
   expect(await view.run(() => document.title)).toBe(`Test user · ${user!.name} · Quillfen`);
   expect(await text('.board-unsaved')).toBe('View only');
-  expect(await ask(mara, boardRoutes.boards, { query: {} })).toMatchObject({ boards: [{ id: chairs.id }] });
+  const { boards } = await ask(mara, boardRoutes.boards, { query: {} });
+  expect(new Set(boards.map(({ id }) => id))).toEqual(new Set([chairs.id, desks.id]));
 
   // A second wish only brings the running view to the front.
   expect(await page.evaluate((userId) => board.testUsers('view', { userId }), user!.id)).toMatchObject({

@@ -75,24 +75,30 @@ export function answerTestUserRequests(parts: Parts): { started(): void } {
     await session.api('/api/me');
   }
 
+  async function take(message: ViewMessage): Promise<void> {
+    if (message.type === 'test-view-auth') {
+      const isIn = await signIn(message.token).then(
+        () => true,
+        () => false,
+      );
+      // Also after a failure, which the page then shows.
+      tell(boardBridge.onTestUserIdentity, null);
+      if (isIn) await openBoard(message.boardId);
+    }
+    if (message.type === 'test-view-focus') {
+      await openBoard(message.boardId);
+      canvas.show();
+    }
+  }
+
   return {
     /** The canvas has loaded. */
     started() {
       if (!user) return;
-      process.on('message', async (message: ViewMessage) => {
-        if (message.type === 'test-view-auth') {
-          const isIn = await signIn(message.token).then(
-            () => true,
-            () => false,
-          );
-          // Also after a failure, which the page then shows.
-          tell(boardBridge.onTestUserIdentity, null);
-          if (isIn) await openBoard(message.boardId);
-        }
-        if (message.type === 'test-view-focus') {
-          await openBoard(message.boardId);
-          canvas.show();
-        }
+      // One after the other: the board that the owner has chosen last is the one that stays.
+      let taken = Promise.resolve();
+      process.on('message', (message: ViewMessage) => {
+        taken = taken.then(() => take(message)).catch(console.error);
       });
       // Its owner has gone.
       process.on('disconnect', () => canvas.window().close());

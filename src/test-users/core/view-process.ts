@@ -15,6 +15,13 @@ export type ViewMessage =
   /** Everything is saved, and it ends. */
   | { type: 'test-view-return' };
 
+type View = {
+  readonly child: ChildProcess;
+  /** Its canvas has loaded. */
+  isReady: boolean;
+  /** To be opened by then. */
+  boardId: string | undefined;
+};
 type Grant = { user: { id: string; name: string }; token: string };
 type Options = {
   profile: string;
@@ -29,7 +36,7 @@ type Options = {
 export const infoFile = (profile: string): string => join(profile, 'test-user-view.json');
 
 export function viewProcesses({ profile, main, origin, comeBack }: Options) {
-  const running = new Map<string, ChildProcess>();
+  const running = new Map<string, View>();
 
   async function start({ user, token }: Grant, boardId: string | undefined): Promise<string> {
     const folder = join(profile, 'test-user-views', user.id);
@@ -45,26 +52,28 @@ export function viewProcesses({ profile, main, origin, comeBack }: Options) {
           PELLITON_TEST_PROFILE: folder,
           QUILLFEN_TEST_USER_VIEW: '1',
           QUILLFEN_SERVICE: await origin(),
+          // The owner's application looks after these.
+          QUILLFEN_UPDATES: '',
         },
         stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
         windowsHide: true,
       },
     );
-    running.set(user.id, child);
-    let isReady = false;
+    const view: View = { child, isReady: false, boardId };
+    running.set(user.id, view);
     const forget = (): void => {
-      if (running.get(user.id) === child) running.delete(user.id);
+      if (running.get(user.id) === view) running.delete(user.id);
     };
     child.on('message', (message: ViewMessage) => {
       if (message.type === 'test-view-return') comeBack();
       if (message.type !== 'test-view-ready') return;
-      isReady = true;
-      tell(child, { type: 'test-view-auth', token, ...(boardId && { boardId }) });
+      view.isReady = true;
+      tell(child, { type: 'test-view-auth', token, ...(view.boardId && { boardId: view.boardId }) });
     });
     child.on('error', forget);
     child.on('exit', () => {
       forget();
-      if (isReady) comeBack();
+      if (view.isReady) comeBack();
     });
     return folder;
   }
@@ -72,9 +81,10 @@ export function viewProcesses({ profile, main, origin, comeBack }: Options) {
   return {
     /** Answers false when no view of this user runs. */
     focus(user: string, boardId: string | undefined): boolean {
-      const child = running.get(user);
-      if (child) tell(child, { type: 'test-view-focus', ...(boardId && { boardId }) });
-      return !!child;
+      const view = running.get(user);
+      if (view?.isReady) tell(view.child, { type: 'test-view-focus', ...(boardId && { boardId }) });
+      else if (view) view.boardId = boardId ?? view.boardId;
+      return !!view;
     },
     start,
   };
