@@ -32,6 +32,8 @@ export type CallParts = {
   opened(window: HostWindow): void;
   /** The call has been left. */
   left(): void;
+  /** The user talks to somebody in another window. */
+  isElsewhere(): boolean;
 };
 
 /** In milliseconds: how long a choice counts. */
@@ -44,7 +46,7 @@ const deviceOf = { audio: 'microphone', video: 'camera' } as const;
 
 export type BoardCalls = ReturnType<typeof boardCalls>;
 
-export function boardCalls({ host, api, openBoard, canvas, opened, left }: CallParts) {
+export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsewhere }: CallParts) {
   let connection: Connection | Pick<Connection, 'boardId' | 'clientId'> | undefined;
   let window: HostWindow | undefined;
   let sources: readonly Source[] = [];
@@ -89,6 +91,7 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left }: CallP
       return true;
     }
     if (connection) throw new Error('A call is already connecting.');
+    if (isElsewhere()) throw new Error('Leave your direct call first.');
     const seat = { boardId, clientId: randomUUID() };
     connection = seat;
     try {

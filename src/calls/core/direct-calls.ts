@@ -43,7 +43,7 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
   let isOld = false;
   const leaving = new Set<Promise<unknown>>();
 
-  function leave(action: 'decline' | 'cancel' | 'end', { call, clientId }: Seat): void {
+  function leave(action: 'decline' | 'cancel' | 'end', { call, clientId }: Pick<Seat, 'call' | 'clientId'>): void {
     const done = ask(api, directCallRoutes[action], { call: call.id, body: { clientId } }).catch(() => {});
     leaving.add(done);
     // Somebody else may have rung meanwhile.
@@ -63,7 +63,11 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
   }
 
   async function show(call: DirectCall): Promise<void> {
-    if (connection) return window?.show();
+    if (connection) {
+      // Somebody else has rung meanwhile. Nobody may answer a call that has no window here.
+      if (connection.call.id !== call.id) leave('cancel', { call, clientId: randomUUID() });
+      return window?.show();
+    }
     const seat: Seat = { call, clientId: randomUUID(), over: new AbortController(), isHeard: false };
     connection = seat;
     const left = () => {

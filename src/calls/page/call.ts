@@ -170,12 +170,20 @@ const toggleScreen = () =>
     if (!source || isStopping) return;
     await askCall('share', source.id);
     await askCall('capture');
+    let track: MediaStreamTrack | undefined;
     const ended = () => {
       void askCall('stop-capture').catch(() => {});
-      if (meeting?.me.screen === track) void meeting?.setScreen(undefined);
+      if (track && meeting?.me.screen === track) void meeting.setScreen(undefined);
     };
-    const track: MediaStreamTrack = await screenTrack({ next: () => askCall('picture'), ended });
-    await meeting!.setScreen(track);
+    try {
+      track = await screenTrack({ next: () => askCall('picture'), ended });
+      await meeting!.setScreen(track);
+    } catch (error) {
+      // What nobody gets to see is not looked at any longer.
+      if (track) track.stop();
+      else ended();
+      throw error;
+    }
   });
 
 async function endForEveryone(): Promise<void> {
@@ -191,12 +199,16 @@ function release(): void {
   for (const track of [meeting?.me.microphone, meeting?.me.camera, meeting?.me.screen]) track?.stop();
 }
 
+function lockDevices(): void {
+  for (const id of ['microphone', 'camera', 'share']) byId<HTMLButtonElement>(id).disabled = true;
+}
+
 async function leave(): Promise<void> {
   if (isStopping) return;
   isStopping = true;
   clearInterval(heart);
   status('Leaving call…');
-  for (const id of ['microphone', 'camera', 'share']) byId<HTMLButtonElement>(id).disabled = true;
+  lockDevices();
   const left = meeting?.leave().catch(() => {});
   await Promise.race([left, new Promise((resolve) => setTimeout(resolve, patience))]);
   release();
@@ -245,6 +257,9 @@ try {
   console.error(error);
   status(sentence(error));
   isJoined = false;
+  // Nothing would show any more that one of them is on.
+  lockDevices();
+  release();
   await meeting?.leave().catch(() => {});
   byId('notice').hidden = false;
   byId('notice').textContent = 'Could not join this call. Close this window and try again.';

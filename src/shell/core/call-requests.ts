@@ -26,6 +26,7 @@ export function answerCallRequests({ host, session: { api }, events, canvas, not
     canvas: canvas.window,
     opened: notifications.alsoTell,
     left: () => void direct.look(),
+    isElsewhere: () => !!direct.window(),
   });
   const direct = directCalls({
     events,
