@@ -33,6 +33,7 @@ export function installMemoryMeter(): void {
     on = !on;
     keep(key, on ? 'on' : 'off');
     paint();
+    void refresh();
   });
   let timer = 0;
   row.closest('[popover]')!.addEventListener('toggle', (event) => {

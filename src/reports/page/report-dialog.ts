@@ -107,6 +107,8 @@ export function openReport(context = ''): void {
     const setSending = (isNow: boolean): void => {
       isSending = isNow;
       for (const control of controls) control.disabled = isNow;
+      // The browser lets a page refuse Escape only once.
+      dialog.setAttribute('closedby', isNow ? 'none' : 'closerequest');
     };
     setSending(true);
     status.textContent = 'Sending report…';
