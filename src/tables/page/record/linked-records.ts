@@ -89,6 +89,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
       const hint = most === 1 ? 'Select one' : 'Select records';
       list.update(namesOf(found), `${board && `${board} / `}${found.name} · ${hint}`);
     } catch (error) {
+      list.update([], column.name);
       list.showError(`${(error as Error).message} Existing links are retained.`);
     }
   };

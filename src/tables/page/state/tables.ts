@@ -386,7 +386,10 @@ async function lookAnew(): Promise<void> {
     const began = epoch;
     await from.refresh();
     const now = await from.current();
-    if (began === epoch && !from.status.pending) take(now);
+    if (began !== epoch || from.status.pending) return;
+    take(now);
+    // What was refused has been read by now.
+    if (isRefused) setStatus(sentenceOf(from.status));
   } catch (error) {
     setStatus((error as Error).message);
   } finally {
