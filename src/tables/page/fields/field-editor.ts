@@ -89,8 +89,12 @@ export function openFieldEditor(
     let made: Column;
     try {
       made = read();
-      changed = field ? withField(table(), made) : withNewField(table(), made, at);
-      await check(changed);
+      const change = () => (field ? withField(table(), made) : withNewField(table(), made, at));
+      await check(change());
+      // Enter was pressed twice, or the user gave up.
+      if (!dialog.open) return;
+      // The table may have changed meanwhile.
+      changed = change();
     } catch (fault) {
       error.textContent = sentence(fault);
       if (fault instanceof FieldFault) {

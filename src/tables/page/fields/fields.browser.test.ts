@@ -21,6 +21,8 @@ const edit = (id: string) =>
   page.evaluate((id) => fieldEditor.editField(tableState.table().columns.find((column) => column.id === id)!), id);
 
 async function field(name: string): Promise<Partial<Column>> {
+  // The dialog closes once the field was checked.
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(0);
   await tables.saved();
   const { id: _, ...rest } = (await tables.stored())[0]!.columns.find((column) => column.name === name)!;
   return rest;
@@ -74,8 +76,14 @@ test('what a type needs is asked for before the field is made', async () => {
   await dialog.getByText('Add column').last().click();
   expect(await refusal()).toBe('Use 0-10 decimal places and a three-letter currency code.');
   await dialog.getByLabel('Decimal places').fill('1');
-  await page.keyboard.press('Enter');
+  // Somebody who is impatient gets one field, too.
+  await dialog.evaluate((open) => {
+    const submit = open.querySelector<HTMLElement>('.primary')!;
+    submit.click();
+    submit.click();
+  });
   expect(await field('Slate')).toMatchObject({ type: 'number', format: 'percent', decimals: 1, separator: true });
+  expect((await tables.stored())[0]!.columns.filter(({ name }) => name === 'Slate')).toHaveLength(1);
 });
 
 test('a field reads through links what the linked table has', async () => {
