@@ -1,5 +1,6 @@
 // What nobody misses in the first moment of the board's page.
 
+import { installMemoryMeter } from '../../chrome/page/memory-meter.ts';
 import { toast } from '../../page/toast.ts';
 import { installBugReport } from '../../reports/page/reports.ts';
 import { installTestUsers } from '../../test-users/page/test-users.ts';
@@ -9,8 +10,11 @@ import { installRecoveries } from './commands/recoveries.ts';
 import { installReviewBadge } from './panels/review-badge.ts';
 import { installRowTags } from './panels/row-tags.ts';
 import { installShapePicker } from './panels/shape-picker.ts';
+import { installToolCursor } from './panels/tool-cursor.ts';
 
 export function installAtRest(): void {
+  installMemoryMeter();
+  installToolCursor();
   installShapePicker();
   installReviewBadge();
   installRowTags();

@@ -42,7 +42,6 @@ import { installQuality } from './panels/quality.ts';
 import { installReveal } from './panels/reveal.ts';
 import { installRightClick } from './panels/right-click.ts';
 import { installStatus } from './panels/status.ts';
-import { installToolCursor } from './panels/tool-cursor.ts';
 import { installToolbox } from './panels/toolbox.ts';
 import { editTextAt } from './text/canvas-text.ts';
 import { installTextFormat } from './text/text-format.ts';
@@ -89,7 +88,6 @@ export function start(): void {
   const rail = document.getElementById('toolbox')!;
   panelLayout(rail, rail, 'tools');
   installToolbox();
-  installToolCursor();
   installButtons();
   installStatus();
   installAssetFocus();

@@ -2,7 +2,6 @@
 
 import { installColorModeSwitch } from './color-mode-switch.ts';
 import { installFieldErrors } from './field-errors.ts';
-import { installMemoryMeter } from './memory-meter.ts';
 import { installMenuKeys } from './menu-keys.ts';
 import { installMenus } from './menus.ts';
 import { installRailOverflow } from './rail-overflow.ts';
@@ -15,7 +14,6 @@ export function installReskinChrome(): void {
   installColorModeSwitch();
   installMenus();
   installMenuKeys();
-  installMemoryMeter();
   installRailOverflow();
   installFieldErrors();
 }
