@@ -129,6 +129,27 @@ test('what is written while a comment is on its way stays, and then takes its pl
   expect(await threads()).toMatchObject([{ text: 'Softer, and warmer.' }]);
 });
 
+test('a reply that was begun is there after a reload, and takes the focus from nobody', async () => {
+  const page = await open();
+  await post(page, 'Softer');
+  const reply = page.locator('.answer textarea');
+  await page.locator('.comment').getByRole('button', { name: 'Reply' }).click();
+  await expect.poll(() => reply.evaluate((box) => box === document.activeElement)).toBe(true);
+  await reply.fill('On which');
+  await page.reload();
+  await expect.poll(() => reply.inputValue()).toBe('On which');
+  await page.focus('#text');
+  const [{ id: thread } = { id: '' }] = await threads();
+  await page.evaluate(async (thread) => {
+    const words = { id: 'other', thread, author: 'Ilse', text: 'I agree.' };
+    await fetch(`${location.pathname}/threads`, { method: 'POST', body: JSON.stringify(words) });
+    document.dispatchEvent(new Event('visibilitychange'));
+  }, thread);
+  await page.locator('.reply', { hasText: 'I agree.' }).waitFor();
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('text');
+  expect(await reply.inputValue()).toBe('On which');
+});
+
 test('on a phone, the files, one file and writing are views of their own', async () => {
   const page = await open({ width: 390, height: 800 });
   const isSeen = (id: string) => page.locator(id).isVisible();

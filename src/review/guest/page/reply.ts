@@ -3,16 +3,26 @@
 import { limits } from '../../../model/scene.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
+import { keep, keptFields } from '../../../page/storage.ts';
 import type { GuestThread } from '../../links/guests.ts';
 import { nameFirst, say, threadsChanged } from './review.ts';
 
-/** Half-written replies outlive their card, by their thread. */
-const replies = new Map<string, { id: string; text: string }>();
+type Draft = { id: string; text: string };
+
+const draftKey = `replies ${location.pathname}`;
+/** Half-written replies outlive their card, and the page, by their thread. */
+const replies = new Map(Object.entries(keptFields(draftKey)) as [thread: string, draft: Draft][]);
+const keepDrafts = (): void =>
+  keep(draftKey, JSON.stringify(Object.fromEntries([...replies].filter(([, { text }]) => text.trim()))));
+/** The thread whose reply is just being begun. */
+let begun: string | undefined;
 
 export const isReplying = (thread: string): boolean => replies.has(thread);
 
 export function beginReply(thread: string): void {
-  if (!replies.has(thread)) replies.set(thread, { id: uid(), text: '' });
+  if (isReplying(thread)) return;
+  replies.set(thread, { id: uid(), text: '' });
+  begun = thread;
   threadsChanged.tell();
 }
 
@@ -22,6 +32,11 @@ export function replyForm(thread: GuestThread): HTMLElement {
     ...{ value: draft.text, maxLength: limits.commentText, rows: 2, dir: 'auto' },
     ...{ placeholder: 'Reply…', ariaLabel: `Reply to ${thread.author}` },
   });
+  // The card is drawn anew when others write, too: only who was writing here goes on here.
+  const { activeElement: focus } = document;
+  const isWriting = begun === thread.id || (focus instanceof HTMLElement && focus.dataset['thread'] === thread.id);
+  if (isWriting) begun = undefined;
+  box.dataset['thread'] = thread.id;
   // On a phone, the place where one says it otherwise is out of sight.
   const name = byId<HTMLInputElement>('name');
   const who = make('input', {
@@ -34,7 +49,10 @@ export function replyForm(thread: GuestThread): HTMLElement {
   const failure = make('p', { className: 'field-error', role: 'alert', hidden: true });
   const post = make('button', { type: 'submit', className: 'small primary' }, 'Reply');
   const form = make('form', { className: 'answer' }, box, who, failure, post);
-  box.addEventListener('input', () => (draft.text = box.value));
+  box.addEventListener('input', () => {
+    draft.text = box.value;
+    keepDrafts();
+  });
   who.addEventListener('input', () => {
     name.value = who.value;
     name.dispatchEvent(new Event('input'));
@@ -58,6 +76,7 @@ export function replyForm(thread: GuestThread): HTMLElement {
       await say({ id: draft.id, thread: thread.id, author: name.value, text });
       // Who has gone on writing meanwhile keeps it all, and may send it again in the place of this.
       if (draft.text === text) replies.delete(thread.id);
+      keepDrafts();
       threadsChanged.tell();
     } catch (error) {
       fail((error as Error).message);
@@ -65,6 +84,6 @@ export function replyForm(thread: GuestThread): HTMLElement {
       post.disabled = false;
     }
   });
-  queueMicrotask(() => box.focus());
+  if (isWriting) queueMicrotask(() => box.focus());
   return form;
 }

@@ -47,12 +47,14 @@ function hear({ version: newest, threads: news, gone }: GuestNews): void {
   threadsChanged.tell();
 }
 
+const isWriting = (): boolean => [...document.querySelectorAll('textarea')].some(({ value }) => value.trim());
+
 async function ask(path: string, request?: RequestInit): Promise<unknown> {
   const answer = await fetch(base + path, request).catch((cause) => {
     throw new Error('Not sent, the connection is gone. Your comment is still here.', { cause });
   });
-  // The page says so, and what else there is to know.
-  if (answer.status === 410) location.reload();
+  // The page says so, and what else there is to know. Who is writing can still copy his words.
+  if (answer.status === 410 && !isWriting()) location.reload();
   const said = await answer.json().catch(() => ({}));
   if (!answer.ok) throw new Error(said.error ?? 'Not sent, something went wrong. Your comment is still here.');
   return said;
