@@ -55,13 +55,14 @@ class Both {
   }
 
   /** One round, as the page makes it. */
-  sync(fate: 'done' | 'request lost' | 'answer lost' = 'done'): number {
+  sync(fate: 'done' | 'refused' | 'request lost' | 'answer lost' = 'done'): number {
     const { remote, scene, review } = this;
     const operations = planReviewSync(scene, review, remote, new Set(sources));
     if (fate === 'request lost') return operations.length;
-    const results = carryOut(this.service, review, sources, JSON.parse(JSON.stringify(operations)), 'Mara');
+    const taken = operations.filter((_, at) => fate !== 'refused' || at % 2);
+    const results = carryOut(this.service, review, sources, JSON.parse(JSON.stringify(taken)), 'Mara');
     expect(results.filter((result) => 'error' in result)).toEqual([]);
-    if (fate === 'done') applyReviewSync(scene, review, newsFor(scene, review, this.remote));
+    if (fate !== 'answer lost') applyReviewSync(scene, review, newsFor(scene, review, this.remote));
     return operations.length;
   }
 
@@ -143,7 +144,7 @@ const step = fc.oneof(
   {
     weight: 3,
     arbitrary: fc.tuple(
-      fc.constantFrom('done', 'request lost', 'answer lost', 'restart', 'live board'),
+      fc.constantFrom('done', 'refused', 'request lost', 'answer lost', 'restart', 'live board'),
       fc.nat(0),
       fc.nat(0),
     ),
@@ -187,8 +188,9 @@ test('board and link agree after any order of events, with lost answers and afte
       expect(scene.annotations).toHaveLength(
         open.reduce((sum, { strokes }) => sum + JSON.parse(strokes).length, 0) + hiddenDrawings(both),
       );
-      // What the board remembers says as much as the link itself.
-      expect(lastKnown(scene, review).version).toBe(Math.max(0, ...remote.map(({ version }) => version)));
+      // What the board remembers says as much as the link itself, but for what was deleted before it was ever seen.
+      const versions = remote.flatMap(({ deleted, version }) => (deleted ? [] : version));
+      expect(lastKnown(scene, review).version).toBeGreaterThanOrEqual(Math.max(0, ...versions));
     }),
     { numRuns: 400 },
   );
