@@ -41,6 +41,8 @@ const choiceLasts = 15_000;
 /** The service may still be about to open or to close the call. */
 const joinPause = 400;
 const mostJoins = 8;
+/** A page that has been silent for so long isn't in the call any more. */
+const longestSilence = 45_000;
 
 const deviceOf = { audio: 'microphone', video: 'camera' } as const;
 
@@ -52,6 +54,8 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
   let sources: readonly Source[] = [];
   let chosen: { id: string; until: number } | undefined;
   let view: SharedView | undefined;
+  /** When the page has last said that it is in the call. */
+  let beaten = 0;
   /** Seats that are being given back. */
   const leaving = new Set<Promise<unknown>>();
 
@@ -129,7 +133,9 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
     opened(shown);
     const over = new AbortController();
     const { boardId: board, clientId } = joined;
-    const sit = () => ask(api, callRoutes.heartbeat, { board, body: { clientId } });
+    beaten = Date.now();
+    const sit = async () =>
+      Date.now() - beaten < longestSilence && ask(api, callRoutes.heartbeat, { board, body: { clientId } });
     void hearSeat(api, clientId, (news) => shown.tell(callBridge.onNews.channel, news), over.signal, sit);
     let isFull = false;
     shown.on('resize', async () => {
@@ -158,7 +164,10 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
   };
   const actions: Actions = {
     bootstrap: (_, joined) => joined,
-    heartbeat: (_, { boardId: board, clientId }) => ask(api, callRoutes.heartbeat, { board, body: { clientId } }),
+    heartbeat(_, { boardId: board, clientId }) {
+      beaten = Date.now();
+      return ask(api, callRoutes.heartbeat, { board, body: { clientId } });
+    },
     signal: ({ to, signal }, { clientId: seat }) => ask(api, callRoutes.signal, { seat, body: { to, signal } }),
     async end(_, { boardId: board }, asking) {
       await ask(api, callRoutes.end, { board });

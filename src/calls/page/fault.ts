@@ -13,6 +13,7 @@ export type Fault = {
 /** `draw` writes the status line anew. */
 export function faultOf(draw: () => void): Fault {
   let text = '';
+  let timer = 0;
   return {
     get text() {
       return text;
@@ -21,7 +22,8 @@ export function faultOf(draw: () => void): Fault {
       console.error(error);
       text = sentence(error);
       draw();
-      setTimeout(() => {
+      clearTimeout(timer);
+      timer = window.setTimeout(() => {
         text = '';
         draw();
       }, reading);
