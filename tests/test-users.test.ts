@@ -53,10 +53,11 @@ test('a test user is invited, seen through, and left again', async () => {
   const { boards } = await ask(mara, boardRoutes.boards, { query: {} });
   expect(new Set(boards.map(({ id }) => id))).toEqual(new Set([chairs.id, desks.id]));
 
-  // A second wish only brings the running view to the front.
-  expect(await page.evaluate((userId) => board.testUsers('view', { userId }), user!.id)).toMatchObject({
-    value: { reused: true },
-  });
+  // A second wish brings the running view to the front, with the tables of the board that is wanted now.
+  const wish = { userId: user!.id, boardId: desks.id };
+  expect(await page.evaluate((wish) => board.testUsers('view', wish), wish)).toMatchObject({ value: { reused: true } });
+  await expect.poll(() => text('#scene-name .board-name')).toBe('Desks');
+  await expect.poll(() => text('#collection-tabs [aria-selected="true"]')).toBe('Organize');
   await view.run(() => {
     const buttons = [...document.querySelectorAll<HTMLElement>('.test-user-banner button')];
     buttons.at(-1)!.click();

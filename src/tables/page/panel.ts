@@ -28,6 +28,14 @@ export const openTableRecord = async (tableId: string, recordId: string): Promis
 
 /** Whether the open board may have tables. */
 let isAvailable = false;
+/** Settles when that is known. */
+let checked: Promise<void> = Promise.resolve();
+
+/** Opens the panel of a board that may only just have come. */
+export async function showTables(): Promise<void> {
+  await checked;
+  if (isAvailable) await (await rest()).load();
+}
 
 export function installTables(): void {
   tab('organize-tab', async () => (await rest()).load());
@@ -47,7 +55,7 @@ export function installTables(): void {
   boardLoaded.hear(check);
   // Only now it is known to be a team's.
   liveLoaded.hear(check);
-  void check();
+  check();
 }
 
 function tab(id: string, action: () => unknown): void {
@@ -62,9 +70,13 @@ function hasTables(): boolean {
 
 let key = '';
 
-async function check(): Promise<void> {
+function check(): void {
   if (boardKey() === key) return;
-  const mine = (key = boardKey());
+  key = boardKey();
+  checked = look(key);
+}
+
+async function look(mine: string): Promise<void> {
   isAvailable = false;
   clearCollectionChrome();
   const boardId = liveBoard();

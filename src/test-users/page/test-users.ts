@@ -7,7 +7,7 @@ import { icon } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { bottomBars, toast } from '../../page/toast.ts';
 import { sentence } from '../../shell/bridge.ts';
-import { openTableRecord } from '../../tables/page/panel.ts';
+import { openTableRecord, showTables } from '../../tables/page/panel.ts';
 import type { ViewState } from '../test-user.ts';
 import { askTestUsers } from './ask-test-users.ts';
 import { openAssignments, openInbox, openInvitedBoards, openTestUsers } from './dialogs.ts';
@@ -31,7 +31,7 @@ export function installTestUsers(): void {
   board.onTestUserRecord(({ tableId, recordId }) => void run(openTableRecord)(tableId, recordId));
   board.onTestUserBoard(({ error }) => {
     if (error) toast(error, true);
-    else document.getElementById('organize-tab')?.click();
+    else void run(showTables)();
   });
   Object.assign(globalThis, { prepareTestUserReturn });
   void look();
