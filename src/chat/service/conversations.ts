@@ -60,7 +60,8 @@ function inboxOf(store: Store, me: string, known?: string): { conversations: Con
   const marks = new Set(people.map(({ id, pictured_at }) => `${id} ${pictured_at}`));
   const pictures = hash([...marks].sort().join());
   const avatars = new Map<string, string>();
-  if (pictures !== known) for (const { id } of people) if (!avatars.has(id)) avatars.set(id, profileOf(store, id).avatar);
+  if (pictures !== known)
+    for (const { id } of people) if (!avatars.has(id)) avatars.set(id, profileOf(store, id).avatar);
   const byConversation = new Map<string, Member[]>(rows.map(({ id }) => [id, []]));
   for (const { conversation, id, name } of people)
     byConversation.get(conversation)!.push({ id, name, avatar: avatars.get(id) ?? '' });
@@ -244,10 +245,12 @@ function presence({ streams, now }: Service) {
   };
   const isOnline = (account: string): boolean => online().includes(account);
   /** Everybody learns of those who come and go. After a restart of the service, all of them come at once. */
-  let telling: NodeJS.Timeout | undefined;
+  let isTelling = false;
   const tellAll = (): void => {
-    telling ??= setTimeout(() => {
-      telling = undefined;
+    if (isTelling) return;
+    isTelling = true;
+    setTimeout(() => {
+      isTelling = false;
       for (const account of hearing()) streams.tell(accountPlace(account), { type: 'inbox' });
     }, together).unref();
   };

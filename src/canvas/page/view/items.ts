@@ -37,7 +37,8 @@ type View = {
   kind?: Kind;
   madeOf: unknown;
   face: Face;
-  drawn: { size?: string; rotate?: string };
+  /** As it was last written. */
+  drawn: { w?: number; h?: number; rotate?: string };
 };
 const views = new Map<string, View>();
 const levels = new Map<string, number>();
@@ -79,10 +80,10 @@ function place(view: View): void {
   const { item, element, drawn } = view;
   // A widget that had no size would believe that its window has gone.
   placeAt(element, item, !!item.widget);
-  const size = `${item.w}px ${item.h}px`;
   const rotate = item.rotation ? `${item.rotation}deg` : '';
-  if (size !== drawn.size) {
-    drawn.size = size;
+  if (item.w !== drawn.w || item.h !== drawn.h) {
+    drawn.w = item.w;
+    drawn.h = item.h;
     element.style.width = `${item.w}px`;
     element.style.height = `${item.h}px`;
   }
