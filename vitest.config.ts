@@ -7,7 +7,7 @@ const browser = {
   retry: 2,
   // A busy computer takes its time.
   expect: { poll: { timeout: 20_000 } },
-  maxWorkers: 4,
+  maxWorkers: 6,
   sequence: { groupOrder: 1 },
 };
 
