@@ -3,11 +3,11 @@ import { defineConfig } from 'vitest/config';
 const browser = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
-  // Several browsers at once can keep one waiting too long; what is broken fails every time.
-  retry: 2,
+  // Several browsers at once can keep one waiting too long; what is broken fails twice.
+  retry: 1,
   // A busy computer takes its time.
   expect: { poll: { timeout: 20_000 } },
-  maxWorkers: 6,
+  maxWorkers: 4,
   sequence: { groupOrder: 1 },
 };
 
@@ -18,7 +18,6 @@ export default defineConfig({
         // Records in, records out: no browser, no application. Some talk to an online service of their own.
         test: {
           name: 'modules',
-          retry: 2,
           testTimeout: 30_000,
           expect: { poll: { timeout: 20_000 } },
           include: ['src/**/*.test.ts'],

@@ -33,8 +33,6 @@ type Seat = {
   isHeard: boolean;
 };
 
-export type DirectCalls = ReturnType<typeof directCalls>;
-
 export function directCalls({ host, api, events, boardCalls, callSounds }: DirectCallParts) {
   let connection: Seat | undefined;
   let window: HostWindow | undefined;

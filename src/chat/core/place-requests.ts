@@ -1,7 +1,6 @@
 // What pages ask of a board and of a conversation alike: messages, reactions, files.
 
 import { createWriteStream } from 'node:fs';
-import { rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -13,8 +12,7 @@ import { chatRoutes } from '../../cloud/routes.ts';
 import { lanesOf } from '../../media/lanes.ts';
 import { type Fields, isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Dialogs, HostWindow } from '../../platform/host.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import { unfinishedName } from '../../shell/core/unfinished.ts';
+import { saveWhole } from '../../shell/core/unfinished.ts';
 import { downloadsFolder } from '../../shell/core/user-folders.ts';
 import type { NewMessage } from '../messages.ts';
 import type { ChatProgress, PlaceActions } from '../requests.ts';
@@ -89,15 +87,9 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
     if (!target) return false;
     demandOpen(place);
     const { body } = await file(place, id);
-    const temporary = unfinishedName(target, 'download');
-    try {
-      await pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(temporary, { flags: 'wx' }));
-      await rename(temporary, target);
-    } catch (error) {
-      throw fileFailure(error, 'save this file');
-    } finally {
-      await rm(temporary, { force: true }).catch(() => undefined);
-    }
+    await saveWhole(target, (temporary) =>
+      pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(temporary, { flags: 'wx' })),
+    );
     return true;
   }
 

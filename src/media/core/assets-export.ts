@@ -1,11 +1,10 @@
 // Saves a medium of the board, or a still of a video, as a file of the user's choice.
 
 import { constants } from 'node:fs';
-import { copyFile, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import type { Dialogs } from '../../platform/host.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import { unfinishedName } from '../../shell/core/unfinished.ts';
+import { saveWhole } from '../../shell/core/unfinished.ts';
 import { downloadsFolder } from '../../shell/core/user-folders.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
 import { pngOf } from './png.ts';
@@ -20,16 +19,11 @@ export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown
   const target = await dialogs.save({ title, path: join(downloadsFolder(), name), filters: [] });
   if (!target) return false;
   if (!frame && resolve(target) === resolve(asset.path)) return true;
-  const temporary = unfinishedName(target, 'download');
-  try {
-    if (frame) await writeFile(temporary, frame, { flag: 'wx' });
-    else await copyFile(asset.path, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    await rename(temporary, target);
-  } catch (error) {
-    throw fileFailure(error, 'save this file');
-  } finally {
-    await rm(temporary, { force: true }).catch(() => undefined);
-  }
+  await saveWhole(target, (temporary) =>
+    frame
+      ? writeFile(temporary, frame, { flag: 'wx' })
+      : copyFile(asset.path, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+  );
   return true;
 }
 

@@ -4,7 +4,7 @@ const longestSide = 1600;
 const largest = 2 * 1024 * 1024;
 
 export async function screenshotOf(bytes: Uint8Array): Promise<string> {
-  const { default: sharp } = await import('sharp');
+  const { sharp } = await import('../../media/core/decoder.ts');
   const png = await sharp(bytes)
     .rotate()
     .resize({ width: longestSide, height: longestSide, fit: 'inside', withoutEnlargement: true })

@@ -151,6 +151,15 @@ const step = fc.oneof(
   },
 );
 
+/** A guest's drawing whose comment was deleted here, on a board that has then lost what tied it to the link. */
+const forgotten: [string, number, number][] = [
+  ['guest comment', 0, 1],
+  ['done', 0, 0],
+  ['delete', 0, 0],
+  ['answer lost', 0, 0],
+  ['live board', 0, 0],
+];
+
 test('board and link agree after any order of events, with lost answers and after restarts', () => {
   fc.assert(
     fc.property(fc.array(step, { maxLength: 40 }), (steps) => {
@@ -192,7 +201,7 @@ test('board and link agree after any order of events, with lost answers and afte
       const versions = remote.flatMap(({ deleted, version }) => (deleted ? [] : version));
       expect(lastKnown(scene, review).version).toBeGreaterThanOrEqual(Math.max(0, ...versions));
     }),
-    { numRuns: 400 },
+    { numRuns: 400, examples: [[forgotten]] },
   );
 });
 

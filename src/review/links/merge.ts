@@ -39,6 +39,7 @@ export function applyReviewSync(scene: Scene, review: string, remote: readonly T
     const known = bindings.claim(thread);
     if (thread.deleted) {
       if (known) remove(bindings, thread, known);
+      else removeLeft(bindings, thread);
       continue;
     }
     const binding = known ?? {
@@ -71,6 +72,13 @@ function remove(bindings: Bindings, thread: Thread, binding: Binding): void {
   const isOwn = binding.kind === 'drawing' && binding.deleted;
   if (!isOwn) records.removeDrawings(binding.annotationIds);
   bindings.bind(thread, { ...binding, deleted: true, version });
+}
+
+/** A live board may have lost its comment and what tied it to the thread, and still show the guest's drawing. */
+function removeLeft({ records }: Bindings, thread: Thread): void {
+  const drawn = linesOf(thread).map((_, at) => guestDrawingId(thread.id, at));
+  const left = drawn.filter((id) => records.drawing(id));
+  if (left.length) records.removeDrawings(left);
 }
 
 /** Writes what was said into the board. */

@@ -4,7 +4,7 @@ import { avatar } from '../../chat/page/avatar.ts';
 import { make } from '../../page/elements.ts';
 import type { MemberNotification } from '../../people/notification.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
-import { sentence } from '../../shell/bridge.ts';
+import { faultLine } from '../../people/page/dialog.ts';
 import { type BoardAccess, boardAccess, type TestUser, type TestUsers } from '../test-user.ts';
 import { askTestUsers } from './ask-test-users.ts';
 
@@ -20,7 +20,7 @@ type Dialog = {
 
 function openDialog(title: string): Dialog {
   const content = make('div', { className: 'test-user-content' });
-  const fault = make('p', { className: 'field-error', role: 'alert', hidden: true });
+  const fault = faultLine();
   const element = make(
     'dialog',
     { className: 'medium test-users', ariaLabel: title },
@@ -37,12 +37,11 @@ function openDialog(title: string): Dialog {
   document.body.append(element);
   element.showModal();
   const attempt = async (work: () => unknown): Promise<void> => {
-    fault.hidden = true;
+    fault.say();
     try {
       await work();
     } catch (error) {
-      fault.textContent = sentence(error);
-      fault.hidden = false;
+      fault.say(error);
     }
   };
   return {

@@ -23,8 +23,6 @@ type Options = {
   quit(): unknown;
 };
 
-export type AppUpdates = ReturnType<typeof appUpdates>;
-
 const notInstalled = 'Could not install the update. Your app has been kept. Try again.';
 
 export function appUpdates(options: Options) {
