@@ -41,10 +41,13 @@ test('passing trouble is one sentence with a way on, and signs nobody out', asyn
     [{ hangUp: 'before' }, unreachable],
     [{ redirect: '/' }, unreachable],
   ] as const;
+  const me = { method: 'GET', path: '/api/me' };
   for (const [effect, sentence] of cases) {
-    await service.diagnose('rules', { method: 'GET', path: '/api/me', effect });
+    // Not only Home asks who is signed in.
+    await service.diagnose('rules', { ...me, count: 1000, effect });
     const home = await openHome();
     await expect.poll(read(home)).toBe(`Could not load Home${sentence}`);
+    await service.diagnose('rules', { ...me, count: 0 });
     await close(home);
   }
   const home = await openHome();

@@ -21,8 +21,8 @@ export type Effect =
   | { hangUp: 'before' | 'after' }
   /** The body is a byte shorter than announced, or the announced length a byte shorter than the body. */
   | { length: 'short' | 'long' };
-/** `path` may end in "*"; one call is meant unless `count` says more. */
-export type Rule = { method: string; path: string; count?: number; effect: Effect };
+/** `path` may end in "*"; one call is meant unless `count` says more. With a `count` of 0 the rules for that path end. */
+export type Rule = { method: string; path: string; count?: number; effect?: Effect };
 export type Logged = { method: string; path: string; headers: Record<string, string>; body: string };
 
 const longestLog = 10_000;
@@ -47,7 +47,8 @@ export class Diagnostics {
     const body = await incoming(message, {}, new URLSearchParams()).body();
     if (path === '/diagnostics/rules') {
       const rule = { count: 1, ...body } as Required<Rule>;
-      this.#rules.push(rule);
+      if (rule.count) this.#rules.push(rule);
+      else this.#rules = this.#rules.filter(({ method, path }) => method !== rule.method || path !== rule.path);
     } else if (path === '/diagnostics/streams') {
       const { place, line } = body as { place: string; line?: { type: string } };
       if (line) this.#streams.tell(place, line);
