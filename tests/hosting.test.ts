@@ -1,12 +1,12 @@
 // A board that one computer hosts, and others join with a code. Each application has a profile of its own.
 
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { freePort } from './programs.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -21,10 +21,7 @@ beforeAll(async () => {
     await sharp({ create: { width: 300 + at, height: 200, channels: 3, background: '#1d3557' } }).toFile(file);
 });
 beforeEach(async () => {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((listening) => server.once('listening', listening));
-  port = (server.address() as { port: number }).port;
-  await new Promise((closed) => server.close(closed));
+  port = await freePort();
   const env = { QUILLFEN_HOST_PORT: String(port) };
   profile = mkdtempSync(join(folder, 'mara-'));
   mara = await startApp({ profile, env });

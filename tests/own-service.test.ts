@@ -2,7 +2,7 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,6 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { type ServiceAddress, serviceAddress } from '../src/cloud/core/service-address.ts';
 import { builtApp } from './build.ts';
+import { killPrograms } from './programs.ts';
 
 const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const folder = join(profile, 'Quillfen Service');
@@ -32,19 +33,8 @@ async function takePort(port: number) {
   return { asked, close: () => server.close() };
 }
 
-/** Ends the service without any warning, and another one that may just have come too late. */
-function kill(): void {
-  for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
-    const isOurs = (() => {
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--folder\0${folder}\0`);
-      } catch {
-        return false;
-      }
-    })();
-    if (isOurs) process.kill(Number(pid), 'SIGKILL');
-  }
-}
+/** Ends the service, and another one that may just have come too late. */
+const kill = (): void => killPrograms('--folder', folder);
 
 test.runIf(process.platform === 'linux')(
   'windows share one service; it comes back after a crash, and another program at its address learns nothing',

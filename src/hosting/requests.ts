@@ -15,6 +15,8 @@ export type HostedBoard = {
   member: Member;
   /** This computer hosts it. */
   hosting: boolean;
+  /** The host was started for it, so nobody else is there. */
+  isNewHost?: boolean;
 };
 
 export type HostingActions = {

@@ -35,11 +35,11 @@ class Person {
   readonly client: Collaboration;
   live = opened(board({}), 0);
   now = this.live.told;
-  constructor(name: string) {
+  constructor(name: string, own = { folder: join(folder, 'collaboration-host'), port: host.port }) {
     mkdirSync(join(folder, name), { recursive: true });
     this.client = new Collaboration({
       profile: join(folder, name),
-      localHost: { program: '', folder: join(folder, 'collaboration-host'), port: host.port },
+      localHost: { program: '', ...own },
       secrets: {
         available: async () => true,
         encrypt: async (text) => Buffer.from(text),
@@ -151,6 +151,21 @@ test('whoever was let in, but could not get the board, comes back for it without
   await expect(ilse.client.join({ code, name: 'Ilse' })).rejects.toThrow('Could not download Elm.png.');
   renameSync(`${file}.away`, file);
   expect(await ilse.client.resume()).toMatchObject({ scene: { items: [{ id: 'a' }] }, member: { name: 'Ilse' } });
+});
+
+test('whoever has hosted a board of their own still finds back to that of somebody else', async () => {
+  const [, guest] = await pair();
+  const before = guest.client.session!.board;
+  guest.client.leave();
+  const directory = join(folder, 'of ilse');
+  const { port } = await start({ directory, port: 0 });
+  const ilse = new Person('ilse', { folder: directory, port });
+  await ilse.client.host({ name: 'Tables', user: 'Ilse' });
+  ilse.client.leave();
+  // Until the host is stopped, the last board is the one that it has.
+  expect(await ilse.client.resume()).toMatchObject({ name: 'Tables', hosting: true });
+  await ilse.client.stop();
+  expect(await ilse.client.resume()).toMatchObject({ id: before, name: 'Chairs', hosting: false });
 });
 
 test('a lost connection is told once, leaving is not', async () => {

@@ -17,10 +17,10 @@ import { fileFailure } from '../../shell/core/file-failure.ts';
 import { replaceFile } from '../../shell/core/json-file.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
 import type { BoardView, HostMessage, Member, StoredMedium } from '../wire.ts';
-import { askHost, callHost, unreachable } from './ask-host.ts';
+import { askHost, unreachable } from './ask-host.ts';
 import { HostedMedia } from './hosted-media.ts';
 import { address, readInvitation, writeInvitation } from './invitation.ts';
-import { type LocalHost, readHost, runningHost } from './local-host.ts';
+import { type LocalHost, reviveHost, runningHost, stopHost } from './local-host.ts';
 import { inMessages } from './messages.ts';
 
 type Session = {
@@ -31,6 +31,8 @@ type Session = {
   token: string;
   /** This computer hosts the board. */
   hosting: boolean;
+  /** Somebody else's board that this user was on before. The invitation to it has been used up. */
+  before?: Session | undefined;
 };
 
 export type CollaborationOptions = {
@@ -58,6 +60,8 @@ export class Collaboration {
   #revision = 0;
   #media: HostedMedia | undefined;
   #queue: Promise<unknown> = Promise.resolve();
+  /** The host is being brought back. */
+  #revival: Promise<unknown> | undefined;
   #end = new AbortController();
 
   constructor(options: CollaborationOptions) {
@@ -65,14 +69,20 @@ export class Collaboration {
     this.#file = join(options.profile, 'shared-session.bin');
   }
 
+  /** Whoever hosted a board when the computer was switched off finds it as it was, and so do the guests. */
+  revive(): Promise<unknown> {
+    return (this.#revival = reviveHost(this.#options.localHost).catch(() => {}));
+  }
+
   async host({ name, user }: Data<'host'>): Promise<HostedBoard> {
     this.#requireNone('Leave the current shared board first.');
-    const { server, admin } = await runningHost(this.#options.localHost);
+    await this.#revival;
+    const { server, admin, isNew } = await runningHost(this.#options.localHost);
     const created = await askHost<{ board: string; token: string }>(server, '/create', {
       headers: { 'X-Host-Secret': admin },
       data: { name, user },
     });
-    return this.#begin({ ...created, server, hosting: true });
+    return { ...(await this.#begin({ ...created, server, hosting: true })), isNewHost: isNew };
   }
 
   async join({ code, name }: Data<'join'>): Promise<HostedBoard> {
@@ -85,10 +95,15 @@ export class Collaboration {
 
   async resume(): Promise<HostedBoard> {
     this.#requireNone('Leave this shared board first.');
+    await this.#revival;
+    return this.#begin(await this.#last());
+  }
+
+  async #last(): Promise<Session> {
     const bytes = await readFile(this.#file).catch((cause) => {
       throw new Error('No previous shared board is saved on this computer.', { cause });
     });
-    return this.#begin(JSON.parse(await this.#options.secrets.decrypt(bytes)));
+    return JSON.parse(await this.#options.secrets.decrypt(bytes));
   }
 
   /** The host's answer comes later, as news of the board that name this list, or as an error. */
@@ -119,17 +134,19 @@ export class Collaboration {
   }
 
   async stop(): Promise<true> {
-    const { server, admin } = await readHost(this.#options.localHost);
     const socket = this.#socket;
     // Its end is no news.
     this.#socket = undefined;
-    // One that has gone already is what the user wants.
-    const answer = await callHost(server, '/stop', { method: 'POST', headers: { 'X-Host-Secret': admin } }).catch(
-      () => undefined,
-    );
-    this.#socket = socket;
-    if (answer && !answer.ok) throw new Error('Could not stop the local host.');
-    return this.leave();
+    try {
+      await stopHost(this.#options.localHost);
+    } finally {
+      this.#socket = socket;
+    }
+    this.leave();
+    // Nothing leads back to a host that has been stopped.
+    const { before } = await this.#last().catch(() => ({ before: undefined }));
+    if (before) await this.#keep(before).catch(() => {});
+    return true;
   }
 
   /** What is kept of the session lets the user come back. */
@@ -264,6 +281,8 @@ export class Collaboration {
   async #keep(session: Session): Promise<void> {
     const { secrets } = this.#options;
     if (!(await secrets.available())) return;
-    await replaceFile(this.#file, await secrets.encrypt(JSON.stringify(session)), 0o600);
+    const last = session.hosting ? await this.#last().catch(() => undefined) : undefined;
+    const before = last?.hosting ? last.before : last;
+    await replaceFile(this.#file, await secrets.encrypt(JSON.stringify({ ...session, before })), 0o600);
   }
 }

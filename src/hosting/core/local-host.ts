@@ -1,11 +1,13 @@
 // The host on this computer: found where it runs already, started otherwise. It goes on until somebody stops it.
 
-import { mkdir, readFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Fields, fields } from '../../model/reading.ts';
 import { startApart } from '../../shell/core/apart.ts';
 import { protocolVersion, usualPort } from '../wire.ts';
+import { callHost } from './ask-host.ts';
 
 /** Of the built application in the folder `app`. Tests have ports of their own. */
 export const localHost = (app: string, profile: string): LocalHost => ({
@@ -21,10 +23,13 @@ export type LocalHost = {
   readonly port: number;
 };
 
+/** There as long as nobody has stopped the host, whatever else has ended it. */
+const mark = ({ folder }: LocalHost): string => join(folder, 'hosting');
+
 const origin = ({ port }: LocalHost): string => `http://127.0.0.1:${port}`;
 
 /** Where the host is, and what makes it obey this user. */
-export async function readHost(host: LocalHost): Promise<{ server: string; id: string; admin: string }> {
+async function readHost(host: LocalHost): Promise<{ server: string; id: string; admin: string }> {
   const { id, admin } = JSON.parse(await readFile(join(host.folder, 'host.json'), 'utf8'));
   return { server: origin(host), id, admin };
 }
@@ -39,11 +44,13 @@ async function health(host: LocalHost, patience: number): Promise<Fields | undef
   }
 }
 
-export async function runningHost(host: LocalHost): Promise<{ server: string; admin: string }> {
+/** `isNew`: it had to be started. */
+export async function runningHost(host: LocalHost): Promise<{ server: string; admin: string; isNew: boolean }> {
   const { program, folder, port } = host;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   let found = await health(host, 1000);
-  if (!found) {
+  const isNew = !found;
+  if (isNew) {
     const hasEnded = startApart({
       ...{ program, folder, args: [folder, String(port)], log: join(folder, 'host.log'), appends: true },
       node: process.env['PELLITON_NODE'],
@@ -61,5 +68,21 @@ export async function runningHost(host: LocalHost): Promise<{ server: string; ad
     throw new Error(
       'An older local host is running. Stop hosting in the previous preview, then host again in this version.',
     );
-  return { server, admin };
+  await writeFile(mark(host), '');
+  return { server, admin, isNew };
+}
+
+/** Starts it again when the computer was switched off meanwhile: people may be waiting for it. */
+export async function reviveHost(host: LocalHost): Promise<void> {
+  if (existsSync(mark(host))) await runningHost(host);
+}
+
+export async function stopHost(host: LocalHost): Promise<void> {
+  const { server, admin } = await readHost(host);
+  // One that has gone already is what the user wants.
+  const answer = await callHost(server, '/stop', { method: 'POST', headers: { 'X-Host-Secret': admin } }).catch(
+    () => undefined,
+  );
+  if (answer && !answer.ok) throw new Error('Could not stop the local host.');
+  await rm(mark(host), { force: true });
 }

@@ -78,13 +78,13 @@ export function installHostedBoard(): void {
   });
 }
 
-/** Asks for a hosted board, and shares it on this page. False when the user keeps the board that is open. */
-export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boolean): Promise<boolean> {
+/** Asks for a hosted board, and shares it on this page. Answers nothing when the user keeps the board that is open. */
+export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boolean): Promise<HostedBoard | null> {
   early = [];
   try {
     const hosted = await ask();
     if (hosted) beginLive(hosted, hosting);
-    return !!hosted;
+    return hosted;
   } catch (error) {
     // Nobody could leave a board that the core has joined and the page doesn't show.
     await board.collaborate('leave');

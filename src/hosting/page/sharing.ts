@@ -26,12 +26,12 @@ function ownName(): string {
 const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   async host() {
     const user = ownName();
-    await begin(() => askHosting('host', { name: sceneName, user }), true);
+    const hosted = await begin(() => askHosting('host', { name: sceneName, user }), true);
     await sent();
     const reason = live?.offline;
-    // What a host doesn't take keeps nobody from working on the board alone.
+    // What a host doesn't take keeps nobody from working on the board alone, and no host at work for nothing.
     if (reason) {
-      await leave('leave');
+      await leave(hosted?.isNewHost ? 'stop' : 'leave');
       throw new Error(reason);
     }
     toast('Board hosted. Add an HTTPS address to invite your friend.');

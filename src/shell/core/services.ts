@@ -118,6 +118,7 @@ export async function startServices(
   // The page that comes next knows of no session.
   window.on('crashed', () => collaboration.leave());
   widgets.attach(window);
+  void window.loaded.then(() => collaboration.revive());
   void window.loaded.then(notifications.start);
   void window.loaded.then(testUsers.started);
   // A test profile is nobody's workspace.

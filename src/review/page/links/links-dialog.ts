@@ -1,6 +1,5 @@
 // The dialog with all review links of the account.
 
-import { requireEdit } from '../../../canvas/page/board/access.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { sentence } from '../../../shell/bridge.ts';
@@ -53,7 +52,6 @@ function row(review: PublishedReview): HTMLElement {
   }
   buttons.append(
     action('Import feedback', async () => {
-      requireEdit();
       const { added, missing } = await importFeedback(review);
       say(`${added} comments imported. ${missing} belong to assets on another board.`);
     }),

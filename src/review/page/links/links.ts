@@ -15,6 +15,8 @@ export function installReviewLinks(): void {
   installReviewSync();
   void refreshSharedReviews();
   addEventListener('focus', () => void refreshSharedReviews());
+  // Its menu says which link shows the selection.
+  addEventListener('contextmenu', () => void refreshSharedReviews());
   boardLoaded.hear(() => void refreshSharedReviews(true));
   // Another account has links of its own.
   board.onTestUserIdentity(() => {

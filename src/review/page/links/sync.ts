@@ -1,7 +1,7 @@
 // Keeps the board and its review links in step, while nobody has anything in hand: what guests say comes in, what was
 // written and drawn here goes out.
 
-import { canEdit } from '../../../canvas/page/board/access.ts';
+import { canEdit, requireEdit } from '../../../canvas/page/board/access.ts';
 import { busy } from '../../../canvas/page/board/busy.ts';
 import { boardChanged, edit, standing, takeIn } from '../../../canvas/page/board/edits.ts';
 import { boardLoaded, scene, thisBoard } from '../../../canvas/page/board/scene.ts';
@@ -153,6 +153,7 @@ function noteSeen(review: string, version: number): void {
 /** Takes in all that was ever said at a link, also what was deleted here since. */
 export async function importFeedback(review: PublishedReview): Promise<Merged> {
   if (live) throw new Error('Leave the locally hosted board before importing review feedback.');
+  requireEdit();
   const isHere = thisBoard();
   const { comments } = await askReviews('threads', { id: review.id });
   if (!isHere()) throw new Error('Another board has been opened meanwhile.');
