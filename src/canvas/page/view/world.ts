@@ -27,6 +27,8 @@ export function installWorld(): void {
   const showZoom = screenSizes();
   let isMoving = false;
   let hasLayer = false;
+  /** The zoom at which the camera began to move. */
+  let begun = camera().z;
   /** From dot to dot, as they were last painted. */
   let dots = 0;
   /** The zoom that was last told to what keeps its size, and when. */
@@ -68,10 +70,12 @@ export function installWorld(): void {
   };
 
   cameraMoved.hear(() => {
-    // On its way a full board is one layer, or the browser would put its layers together anew in each frame. Kept after
-    // zooming in, it would leave all blurred; and to drop it halfway would be a stutter.
+    // On its way a full board is one layer, or the browser would put its layers together anew in each frame; to drop it
+    // halfway would be a stutter. Sideways, its picture is only shifted. While it is zoomed, the browser had better paint
+    // it anew in between: a picture from close by is too large to be shown from afar.
     hasLayer ||= placesTaken() + drawingsShown() > few;
-    world.style.willChange = hasLayer ? 'transform' : '';
+    world.style.backfaceVisibility = hasLayer ? 'hidden' : '';
+    world.style.willChange = hasLayer && camera().z === begun ? 'transform' : '';
     isMoving = true;
     rest.wait();
     nextFrame(work);
@@ -79,7 +83,8 @@ export function installWorld(): void {
   const work = { draw };
   const rest = atRest(() => {
     isMoving = hasLayer = false;
-    world.style.willChange = '';
+    begun = camera().z;
+    world.style.willChange = world.style.backfaceVisibility = '';
     nextFrame(work);
   });
   hearAll([looksChanged, boardLoaded], () => nextFrame(work));
