@@ -9,6 +9,7 @@ import type { Group, Item } from '../../model/scene.ts';
 import { byId, make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { loadable } from '../../page/loadable.ts';
+import { onceSeen } from '../../page/once-seen.ts';
 import { toast } from '../../page/toast.ts';
 import { closeReview, openReview, reviewClosed, reviewOpened } from './session.ts';
 
@@ -73,7 +74,7 @@ function card(item: Item): HTMLElement {
   else {
     picture.textContent = item.type === 'image' ? 'Image' : 'Video';
     if (item.type === 'video')
-      whenSeen(made, async () => {
+      onceSeen(made, 0, async () => {
         const poster = await videoThumbnail(address);
         if (poster && made.isConnected) show(poster);
       });
@@ -85,15 +86,6 @@ function card(item: Item): HTMLElement {
     byId('review-files').hidden = false;
   });
   return made;
-}
-
-function whenSeen(element: HTMLElement, action: () => void): void {
-  const observer = new IntersectionObserver((entries) => {
-    if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
-    observer.disconnect();
-    action();
-  });
-  observer.observe(element);
 }
 
 export function installGroupReview(): void {

@@ -67,6 +67,20 @@ test('a card asks when it comes into view, and ends what runs when its message g
   expect((await page.evaluate(() => asked)).map((each) => each.split(' ')[0])).toEqual(['get', 'cancel']);
 });
 
+test('a card is filled even if the chat closes while its page is read', async () => {
+  await page.evaluate(() => {
+    const message = document.getElementById('message')!;
+    asked.push = () => {
+      message.remove();
+      setTimeout(() => document.body.append(message), 50);
+      return 0;
+    };
+  });
+  await show('https://a.example/x', { kind: 'link', provider: 'Site', title: 'Kiln', available: true });
+  await expect.poll(() => card.locator('strong').textContent()).toBe('Kiln');
+  await page.evaluate(() => Reflect.deleteProperty(asked, 'push'));
+});
+
 test('a video plays in its card, and says so when it can not', async () => {
   const media = 'vqchat://link/video';
   await show('https://a.example/x.mp4', {

@@ -6,6 +6,7 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
+import { onceSeen } from '../../../page/once-seen.ts';
 import { call, run } from '../../../page/results.ts';
 import type { LinkPreview } from '../../link-preview.ts';
 import { sharedLinks } from '../../shared-links.ts';
@@ -13,17 +14,8 @@ import { sharedLinks } from '../../shared-links.ts';
 const selector = '.bc-link-preview';
 const disposals = new WeakMap<Element, () => void>();
 
-const seen = new WeakMap<Element, () => void>();
-const watcher = new IntersectionObserver(
-  (entries) => {
-    for (const { target, isIntersecting } of entries) {
-      if (!isIntersecting) continue;
-      watcher.unobserve(target);
-      seen.get(target)?.();
-    }
-  },
-  { rootMargin: '100px' },
-);
+/** In pixels, from the view: so near a card is filled. */
+const near = 100;
 
 /** Adds the cards for the links in a text. */
 export function mountLinkPreviews(parent: Element, text: string): void {
@@ -65,7 +57,6 @@ function card(url: string): HTMLElement {
   disposals.set(element, () => {
     if (isDisposed) return;
     isDisposed = true;
-    watcher.unobserve(element);
     stop?.();
     void board.chatPreview('cancel', { id }).catch(() => {});
   });
@@ -87,17 +78,16 @@ function card(url: string): HTMLElement {
     else if (found.media?.startsWith('vqchat:')) stop = offerPlayer(element, found, { stage, note, actions });
   }
 
-  seen.set(element, async () => {
+  onceSeen(element, near, async () => {
     try {
       const found = await call(board.chatPreview('get', { id, url }));
-      if (isDisposed || !element.isConnected) return;
+      if (isDisposed) return;
       if (found) draw(found);
       else note.textContent = 'Preview unavailable';
     } catch {
       if (!isDisposed) note.textContent = 'Preview unavailable';
     }
   });
-  watcher.observe(element);
   return element;
 }
 

@@ -5,14 +5,14 @@ import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { openMenu } from '../../../page/menu.ts';
+import { onceSeen } from '../../../page/once-seen.ts';
 import { call } from '../../../page/results.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import type { Attachment } from '../../messages.ts';
 import { fileSize, isPictureName, isVideoName } from '../../naming.ts';
 import { posterOf } from '../composer/video-posters.ts';
 import { ask, runInChat, showStatus } from '../state.ts';
-import { imagePreview } from './image-preview.ts';
-import { onceSeen } from './once-seen.ts';
+import { imagePreview, near } from './image-preview.ts';
 
 export function attachment(file: Attachment): HTMLElement {
   if (isVideoName(file.name)) return video(file);
@@ -113,7 +113,7 @@ function video(file: Attachment): HTMLElement {
     // Taking its source away is no failure.
     if (player.hasAttribute('src')) offerRetry();
   });
-  onceSeen(player, () => void begin());
+  onceSeen(player, near, () => void begin());
   return frame;
 }
 

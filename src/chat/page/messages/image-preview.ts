@@ -3,11 +3,13 @@
 
 import '../../../chrome/page/image-surfaces.ts';
 import { make } from '../../../page/elements.ts';
+import { onceSeen } from '../../../page/once-seen.ts';
 import type { Attachment } from '../../messages.ts';
 import { isPictureName } from '../../naming.ts';
 import { askFor, type ChatContext, context } from '../state.ts';
-import { onceSeen } from './once-seen.ts';
 
+/** In pixels, from the view: so near a picture or a video is asked for. */
+export const near = 240;
 const mostAtOnce = 3;
 const mostKept = 32;
 /** Characters of their addresses together. */
@@ -52,12 +54,12 @@ export function imagePreview(file: Attachment, parent: HTMLElement): HTMLImageEl
       image.replaceWith(missing(file, image, () => void load()));
     }
   };
-  onceSeen(image, () => void load());
+  onceSeen(image, near, () => void load());
   return image;
 }
 
 const isPictureAddress = (address: string | undefined): address is string =>
-  /^data:image\/(png|jpeg|webp|gif|avif)[;,]/.test(address ?? '');
+  /^data:image\/(png|jpeg|webp|gif|avif|bmp)[;,]/.test(address ?? '');
 
 function missing({ name }: Attachment, image: HTMLElement, load: () => void): HTMLElement {
   const retry = make('button', { type: 'button', className: 'small', title: 'Click to retry loading this image.' });

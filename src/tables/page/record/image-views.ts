@@ -2,21 +2,13 @@
 
 import type { RetryImage } from '../../../chrome/page/image-surfaces.ts';
 import { make } from '../../../page/elements.ts';
+import { onceSeen } from '../../../page/once-seen.ts';
 import { epoch } from '../state/tables.ts';
 import { type ImageHolder, placeOf } from './image-upload.ts';
 import { forgetImage, isFresh, knownImage, readFullImage, readImage } from './images.ts';
 
-const loads = new WeakMap<Element, () => void>();
-const inView = new IntersectionObserver(
-  (entries) => {
-    for (const { isIntersecting, target } of entries) {
-      if (!isIntersecting) continue;
-      inView.unobserve(target);
-      loads.get(target)?.();
-    }
-  },
-  { rootMargin: '160px' },
-);
+/** In pixels, from the view: so near an image is read. */
+const near = 160;
 
 /** Shows what is known at once, and reads it again if that is old. */
 export function smallImage(holder: ImageHolder, id: string, alt = 'Uploaded image'): HTMLImageElement {
@@ -39,10 +31,7 @@ export function smallImage(holder: ImageHolder, id: string, alt = 'Uploaded imag
   };
   const known = knownImage(of, id);
   if (known) image.src = known;
-  if (!known || !isFresh(of, id)) {
-    loads.set(image, () => void load());
-    inView.observe(image);
-  }
+  if (!known || !isFresh(of, id)) onceSeen(image, near, () => void load());
   return image;
 }
 
