@@ -1,5 +1,6 @@
 // Files that go with messages: one is announced, then uploaded, then named by the message that it comes with.
 
+import { statfsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { chatRoutes } from '../../cloud/routes.ts';
 import { mimeType } from '../../media/media-types.ts';
@@ -22,6 +23,8 @@ type Row = { id: string; place: string; account: string; name: string; size: num
 
 const folder = 'attachments';
 const largest = 2 * 1024 ** 3;
+/** So much of the disk may be full of what one member has attached. */
+const largestShare = 1 / 4;
 /** Files that no message has come to name go after 90 days. */
 const longestWait = 90 * 24 * 60 * 60 * 1000;
 
@@ -90,7 +93,16 @@ export const attachments: Subject = {
     ];
   },
 
-  uploads({ store }) {
+  uploads({ store, files }) {
+    function demandRoom(account: string, size: number): void {
+      const { taken } = store.get<{ taken: number }>(
+        'SELECT total(size) AS taken FROM attachments WHERE account = ? AND file IS NOT NULL',
+        account,
+      )!;
+      const { blocks, bsize } = statfsSync(files.folder);
+      if (taken + size > blocks * bsize * largestShare)
+        throw new Refusal(413, 'Your files take up too much room. Delete messages whose files nobody needs.');
+    }
     const kind: UploadKind = {
       folder,
       check({ target, size, account }) {
@@ -99,6 +111,7 @@ export const attachments: Subject = {
           throw new Refusal(409, 'No message is waiting for this file.');
         const [where, id] = found.place.split(':') as [string, string];
         placeOf(store, `${where}s`, id, account);
+        if (!found.file) demandRoom(account, size);
       },
       complete({ id, target }) {
         const { changes } = store.run('UPDATE attachments SET file = ? WHERE id = ? AND file IS NULL', id, target);

@@ -136,6 +136,25 @@ test('files come with the message that names them, and in parts', async () => {
   await expect(askBytes(ilse, chatRoutes.file, { ...place, file: file.id })).rejects.toMatchObject({ status: 404 });
 });
 
+test('the files of one member leave room for those of others', async () => {
+  const place = await board('team');
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-chat-'));
+  const path = join(folder, 'take.mp4');
+  writeFileSync(path, 'a moving picture');
+  const attach = async (api: Api, message: string) => {
+    const { file } = await ask(api, chatRoutes.attach, { ...place, body: { name: 'take.mp4', size: 16 } });
+    await uploadFile(api, path, { kind: 'chat', target: file.id });
+    await send(api, place, message, { files: [file.id] });
+  };
+  await attach(mara, 'huge');
+  service.service.store.run("UPDATE attachments SET size = 1e18 WHERE message = 'huge'");
+  await expect(attach(mara, 'another')).rejects.toMatchObject({ status: 413 });
+  await attach(ilse, 'small');
+  await ask(mara, chatRoutes.remove, { ...place, message: 'huge' });
+  await attach(mara, 'another');
+  rmSync(folder, { recursive: true });
+});
+
 test('the inbox counts what others wrote, and every device of the reader hears of it', async () => {
   const place = await conversation(jonas, ilse);
   expect(await conversation(ilse, jonas)).toEqual(place);
