@@ -28,10 +28,11 @@ export function newMessage(): void {
   const form = make('form', {}, search, selection, list, name, make('footer', {}, start));
   const dialog = openPeopleDialog('New message', 'bc-new');
 
+  let isStarting = false;
   const draw = (): void => {
     name.hidden = chosen.size < 2;
     start.textContent = chosen.size < 2 ? 'Start direct message' : 'Start group message';
-    start.disabled = !chosen.size;
+    start.disabled = isStarting || !chosen.size;
     selection.textContent = `${chosen.size} selected`;
   };
   const rowOf = (person: Person): HTMLElement => {
@@ -67,8 +68,9 @@ export function newMessage(): void {
   });
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
-    if (!chosen.size || start.disabled) return;
-    start.disabled = true;
+    if (!chosen.size || isStarting) return;
+    isStarting = true;
+    draw();
     try {
       const made = await askInbox('create', { users: [...chosen.keys()], name: name.value.trim() });
       await readInbox();
@@ -77,7 +79,8 @@ export function newMessage(): void {
       dialog.close();
       conversationWanted.tell(conversation);
     } catch (error) {
-      start.disabled = false;
+      isStarting = false;
+      draw();
       selection.textContent = sentence(error);
     }
   });
