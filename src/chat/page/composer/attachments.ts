@@ -6,6 +6,7 @@ import { type IconName, iconButton } from '../../../page/icons.ts';
 import { loadable } from '../../../page/loadable.ts';
 import type { Attachment } from '../../messages.ts';
 import { fileSize, isVideoName } from '../../naming.ts';
+import { imagePreview } from '../messages/image-preview.ts';
 import type { Draft } from './drafts.ts';
 import { removeFile } from './uploads.ts';
 import { keepPoster } from './video-posters.ts';
@@ -69,8 +70,7 @@ function tag(file: Attachment, remove: () => void): HTMLElement {
   const label = `${name} · ${fileSize(size)}`;
   const element = make('div', { className: 'bc-tag', title: name, role: 'group', ariaLabel: label });
   if (isVideoName(name) && videoPreview) element.append(video(file));
-  else if (preview) element.append(make('img', { src: preview, alt: '', draggable: false }));
-  else {
+  else if (!preview || !imagePreview(file, element)) {
     element.classList.add('file');
     element.append(make('span', { dir: 'auto' }, name), make('small', { className: 'figure' }, fileSize(size)));
   }
