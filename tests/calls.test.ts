@@ -65,8 +65,10 @@ test('three members see and hear each other in the call of their board', async (
   const { board: made } = await ask(people[0]!, boardRoutes.createBoard, {
     body: { name: 'Chairs', visibility: 'team' },
   });
-  const join = async (member: TestMember): Promise<Page> => {
+  const boards: Page[] = [];
+  const join = async (member: TestMember, at: number): Promise<Page> => {
     const app = await start(member);
+    boards[at] = app.page;
     await app.page.evaluate((id) => board.openLinkedBoard(id), made.id);
     expect(await app.page.evaluate((id) => board.openCall(id), made.id)).toEqual({ ok: true, value: true });
     return app.window('call');
@@ -99,7 +101,12 @@ test('three members see and hear each other in the call of their board', async (
 
   await mara.click('#share');
   await expect.poll(() => jonas.locator('.tile.screen').count()).toBe(0);
+  // What is written in the call's chat goes on beside the board.
+  await jonas.locator('.bc-rich-input').fill('One more thing');
+  await wait(500);
   await jonas.click('#leave').catch(() => {});
+  await boards[2]!.click('#board-chat-open');
+  await expect.poll(() => boards[2]!.locator('.bc-rich-input').textContent()).toBe('One more thing');
   await expect.poll(() => status(mara)).toBe('Connected · 2 people · mic on · camera on');
   await mara.click('#end');
   await mara.click('#end').catch(() => {});

@@ -15,8 +15,8 @@ export const conversations: Conversation[] = [];
 const messages = new Map<string, Message[]>();
 /** Each action that was asked for, in order. */
 export const asked: string[] = [];
-/** Actions that fail, with their sentences; and those that wait until they are taken out again. */
-export const failing = new Map<string, string>();
+/** Actions that fail, with their sentences and what the service says; and those that wait until they are taken out again. */
+export const failing = new Map<string, string | { error: string; status: number }>();
 export const waiting = new Set<string>();
 
 const listeners = new Map<string, Set<(news: unknown) => void>>();
@@ -91,7 +91,7 @@ async function answer(action: string, data: Data = {}): Promise<unknown> {
   asked.push(action);
   while (waiting.has(action)) await new Promise((resolve) => setTimeout(resolve, 5));
   const error = failing.get(action);
-  if (error) return { ok: false, error };
+  if (error) return { ok: false, ...(typeof error === 'string' ? { error } : error) };
   return { ok: true, value: actions[action]?.(data.conversationId ?? data.boardId ?? '', data) };
 }
 

@@ -1,8 +1,9 @@
 // What pages ask about calls, and the bridge objects of the windows that show one.
 
 import { chatMembers } from '../chat/bridge.ts';
+import type { Unsent } from '../chat/snapshot.ts';
 import { peopleMembers } from '../people/bridge.ts';
-import { event, filePath, request } from '../shell/bridge.ts';
+import { event, filePath, request, send } from '../shell/bridge.ts';
 import type { CallServer, DirectCall, SeatNews, SharedPicture } from './calls.ts';
 
 /** In every window from which calls begin. */
@@ -10,8 +11,8 @@ export const callMembers = {
   /** Joins the call of the open team board, in a window of its own. */
   openCall: request<[boardId: string], true>('board-call-open'),
   openDirectCall: request<[conversationId: string], void>('direct-call-open'),
-  /** The chat of a board stands in its call's window as long as there is one. */
-  onCallChat: event<{ active: boolean; boardId: string }>('call-chat-location'),
+  /** The chat of a board stands in its call's window as long as there is one. `unsent` is what was left there. */
+  onCallChat: event<{ active: boolean; boardId: string; unsent?: Unsent | undefined }>('call-chat-location'),
 };
 
 export type Connection = {
@@ -86,6 +87,8 @@ export const directCallBridge = {
 export const callChatBridge = {
   ...chatMembers,
   ...peopleMembers,
+  /** For the case that the window closes. */
+  keepUnsent: send<[unsent: Unsent]>('call-chat-unsent'),
   openLink: request<[address: string], void>('open-link'),
   copyChatImage: request<[address: string], true>('chat-copy-image'),
   filePath: filePath(),

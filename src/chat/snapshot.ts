@@ -13,18 +13,22 @@ type Place = {
   readonly members?: readonly Member[];
 };
 
-export type ChatSnapshot = {
-  readonly context?: Place | undefined;
-  readonly canvasBoard?: Place | undefined;
+/** What has been written and the service doesn't have; as the modules that it belongs to write it. */
+export type Unsent = {
   /** Whose it is: it is of no use to anybody else. */
   readonly member: string | null;
+  readonly drafts: unknown;
+  readonly outgoing: unknown;
+};
+
+export type ChatSnapshot = Unsent & {
+  readonly context?: Place | undefined;
+  readonly canvasBoard?: Place | undefined;
   readonly conversations: Conversation[];
   readonly online: readonly string[];
   readonly pages: readonly (readonly [id: string, page: MessagePage])[];
   readonly thread?: { readonly root: Message; readonly page: MessagePage } | undefined;
-  /** Written by the modules that they belong to. */
-  readonly drafts: unknown;
-  readonly outgoing: unknown;
+  /** As the module that they belong to writes them. */
   readonly places: unknown;
   readonly navigation: { readonly isListOpen: boolean; readonly query: string };
   readonly media: readonly PlayingVideo[];

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { callRoutes } from '../../cloud/routes.ts';
@@ -51,6 +52,8 @@ export type BoardCalls = ReturnType<typeof boardCalls>;
 export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsewhere }: CallParts) {
   let connection: Connection | Pick<Connection, 'boardId' | 'clientId'> | undefined;
   let window: HostWindow | undefined;
+  /** What has been written in its chat, which goes on beside the board. */
+  let unsent: Unsent | undefined;
   let sources: readonly Source[] = [];
   let chosen: { id: string; until: number } | undefined;
   let view: SharedView | undefined;
@@ -60,7 +63,7 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
   const leaving = new Set<Promise<unknown>>();
 
   const tellChat = (active: boolean, boardId: string): void =>
-    canvas().tell(callMembers.onCallChat.channel, { active, boardId });
+    canvas().tell(callMembers.onCallChat.channel, { active, boardId, unsent });
 
   function leave({ boardId: board, clientId }: Pick<Connection, 'boardId' | 'clientId'>): void {
     const done = ask(api, callRoutes.leave, { board, body: { clientId } }).catch(() => {});
@@ -148,7 +151,7 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
     shown.on('closed', () => {
       over.abort();
       tellChat(false, joined.boardId);
-      window = connection = undefined;
+      window = connection = unsent = undefined;
       forgetChoice();
       leave(joined);
     });
@@ -228,6 +231,9 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
   };
 
   answerWindow(callMembers.openCall, (_, boardId) => open(boardId));
+  answerWindow(callChatBridge.keepUnsent, (asking, next) => {
+    if (asking === window) unsent = next;
+  });
   answerWindow(callBridge.action, (asking, action, data) => {
     if (asking !== window || !connection || !('token' in connection)) throw new Error('Call unavailable.');
     if (!Object.hasOwn(actions, action)) throw new Error('Unknown call action.');

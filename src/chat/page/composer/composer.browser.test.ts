@@ -55,7 +55,7 @@ beforeEach(async () => {
     asked.length = 0;
     for (const action of Object.keys(answers)) delete answers[action];
     drafts.clearDrafts();
-    outgoing.putOutgoing([]);
+    outgoing.clearOutgoing();
     document.body.replaceChildren(composer.makeComposer().element);
     state.setContext(undefined);
   });

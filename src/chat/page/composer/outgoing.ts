@@ -3,11 +3,11 @@
 
 import { announcement } from '../../../page/announcement.ts';
 import { sentence } from '../../../shell/bridge.ts';
-import { composeText } from '../../compose.ts';
+import { composeModel, composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
 import { longestText, type Message, mostFiles } from '../../messages.ts';
 import { askFor, type ChatContext, context, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
-import { type Draft, emptyDraft } from './drafts.ts';
+import { type Draft, emptyDraft, resumeDraft } from './drafts.ts';
 import { isUploading } from './uploads.ts';
 
 export type LocalMessage = Message & {
@@ -16,8 +16,9 @@ export type LocalMessage = Message & {
   readonly mentions: readonly string[];
   readonly inFlight: boolean;
   readonly failed: boolean;
-  /** Why it failed the last time. */
+  /** Why it failed the last time, and whether the service will never take it as it is. */
   readonly reason?: string;
+  readonly isRefused?: boolean;
   /** The service has it; the list will have it when it has been read again. */
   readonly isSent: boolean;
 };
@@ -33,10 +34,19 @@ export const outgoingIn = (contextId: string, thread: string | undefined): Local
 export const allOutgoing = (): LocalMessage[] => [...outgoing.values()];
 export const isAnyInFlight = (): boolean => allOutgoing().some(({ inFlight }) => inFlight);
 
+/** For another window, which doesn't hear what becomes of those on their way: they may have to go again. */
+export const outgoingElsewhere = (): LocalMessage[] =>
+  allOutgoing().map((message) => (message.inFlight ? { ...message, inFlight: false, failed: true } : message));
+
 /** From another window. */
-export function putOutgoing(all: readonly LocalMessage[]): void {
-  outgoing.clear();
+export function addOutgoing(all: readonly LocalMessage[]): void {
   for (const message of all) outgoing.set(message.id, message);
+  outgoingChanged.tell();
+}
+
+/** Another member has signed in. */
+export function clearOutgoing(): void {
+  outgoing.clear();
   outgoingChanged.tell();
 }
 
@@ -112,6 +122,20 @@ export async function deliver({ id }: Pick<Message, 'id'>): Promise<void> {
     if (context?.id === place.id) refreshWanted.tell();
   } catch (error) {
     console.error(error);
-    mark({ inFlight: false, failed: true, reason: sentence(error) });
+    const { status = 0 } = error as { status?: number };
+    mark({ inFlight: false, failed: true, reason: sentence(error), isRefused: refusals.includes(status) });
   }
+}
+
+/** What the service says no to for good. After anything else it may have the message nevertheless. */
+const refusals = [400, 403, 404, 409, 413];
+
+/** Back to where it was written, to be changed or given up. */
+export function takeBack({ id }: Pick<Message, 'id'>): void {
+  const message = outgoing.get(id);
+  if (!message?.isRefused || message.inFlight) return;
+  outgoing.delete(id);
+  const { place, parentId, text, files, gif, mentions } = message;
+  resumeDraft(place.id, parentId ?? undefined, { rich: composeModel(text), files, gif, mentions: [...mentions] });
+  outgoingChanged.tell();
 }

@@ -2,43 +2,66 @@
 
 import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
+import { changeOf, keepChange } from '../composer/drafts.ts';
 import { upload } from '../composer/uploads.ts';
-import { ask, runInChat, showStatus } from '../state.ts';
+import { askFor, context, runInChat, showStatus } from '../state.ts';
 import { refresh, revise } from './loaded.ts';
 import type { MessageRow } from './message.ts';
 import { deleteMessage } from './own-changes.ts';
 
+/** Unless the message is longer already. */
 const longest = 12_000;
 
 export function editMessage(row: MessageRow): void {
-  if (row.form) {
-    row.form.querySelector('textarea')!.focus();
-    return;
-  }
+  row.form ??= editForm(row);
+  row.draw(row.message);
+  const field = row.form.querySelector('textarea')!;
+  field.focus();
+  field.setSelectionRange(field.value.length, field.value.length);
+  row.form.scrollIntoView({ block: 'nearest' });
+}
+
+/** Whoever was changing a message before it left the page finds it as he left it. */
+export function resumeEdit(row: MessageRow): void {
+  const { id, mine, deleted } = row.message;
+  if (!mine || deleted || changeOf(id) === undefined) return;
+  row.form = editForm(row);
+  row.draw(row.message);
+}
+
+function editForm(row: MessageRow): HTMLElement {
+  const place = context!;
   const { id, text } = row.message;
-  const field = make('textarea', { value: text, maxLength: longest, ariaLabel: 'Edit message', dir: 'auto' });
+  const field = make('textarea', {
+    ...{ value: changeOf(id) ?? text, maxLength: Math.max(longest, text.length) },
+    ...{ ariaLabel: 'Edit message', dir: 'auto' },
+  });
   const cancel = make('button', { type: 'button', className: 'small' }, 'Cancel');
   const save = make('button', { type: 'submit', className: 'small primary' }, 'Save');
   const form = make('form', { className: 'bc-edit' }, field, make('footer', {}, cancel, save));
   const close = (): void => {
+    keepChange(id);
     row.form = undefined;
     row.draw(row.message);
   };
+  const isHere = (): boolean => context?.id === place.id;
   cancel.addEventListener('click', close);
+  field.addEventListener('input', () => keepChange(id, field.value));
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
     if (save.disabled) return;
     save.disabled = true;
+    const next = field.value;
     try {
-      if (field.value !== text) {
-        await ask('edit', { id, text: field.value });
-        revise({ ...row.message, text: field.value, editedAt: Date.now() });
+      if (next !== text) {
+        await askFor('edit', place, { id, text: next });
+        revise({ ...row.message, text: next, editedAt: Date.now() });
       }
       close();
-      await refresh();
+      if (isHere()) await refresh();
     } catch (error) {
       save.disabled = false;
-      showStatus(sentence(error), true);
+      if (isHere()) showStatus(sentence(error), true);
     }
   });
   field.addEventListener('keydown', (event) => {
@@ -55,11 +78,7 @@ export function editMessage(row: MessageRow): void {
     event.preventDefault();
     void upload(undefined, true);
   });
-  row.form = form;
-  row.draw(row.message);
-  field.focus();
-  field.setSelectionRange(text.length, text.length);
-  form.scrollIntoView({ block: 'nearest' });
+  return form;
 }
 
 /** Asks first, at the foot of the messages; one question at a time, about the message that was chosen last. */

@@ -3,7 +3,9 @@
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { chatDayLabel } from '../../naming.ts';
+import { changeOf } from '../composer/drafts.ts';
 import { runInChat } from '../state.ts';
+import { resumeEdit } from './edit.ts';
 import { type Follow, followEnd } from './follow.ts';
 import { loadEarlier } from './loaded.ts';
 import { type MessageRow, messageRow, type Shown } from './message.ts';
@@ -60,6 +62,13 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     { passive: true },
   );
 
+  const rowOf = (message: Shown): MessageRow => {
+    const row = messageRow(message);
+    resumeEdit(row);
+    rows.set(message.id, row);
+    return row;
+  };
+
   const earlier = make('button', { type: 'button', className: 'bc-earlier small' }, 'Load earlier messages');
   earlier.addEventListener(
     'click',
@@ -96,8 +105,7 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
         shownDays.set(day, label);
       }
       lastDay = day;
-      const row = rows.get(message.id) ?? messageRow(message);
-      rows.set(message.id, row);
+      const row = rows.get(message.id) ?? rowOf(message);
       gone.delete(message.id);
       if (row.message !== message) row.draw(message);
       wanted.push(row.element, ...(after?.(message.id) ?? []));
@@ -118,6 +126,12 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     begin() {
       first = undefined;
       hasBegun = false;
+      // Somebody may have gone on with it in another window.
+      for (const [id, row] of rows)
+        if (row.form || changeOf(id) !== undefined) {
+          row.stop();
+          rows.delete(id);
+        }
     },
     reach(id) {
       const at = last[0].messages.findIndex((message) => message.id === id);

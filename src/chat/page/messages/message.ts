@@ -8,8 +8,9 @@ import { bindPersonCard } from '../../../people/page/person-card.ts';
 import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
+import { sharedLinks } from '../../shared-links.ts';
 import { drawAvatar } from '../avatar.ts';
-import { deliver } from '../composer/outgoing.ts';
+import { deliver, takeBack } from '../composer/outgoing.ts';
 import { decorateEmoji } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';
 import { isOnline } from '../inbox.ts';
@@ -21,7 +22,12 @@ import { openThread } from './loaded.ts';
 import { type ReactionRow, reactionRow } from './reaction-row.ts';
 
 /** A message, or one that is still on its way. */
-export type Shown = Message & { readonly localOnly?: boolean; readonly failed?: boolean; readonly reason?: string };
+export type Shown = Message & {
+  readonly localOnly?: boolean;
+  readonly failed?: boolean;
+  readonly reason?: string;
+  readonly isRefused?: boolean;
+};
 export type MessageRow = {
   readonly element: HTMLElement;
   /** What it shows. */
@@ -82,7 +88,8 @@ export function messageRow(first: Shown): MessageRow {
           decorateMentions(text, members, (id) => place && openProfile(id, place));
         }
       }
-      if (changed('links', message.text)) {
+      // What plays behind a link goes on while the words around it change.
+      if (changed('linked', message.text) && changed('links', ...sharedLinks(message.text))) {
         if (links) disposeLinkPreviews(links);
         links = make('div', { className: 'bc-links' });
         mountLinkPreviews(links, message.text);
@@ -129,12 +136,17 @@ function changes(): (part: string, ...values: readonly unknown[]) => boolean {
 }
 
 function footOf(row: MessageRow): HTMLElement | undefined {
-  const { localOnly, failed, reason = '', parentId, replies } = row.message;
+  const { localOnly, failed, reason = '', isRefused, parentId, replies } = row.message;
   if (localOnly) {
     if (!failed) return undefined;
-    const retry = make('button', { type: 'button', className: 'bc-unsent small', title: reason }, 'Not sent - Retry');
-    retry.addEventListener('click', () => void deliver(row.message));
-    return retry;
+    const button = (text: string, title: string, press: (message: Shown) => unknown): HTMLElement => {
+      const element = make('button', { type: 'button', className: 'small', title }, text);
+      element.addEventListener('click', () => void press(row.message));
+      return element;
+    };
+    const foot = make('div', { className: 'bc-unsent' }, button('Not sent - Retry', reason, deliver));
+    if (isRefused) foot.append(button('Take back', 'Put it back into the field below', takeBack));
+    return foot;
   }
   if (parentId || !replies) return undefined;
   const label = replies === 1 ? '1 reply →' : `${replies} replies →`;

@@ -129,6 +129,50 @@ test('a draft waits in its conversation while another one is open', async () => 
   await expect.poll(() => composer.textContent()).toBe('Half a sen');
 });
 
+test('what a message is to say instead waits, too, until it is saved or given up', async () => {
+  await say('Tuesday', 'Noor');
+  const field = page.getByRole('textbox', { name: 'Edit message' });
+  await page.locator('.bc-message').hover();
+  await page.getByTitle('Edit message').click();
+  await field.fill('Wednesday');
+  const lookAway = () =>
+    page.evaluate(() => {
+      chat.conversationWanted.tell({ id: 'ilse', name: 'Ilse', kind: 'direct' });
+      chat.conversationWanted.tell(chat.canvasBoard!);
+    });
+  await lookAway();
+  await expect.poll(() => field.inputValue()).toBe('Wednesday');
+  await field.press('Enter');
+  await expect.poll(texts).toEqual(['Wednesday']);
+  await lookAway();
+  await expect.poll(texts).toEqual(['Wednesday']);
+  expect(await field.count()).toBe(0);
+});
+
+test('what the service refuses goes back to where it was written', async () => {
+  await page.evaluate(() => core.failing.set('send', { error: 'A file of this message is missing.', status: 409 }));
+  await composer.click();
+  await page.keyboard.type('**See** this');
+  await page.keyboard.press('Enter');
+  await page.getByText('Not sent - Retry').waitFor();
+  await page.keyboard.type('And');
+  await page.getByText('Take back').click();
+  await expect.poll(() => composer.innerText()).toBe('And\nSee this');
+  expect(await texts()).toEqual([]);
+  await page.evaluate(() => core.failing.clear());
+  await composer.click();
+  await page.keyboard.press('Enter');
+  await expect.poll(texts).toEqual(['AndSee this']);
+  await page.waitForFunction(() => !document.querySelector('.bc-message.sending'));
+
+  // After a broken connection, the service may have it.
+  await page.evaluate(() => core.failing.set('send', 'No connection.'));
+  await page.keyboard.type('Later');
+  await page.keyboard.press('Enter');
+  await page.getByText('Not sent - Retry').waitFor();
+  expect(await page.getByText('Take back').count()).toBe(0);
+});
+
 test('a thread opens below its message', async () => {
   await page.evaluate(() => {
     const { id } = core.say('Ilse', 'Bowl on the wheel');

@@ -12,11 +12,12 @@ import { byId } from '../../../page/elements.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
 import { unreadInAll } from '../../naming.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
-import { conversations, inboxChanged, readInbox } from '../inbox.ts';
+import { conversations, inboxChanged, inboxMember, readInbox } from '../inbox.ts';
 import { navigate } from '../navigation/navigation.ts';
 import { newMessage } from '../navigation/new-message.ts';
 import { canvasBoard, context, isOpen, setContext, stateChanged } from '../state.ts';
 import { installPopout } from '../window/popout.ts';
+import { takeUnsent } from '../window/snapshot.ts';
 import { installChatEvents } from './events.ts';
 import { installHover } from './hover.ts';
 import {
@@ -63,23 +64,19 @@ export function installBoardChat(): void {
   nameChanged.hear(follow);
   follow();
 
-  let wasOpen = false;
-  const stepAside = (isAside: boolean): void => {
-    if (!isAside) {
-      if (wasOpen) openPanel({ isInstant: true });
-      return;
-    }
-    wasOpen = isOpen();
-    closeBoardChat();
-  };
   // A board's call has its chat in its own window.
-  board.onCallChat(({ active, boardId }) => context?.id === boardId && stepAside(active));
+  const besideCall = steppingAside();
+  board.onCallChat(({ active, boardId, unsent }) => {
+    if (unsent?.member === inboxMember) takeUnsent(unsent);
+    if (context?.id === boardId) besideCall(active);
+  });
   // The comments of a review stand in the same place.
+  const besideReview = steppingAside();
   let isReview = false;
   shownChanged.hear(() => {
     if (isReview === !!reviewId) return;
     isReview = !!reviewId;
-    stepAside(isReview);
+    besideReview(isReview);
   });
 
   let width = 0;
@@ -94,6 +91,17 @@ export function installBoardChat(): void {
     } else if (!panelElement()?.classList.contains('panel-pinned')) closeBoardChat();
   });
   readInbox().catch(() => {});
+}
+
+/** Closes the chat while something else has its place, and opens it again if it was open. */
+function steppingAside(): (isAside: boolean) => void {
+  let wasOpen = false;
+  return (isAside) => {
+    const comesBack = !isAside && wasOpen;
+    wasOpen = isAside && isOpen();
+    if (isAside) closeBoardChat();
+    else if (comesBack) openPanel({ isInstant: true });
+  };
 }
 
 /** Answers whether there is a conversation to show: the board's, or the one with the newest message. */

@@ -2,7 +2,7 @@
 
 import type { ChatEvent } from '../../requests.ts';
 import { clearDrafts } from '../composer/drafts.ts';
-import { putOutgoing } from '../composer/outgoing.ts';
+import { clearOutgoing } from '../composer/outgoing.ts';
 import { heardProgress } from '../composer/uploads.ts';
 import { forgetEmoji } from '../emoji/text.ts';
 import { conversations, heardInbox, inboxChanged, memberChanged } from '../inbox.ts';
@@ -91,7 +91,7 @@ export function installChatEvents(): void {
   });
   memberChanged.hear(() => {
     clearDrafts();
-    putOutgoing([]);
+    clearOutgoing();
     forgetPages();
     forgetPreviews();
     forgetEmoji();

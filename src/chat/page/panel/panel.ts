@@ -102,7 +102,7 @@ function makePanel(): Panel {
     if (threadId && !isToggle) {
       leaveThread();
       void refresh();
-    } else if (place === 'board') closeBoardChat();
+    } else if (place !== 'window') closeBoardChat();
   });
   takeFiles(element);
   takeLetters(element, composer);

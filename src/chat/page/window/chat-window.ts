@@ -19,7 +19,7 @@ import { installChatEvents } from '../panel/events.ts';
 import { panelButtons } from '../panel/header.ts';
 import { openPanel, setChatBoard } from '../panel/panel.ts';
 import { runInChat, stateChanged } from '../state.ts';
-import { chatSnapshot, isSteady, restoreChatWindow } from './snapshot.ts';
+import { chatSnapshot, isSteady, keepCurrent, restoreChatWindow } from './snapshot.ts';
 
 /** This window's own, under the name that the canvas page's has. */
 const core = board as unknown as BridgeObject<typeof chatWindowBridge>;
@@ -71,12 +71,5 @@ void run(async () => {
   openPanel({ isInstant: true });
 })();
 
-// For the case that this window ends without a word.
-let timer = 0;
-hearAll([pagesChanged, draftsChanged, outgoingChanged, stateChanged, navigationChanged], () => {
-  if (timer) return;
-  timer = window.setTimeout(() => {
-    timer = 0;
-    if (isSteady()) void core.chatWindow('state', chatSnapshot());
-  }, checkpoint);
-});
+const kept = [pagesChanged, draftsChanged, outgoingChanged, stateChanged, navigationChanged];
+keepCurrent(kept, checkpoint, () => void core.chatWindow('state', chatSnapshot()));

@@ -3,9 +3,11 @@
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
+import { clearDrafts } from '../composer/drafts.ts';
+import { clearOutgoing } from '../composer/outgoing.ts';
 import { panelButtons } from '../panel/header.ts';
 import { closeBoardChat, otherWindows } from '../panel/panel.ts';
-import { canvasBoard, runInChat, setContext, stateChanged } from '../state.ts';
+import { canvasBoard, context, runInChat, setContext, stateChanged } from '../state.ts';
 import { chatSnapshot, isSteady, restoreChatWindow } from './snapshot.ts';
 
 /** The chat is in its own window. */
@@ -33,6 +35,7 @@ export function installPopout(): void {
   board.onChatWindowReturn((snapshot) => {
     isDetached = false;
     restoreChatWindow(snapshot && { ...snapshot, canvasBoard });
+    if (!context) setContext(canvasBoard);
   });
 }
 
@@ -40,6 +43,9 @@ async function popOut(): Promise<void> {
   if (!isSteady()) throw new Error('Finish sending or uploading before popping out chat.');
   const snapshot = chatSnapshot();
   isDetached = true;
+  // They come back with the chat.
+  clearDrafts();
+  clearOutgoing();
   closeBoardChat(true);
   // Only one window hears of a conversation.
   setContext(undefined);

@@ -1,8 +1,9 @@
 // Handing the chat over to another window, and taking it from there: in mid-sentence, with the video that plays.
 
-import type { ChatSnapshot, PlayingVideo } from '../../snapshot.ts';
-import { allDrafts, type Drafts, putDrafts } from '../composer/drafts.ts';
-import { allOutgoing, isAnyInFlight, type LocalMessage, putOutgoing } from '../composer/outgoing.ts';
+import { hearAll } from '../../../page/announcement.ts';
+import type { ChatSnapshot, PlayingVideo, Unsent } from '../../snapshot.ts';
+import { addDrafts, allDrafts, type Drafts } from '../composer/drafts.ts';
+import { addOutgoing, isAnyInFlight, type LocalMessage, outgoingElsewhere } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
 import { conversations, heardInbox, inboxMember, online } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
@@ -10,30 +11,53 @@ import type { ListPlace } from '../messages/follow.ts';
 import { main, putPages, remembered, root, thread } from '../messages/loaded.ts';
 import { isListOpen, navigate, query } from '../navigation/navigation.ts';
 import { closeBoardChat, composer, feed, openPanel, panelElement, setChatBoard } from '../panel/panel.ts';
-import { canvasBoard, context, setContext, setThread, threadId } from '../state.ts';
+import { canvasBoard, context, me, setContext, setThread, threadId } from '../state.ts';
 
 /** What is on its way to the service would be lost on the way to another window. */
 export const isSteady = (): boolean => !isAnyUploading() && !isAnyInFlight();
+
+/** What would be lost with this window. */
+export const unsent = (): Unsent => ({
+  member: inboxMember ?? me ?? null,
+  drafts: allDrafts(),
+  outgoing: outgoingElsewhere(),
+});
+
+/** Puts it beside what has been written here. */
+export function takeUnsent({ drafts, outgoing }: Unsent): void {
+  addDrafts(drafts as Drafts);
+  addOutgoing(outgoing as LocalMessage[]);
+}
 
 export function chatSnapshot(): ChatSnapshot {
   feed()?.keepPlace();
   const pages = new Map(remembered);
   if (context) pages.set(context.id, main);
   return {
+    ...unsent(),
     context,
     canvasBoard,
-    member: inboxMember,
     conversations: [...conversations],
     online: [...online],
     pages: [...pages],
     thread: threadId && root ? { root, page: thread } : undefined,
-    drafts: allDrafts(),
-    outgoing: allOutgoing(),
     places: [...places],
     navigation: { isListOpen, query },
     selection: composer()?.selection(),
     media: [...(panelElement()?.querySelectorAll<HTMLVideoElement>('video[data-file]') ?? [])].map(playing),
   };
+}
+
+/** Hands on what there is soon after each change: the window may end without a word, or before a message has gone. */
+export function keepCurrent(changes: Parameters<typeof hearAll>[0], pause: number, keep: () => void): void {
+  let timer = 0;
+  hearAll(changes, () => {
+    if (timer) return;
+    timer = window.setTimeout(() => {
+      timer = 0;
+      keep();
+    }, pause);
+  });
 }
 
 const playing = (video: HTMLVideoElement): PlayingVideo => ({
@@ -49,8 +73,7 @@ export function restoreChatWindow(snapshot: ChatSnapshot | null): void {
   if (!snapshot || (inboxMember && snapshot.member && snapshot.member !== inboxMember)) return;
   closeBoardChat(true);
   if (snapshot.member) heardInbox({ ...snapshot, me: snapshot.member });
-  putDrafts(snapshot.drafts as Drafts);
-  putOutgoing(snapshot.outgoing as LocalMessage[]);
+  takeUnsent(snapshot);
   for (const [id, place] of snapshot.places as [string, ListPlace][]) places.set(id, place);
   for (const [id, page] of snapshot.pages) remembered.set(id, page);
   setChatBoard(snapshot.canvasBoard);
