@@ -37,7 +37,7 @@ export function tellAssigned(service: Service, { board, by, table, before }: Cha
   }
 }
 
-const everybody = (store: Store) => store.all<{ id: string; name: string }>('SELECT id, name FROM accounts');
+export const everybody = (store: Store) => store.all<{ id: string; name: string }>('SELECT id, name FROM accounts');
 
 const mostKnown = 5000;
 

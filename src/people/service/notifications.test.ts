@@ -11,6 +11,7 @@ import {
   peopleRoutes,
   tableRoutes,
   taskRoutes,
+  testUserRoutes,
 } from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import type { StoredTable } from '../../tables/changes/requests.ts';
@@ -98,8 +99,11 @@ test('what is told of a board ends with the way to it', async () => {
     ['Mara invited you to a call'],
     ['Mara added you to this board'],
   ]);
+  await ask(mara, taskRoutes.save, { board, body: task(jonas) });
+  const assigned = async () => (await ask(jonas, testUserRoutes.assignments, {})).tasks.length;
+  expect(await assigned()).toBe(1);
   role(board, jonas, null);
-  expect(await listOf(jonas)).toEqual([]);
+  expect([await listOf(jonas), await assigned()]).toEqual([[], 0]);
   await expect(ask(jonas, peopleRoutes.profile, { board, query: { user: mara.id } })).rejects.toMatchObject({
     status: 404,
   });
@@ -154,6 +158,8 @@ test('a record that is given to somebody is told once, and then follows its tabl
   await send(withRow({ Who: ilse.id }));
   const told = (...more: string[]) => [['Bridge', 'Mara assigned you this record', 'plan · Kiln', ...more].join(' · ')];
   expect(await news(ilse)).toEqual(told(day('2027-01-11')));
+  const { records } = await ask(ilse, testUserRoutes.assignments, {});
+  expect(records).toMatchObject([{ boardName: 'Kiln', tableName: 'plan', title: 'Bridge' }]);
   await send(withRow({ Who: ilse.id, Due: '2027-02-01' }));
   expect(await news(ilse)).toEqual(told(day('2027-02-01')));
   await send({ ...plan, rows: [] });

@@ -1,7 +1,10 @@
 // All that somebody was given to do: records with his name in them, and tasks.
 
 import { recordNotificationDetails } from '../../people/record-details.ts';
+import { everybody } from '../../people/service/assigned-records.ts';
 import type { Store } from '../../service/store.ts';
+import { attachRelations } from '../../tables/formulas/relations.ts';
+import { relatedTables } from '../../tables/service/related-tables.ts';
 import { currentTable } from '../../tables/service/stored-tables.ts';
 import { stored } from '../../tables/table.ts';
 import type { Assignments } from '../test-user.ts';
@@ -10,7 +13,7 @@ const most = 200;
 
 export function assignedWork(store: Store, account: string): Assignments {
   const tables = store.all<{ board: string; id: string; name: string }>(
-    `SELECT board, t.id, b.name FROM project_tables t JOIN boards b ON b.id = board AND deleted_at IS NULL
+    `SELECT t.board, t.id, b.name FROM project_tables t JOIN boards b ON b.id = t.board AND deleted_at IS NULL
      LEFT JOIN board_members m ON m.board = b.id AND account = @account
      WHERE position IS NOT NULL AND (role IS NOT NULL OR visibility = 'team') AND instr(content, @account)`,
     { account },
@@ -20,17 +23,19 @@ export function assignedWork(store: Store, account: string): Assignments {
     if (records.length > most) break;
     const table = currentTable(store, board, id)!.table;
     const people = table.columns.filter(({ type }) => type === 'person');
-    for (const row of table.rows)
-      if (people.some((column) => stored(row, column.id) === account)) {
-        const { name: title } = recordNotificationDetails(table, row, []);
-        records.push({ boardId: board, boardName: name, tableId: id, tableName: table.name, recordId: row.id, title });
-      }
+    const rows = table.rows.filter((row) => people.some((column) => stored(row, column.id) === account));
+    if (rows.length) attachRelations(table, relatedTables(store, board, table));
+    for (const row of rows) {
+      const { name: title } = recordNotificationDetails(table, row, everybody(store));
+      records.push({ boardId: board, boardName: name, tableId: id, tableName: table.name, recordId: row.id, title });
+    }
   }
   const tasks = store.all<{ boardName: string; title: string; completed: number }>(
-    `SELECT b.name AS boardName, title, completed FROM tasks JOIN boards b ON b.id = board AND deleted_at IS NULL
-     WHERE assignee = ? AND kind = 'task' ORDER BY number DESC LIMIT ?`,
-    account,
-    most + 1,
+    `SELECT b.name AS boardName, title, completed FROM tasks t JOIN boards b ON b.id = t.board AND deleted_at IS NULL
+     LEFT JOIN board_members m ON m.board = b.id AND account = @account
+     WHERE assignee = @account AND kind = 'task' AND (role IS NOT NULL OR visibility = 'team')
+     ORDER BY number DESC LIMIT @most`,
+    { account, most: most + 1 },
   );
   return {
     records: records.slice(0, most),
