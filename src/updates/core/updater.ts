@@ -56,7 +56,7 @@ export function isNewer(version: string, than: string): boolean {
 /** The installer is silent, and starts the new version by itself. */
 const windowsInstaller: Installer = (file) => [file, '--updated', '/S', '--force-run'];
 
-/** Puts the new bundle in the old one's place once this process has ended; if that fails, the old one comes back. */
+/** Puts the new bundle in the old one's place once this process has ended; if anything fails, the old one starts again. */
 const macInstaller =
   (executable: string): Installer =>
   (file) => [
@@ -64,9 +64,10 @@ const macInstaller =
     ...[String(process.pid), file, executable.replace(/\/Contents\/MacOS\/[^/]+$/, '')],
   ];
 const macScript = `
-new=$(mktemp -d "$3.XXXXXX") && /usr/bin/ditto -x -k "$2" "$new" || exit 1
+new=$(mktemp -d "$3.XXXXXX") && /usr/bin/ditto -x -k "$2" "$new"
+unpacked=$?
 while kill -0 "$1" 2>/dev/null; do sleep 0.2; done
-mv "$3" "$new/old" && { mv "$new"/*.app "$3" || mv "$new/old" "$3"; }
+[ $unpacked = 0 ] && mv "$3" "$new/old" && { mv "$new"/*.app "$3" || mv "$new/old" "$3"; }
 /usr/bin/open "$3"
 rm -rf "$new"`;
 
