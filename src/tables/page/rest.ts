@@ -8,7 +8,7 @@ import { installShell } from './chrome/shell.ts';
 
 export { copyLinks, linkSelected, unlink } from './board/links.ts';
 export { openTableRecord } from './state/open-record.ts';
-export { close, load, prepare } from './state/tables.ts';
+export { close, hasPendingChanges, load, prepare } from './state/tables.ts';
 
 export function install(): void {
   installShell();

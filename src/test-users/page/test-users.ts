@@ -40,7 +40,10 @@ export function installTestUsers(): void {
 /** The core asks for it before the view ends. Whatever can't be saved keeps it open. */
 async function prepareTestUserReturn(): Promise<boolean> {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  return prepareCanvasUpdate();
+  await prepareCanvasUpdate();
+  // The board closes with changes of its tables under way; here nobody might come back to them.
+  const { hasPendingChanges } = await import('../../tables/page/rest.ts');
+  return !hasPendingChanges();
 }
 
 async function show(): Promise<void> {

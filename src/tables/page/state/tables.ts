@@ -237,6 +237,9 @@ export async function settled(): Promise<void> {
   await saving;
 }
 
+/** Whether anything waits for the way to storage: no network, perhaps, or a conflict that the user has to settle. */
+export const hasPendingChanges = (): boolean => !!workspace?.status.pending;
+
 /** What is still being typed is on its way to storage afterwards. */
 export async function flush(): Promise<void> {
   if (state?.table) for (const write of flushes) await write();
