@@ -7,7 +7,7 @@ import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { type Column, linkedIds, type Row, type Section } from '../../table.ts';
 import { imageBytes } from '../../validation/sizes.ts';
-import { epoch, flush, mutate, table } from '../state/tables.ts';
+import { flush, mutate, place as tables, state, table } from '../state/tables.ts';
 import { ask } from './images.ts';
 import { mutateRecord } from './mutate-record.ts';
 
@@ -28,6 +28,13 @@ export function imagesOf(holder: ImageHolder): readonly string[] {
   return row ? linkedIds(row, holder.column) : [];
 }
 
+/** For later: whether this table is still the one that is open, perhaps again. */
+export function tableStays(): () => boolean {
+  const now = (): string => `${tables?.key}:${state?.tableId}`;
+  const began = now();
+  return () => now() === began;
+}
+
 /** Answers whether all of them are there. */
 export async function addImages(holder: ImageHolder, files: readonly File[]): Promise<boolean> {
   if (!files.length) return false;
@@ -35,7 +42,7 @@ export async function addImages(holder: ImageHolder, files: readonly File[]): Pr
   if (imagesOf(holder).length + files.length > most) throw new Error(`Use at most ${most} images here.`);
   if (files.some(({ size, type }) => size > imageBytes || !imageTypes.includes(type)))
     throw new Error('Choose PNG, JPEG, WebP or GIF images up to 10 MiB.');
-  const began = epoch;
+  const isHere = tableStays();
   const place = placeOf(holder);
   const column = 'column' in holder ? { columnId: holder.column.id } : {};
   const added: string[] = [];
@@ -46,13 +53,13 @@ export async function addImages(holder: ImageHolder, files: readonly File[]): Pr
         ...{ ...place, ...column, name: file.name },
         bytes: (await dataUrl(file)).replace(/^[^,]*,/, ''),
       });
-      if (began !== epoch) throw new Error('The board or table changed. Return to it to attach these images.');
+      if (!isHere()) throw new Error('The board or table changed. Return to it to attach these images.');
       if (sent) added.push(sent.id);
     }
   } catch (error) {
     failure = error;
   }
-  if (added.length && began === epoch && !(await attachImages(holder, added)))
+  if (added.length && isHere() && !(await attachImages(holder, added)))
     throw new Error('Images uploaded; the table change is retained for Retry.');
   if (failure) throw failure;
   return true;
@@ -60,11 +67,11 @@ export async function addImages(holder: ImageHolder, files: readonly File[]): Pr
 
 /** Lets the user choose a file. Answers whether one was added. */
 export async function chooseImage(holder: ImageHolder & { column: Column }): Promise<boolean> {
-  const began = epoch;
+  const isHere = tableStays();
   await flush();
   const sent = await ask('tables-photo-upload', { ...placeOf(holder), columnId: holder.column.id });
   if (!sent) return false;
-  if (began !== epoch)
+  if (!isHere())
     throw new Error('The board or table changed. Reopen this record and choose the photo again to attach it.');
   if (!(await attachImages(holder, [sent.id]))) return false;
   toast(holder.column.imageAttachments ? 'Image saved.' : 'Completion photo saved.');

@@ -3,8 +3,7 @@
 import type { RetryImage } from '../../../chrome/page/image-surfaces.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
-import { epoch } from '../state/tables.ts';
-import { type ImageHolder, placeOf } from './image-upload.ts';
+import { type ImageHolder, placeOf, tableStays } from './image-upload.ts';
 import { forgetImage, isFresh, knownImage, readFullImage, readImage } from './images.ts';
 
 /** In pixels, from the view: so near an image is read. */
@@ -37,13 +36,13 @@ export function smallImage(holder: ImageHolder, id: string, alt = 'Uploaded imag
 
 export function enlarge(holder: ImageHolder, id: string): void {
   const of = placeOf(holder);
-  const began = epoch;
+  const isHere = tableStays();
   const preview = knownImage(of, id);
   quillfenImages.open({
     ...{ description: 'Full uploaded image', fullSize: false, ...(preview && { preview }) },
     async load() {
       const url = await readFullImage(of, id);
-      if (began !== epoch) throw new Error('Return to the original table to open this image.');
+      if (!isHere()) throw new Error('Return to the original table to open this image.');
       return url;
     },
   });
