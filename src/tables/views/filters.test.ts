@@ -8,9 +8,9 @@ const range = { start: '2026-03-07T22:00:00.000Z', end: '2026-03-09T01:00:00.000
 const table = {
   ...tableOf(
     'Shots',
-    { Name: 'text', Tags: 'multi', Cost: 'number', Day: 'daterange', Shoot: 'datetimerange' },
-    ['River', ['Sound', 'Colour'], 12, { start: '2026-03-01', end: '2026-03-04' }, range],
-    ['', [], '', '', ''],
+    { Name: 'text', Tags: 'multi', Cost: 'number', Day: 'daterange', Shoot: 'datetimerange', Done: 'checkbox' },
+    ['River', ['Sound', 'Colour'], 12, { start: '2026-03-01', end: '2026-03-04' }, range, true],
+    ['', [], '', '', '', false],
     ['Sea', ['Sound'], 0],
   ),
   timeZone: 'Europe/Berlin',
@@ -40,6 +40,9 @@ test('records pass by what their cells hold', () => {
     ['Shoot', 'before', '2026-03-07T23:00', ''],
     ['Shoot', 'after', '2026-03-07T21:59:00Z', 'r1'],
     ['Shoot', 'before', '2026-03-29T02:30', ''], // skipped by the clock change
+    ['Done', 'equals', 'False', 'r2 r3'],
+    ['Done', 'empty', undefined, 'r2 r3'],
+    ['Done', 'not-empty', undefined, 'r1'],
   ];
   for (const [column, operator, wanted, passed] of cases) {
     const filter: ViewFilter = {
@@ -68,7 +71,8 @@ test('groups stand in the order of their values, or of the tree of sections', ()
     { id: 'b', name: 'B' },
   ];
   const rows = ['child', '', 'gone', 'b', ''].map((sectionId, index) => {
-    return { id: `r${index}`, sectionId, values: { Name: ['B', 'A', 'B', '', 'A'][index]! } };
+    const Name = ['B', 'A', 'B', '', 'A'][index]!;
+    return { id: `r${index}`, sectionId, values: { Name, ...(index === 1 && { Done: false }) } };
   });
   const shown = (options: object) =>
     groupRows({ ...table, sections }, rows, options).map(
@@ -77,6 +81,7 @@ test('groups stand in the order of their values, or of the tree of sections', ()
     );
   expect(shown({})).toEqual(['All rows:r0,r1,r2,r3,r4']);
   expect(shown({ groupBy: 'Name' })).toEqual(['B:r0,r2', 'A:r1,r4', 'Unassigned:r3']);
+  expect(shown({ groupBy: 'Done' })).toEqual(['false:r0,r1,r2,r3,r4']);
   const tree = ['A:', 'B:r3', ' -Child:r0', 'Unsectioned:r1,r4', 'gone:r2'];
   expect(shown({ sections: true, collapsed: ['b'] })).toEqual(tree);
 });

@@ -49,7 +49,11 @@ function valueTest(column: Column, { operator, value: wanted = '' }: ViewFilter,
   if (isTimed && (operator === 'before' || operator === 'after')) return timeTest(operator, momentOf(wanted, zone));
   if (operator === 'equals' && scheduleTypes.includes(column.type))
     return (value) => isOn(rangeOf(value), wanted, isTimed ? zone : undefined);
-  return textTest(operator, wanted.toLocaleLowerCase());
+  const test = textTest(operator, wanted.toLocaleLowerCase());
+  if (column.type !== 'checkbox') return test;
+  // A box that was never ticked looks like one that isn't any more.
+  const unticked = operator === 'empty' || operator === 'not-empty' ? '' : false;
+  return (value) => test(value === true || unticked);
 }
 
 function timeTest(operator: 'before' | 'after', moment: string | undefined): Test {

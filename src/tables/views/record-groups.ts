@@ -22,9 +22,12 @@ export function groupRows(table: Table, rows: readonly Row[], options: ViewOptio
   if (options.sections) return bySection(table.sections ?? [], rows, new Set(options.collapsed));
   const { groupBy } = options;
   if (!groupBy) return [{ key: 'all', name: 'All rows', rows: [...rows] }];
+  const isTick = table.columns.some(({ id, type }) => id === groupBy && type === 'checkbox');
   const groups = new Map<string, RecordGroup>();
   for (const row of rows) {
-    const key = plainValue(stored(row, groupBy));
+    const value = stored(row, groupBy);
+    // A box that was never ticked looks like one that isn't any more.
+    const key = plainValue(isTick ? value === true : value);
     add(groups, row, key, key || 'Unassigned');
   }
   return [...groups.values()];
