@@ -183,10 +183,12 @@ export function openPickList(list: PickList): OpenPickList {
   };
   addEventListener('scroll', follow, { capture: true, passive: true });
   draw();
+  anchor.ariaExpanded = 'true';
   const close = openFloating(element, anchor, {
     ...placing,
     closed() {
       isOpen = false;
+      anchor.ariaExpanded = null;
       removeEventListener('scroll', follow, { capture: true });
       if (document.activeElement === document.body) anchor.focus({ preventScroll: true });
     },

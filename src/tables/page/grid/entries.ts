@@ -12,7 +12,7 @@ import { updateView, view } from '../state/view.ts';
 export const setSelected = (): MenuEntry => ({
   label: 'Set selected cells…',
   icon: 'edit',
-  isDisabled: isLocked(),
+  isDisabled: isLocked() || view.view !== 'table',
   run() {
     const cells = selectedCells().filter(isEditable);
     if (!cells.length) {

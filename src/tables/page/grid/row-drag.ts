@@ -5,6 +5,7 @@ import { toast } from '../../../page/toast.ts';
 import { moveTableRows } from '../../records/row-order.ts';
 import { moveToGroup } from '../../views/record-groups.ts';
 import { slide } from '../sections/slide.ts';
+import { shown } from '../state/records.ts';
 import { selectedRows } from '../state/selection.ts';
 import { isLocked, mutate, save, table, workspace } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
@@ -119,7 +120,7 @@ function landingAt(under: Element | null, y: number, grid: HTMLElement, ids: rea
   }
   const group = under.closest<HTMLElement>('.project-section-row')?.dataset['groupKey'];
   if (!view.sections && view.groupBy && group !== undefined)
-    return { caption: `Move to ${group || 'Unassigned'}`, group };
+    return { caption: `Move to ${shown().groups.find(({ key }) => key === group)?.name}`, group };
   const { section, sectionFooter } = under.closest<HTMLElement>('[data-section], [data-section-footer]')?.dataset ?? {};
   const into = section ?? sectionFooter ?? (under.closest('.project-unsectioned, .project-add-row') ? '' : undefined);
   if (into === undefined) return nowhere;

@@ -7,7 +7,7 @@ import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { type Column, linkedIds, type Row, type Section } from '../../table.ts';
 import { imageBytes } from '../../validation/sizes.ts';
-import { flush, mutate, place as tables, state, table } from '../state/tables.ts';
+import { flush, mutate, state, table, place as tables } from '../state/tables.ts';
 import { ask } from './images.ts';
 import { mutateRecord } from './mutate-record.ts';
 

@@ -51,13 +51,15 @@ function work(table: Table, view: View): Shown {
     byValue.has(column.type) ? resultOf(row, column) : display(row, column),
   );
   const { assignees = [] } = view;
-  if (view.view === 'schedule' && assignees.length) {
-    const people = table.columns.filter(({ type }) => type === 'person');
+  const people = table.columns.filter(({ type }) => type === 'person');
+  // Without such a field, nothing would show how to see the records again.
+  if (view.view === 'schedule' && assignees.length && people.length)
     rows = rows.filter((row) => people.some(({ id }) => assignees.includes(stored(row, id) as string)));
-  }
   const present = new Set(rows);
   const added = table.rows.filter((row) => newRows.has(row.id) && !present.has(row));
   const groups = groupRows(table, [...rows, ...added], view);
+  const grouped = view.sections ? undefined : people.find(({ id }) => id === view.groupBy);
+  if (grouped) for (const group of groups) group.name = display(group.rows[0]!, grouped) || group.name;
   const columns = kept(table.columns.filter(({ id }) => !hidden.includes(id)));
   const collapsed = new Set(view.collapsed);
   const open = groups.filter(({ key, hidden: isHidden }) => !isHidden && !collapsed.has(key));

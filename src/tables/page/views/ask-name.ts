@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
-import { saveStatus } from '../state/tables.ts';
+import { notStored } from '../state/tables.ts';
 
 type Question = {
   readonly title: string;
@@ -40,7 +40,7 @@ export function askName({ title, confirm, value = '', limit = 80, save }: Questi
 /** Why a change was not stored; '' if it was. For dialogs, which stay open then. */
 export async function refusalOf(save: () => Promise<boolean>): Promise<string> {
   try {
-    return (await save()) ? '' : saveStatus;
+    return (await save()) ? '' : notStored('Change was not saved.').message;
   } catch (failure) {
     return sentence(failure);
   }

@@ -7,6 +7,7 @@ import type { Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { type CalendarSegment, calendarSegments } from '../../views/calendar-segments.ts';
 import { localDate, shiftDay } from '../../views/schedule.ts';
+import { endTypes } from '../../views/view-config.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
@@ -223,7 +224,7 @@ function drawUnscheduled(place: HTMLElement): void {
 }
 
 function askWhen(row: Row): void {
-  const isSingle = startField()?.type === 'date' && !view.endColumn;
+  const isSingle = endTypes.includes(startField()!.type) && !view.endColumn;
   const [start, end] = [0, 1].map(() => make('input', { type: 'date', value: localDate() })) as [
     HTMLInputElement,
     HTMLInputElement,

@@ -38,7 +38,7 @@ export function makeLane(value: string, field: () => Column | undefined): Kanban
   )!;
   more.classList.add('small');
   const cards = make('div', { className: 'project-cards' });
-  const add = button('', () => createRow(value ? { [field()!.id]: value } : {}));
+  const add = button('', () => createRow({ [field()!.id]: value }));
   add.className = 'project-add-card';
   add.append(icon('plus'), 'Add card');
   const element = make('section', { className: 'project-lane' }, make('header', {}, rename, more), cards, add);

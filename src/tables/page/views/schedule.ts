@@ -73,10 +73,13 @@ export function scheduleSettings(...more: readonly Block[]): Block {
     ...{ label: 'End date field', choices: () => endChoices(startField()?.id), value: () => view.endColumn ?? '' },
     store: (endColumn) => updateView({ endColumn }),
   });
-  const from = make('input', { type: 'date' });
+  // With more than four digits for its year, typing a date would go on for ever.
+  const from = make('input', { type: 'date', max: '9999-12-31' });
   from.addEventListener('change', () => {
-    if (from.value) updateView({ timelineStart: from.value });
+    // A date that is half typed is none yet. Without one, the timeline starts today, whatever day that is.
+    if (!from.validity.badInput) updateView({ timelineStart: from.value || undefined });
   });
+  from.addEventListener('blur', () => (from.value = timelineStart()));
   const label = make('label', { className: 'project-setting' }, 'Timeline starts', from);
   return {
     element: settingsLine(start.element, end.element, label, ...more.map(({ element }) => element)),

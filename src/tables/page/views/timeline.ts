@@ -1,4 +1,4 @@
-// Records over four weeks, one line each, with a bar from their first to their last day.
+// Records over four weeks, one line each, with a bar from their first to their last day. Those of other weeks lead there.
 
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
@@ -9,6 +9,7 @@ import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { isLocked } from '../state/tables.ts';
+import { updateView } from '../state/view.ts';
 import { titleOf } from './kanban-card.ts';
 import { offerRecordMenu } from './record-menu.ts';
 import { dayFormat, moveByDays, rangeOf, scheduleSettings, startField, timelineStart } from './schedule.ts';
@@ -21,6 +22,7 @@ const lineHeight = 34;
 const month = dayFormat({ month: 'short' });
 const date = dayFormat({ day: 'numeric' });
 const short = dayFormat({ month: 'short', day: 'numeric' });
+const long = dayFormat({ month: 'short', day: 'numeric', year: 'numeric' });
 
 export function timelineView(): TableView {
   const settings = scheduleSettings();
@@ -88,7 +90,15 @@ function drawTrack(track: HTMLElement, row: Row, name: string, first: string): v
   }
   const offset = (Date.parse(range.start) - Date.parse(first)) / 86_400_000;
   const end = (Date.parse(range.end) - Date.parse(first)) / 86_400_000 + 1;
-  if (offset >= span || end <= 0) return;
+  if (offset >= span || end <= 0) {
+    const isLater = end > 0;
+    const day = long(range.start);
+    const away = make('button', { type: 'button', className: 'timeline-away' }, isLater ? `${day} →` : `← ${day}`);
+    away.classList.toggle('later', isLater);
+    away.addEventListener('click', () => updateView({ timelineStart: range.start }));
+    track.append(away);
+    return;
+  }
   const bar = make('button', { type: 'button', className: 'project-span', title: `${range.start} → ${range.end}` });
   bar.append(make('span', { dir: 'auto' }, name));
   const [from, to] = [Math.max(0, offset), Math.min(span, end)];

@@ -58,6 +58,37 @@ test('a record without dates is put on a day, and one with dates keeps its lengt
   ]);
 });
 
+test('the timeline leads to records of other weeks, and begins today again without a date', async () => {
+  await tables.show(plan());
+  await layout('Timeline');
+  const first = page.locator('.timeline-days > span').first();
+  const today = await first.getAttribute('title');
+  const start = page.getByLabel('Timeline starts');
+  await start.fill('2020-12-01');
+  await page.getByRole('button', { name: '2026 →' }).click();
+  await expect.poll(() => first.getAttribute('title')).toBe('2026-09-15');
+  await page.getByTitle('2026-09-15 → 2026-09-17').waitFor();
+  await start.fill('');
+  await expect.poll(() => first.getAttribute('title')).toBe(today);
+  await start.blur();
+  expect(await start.inputValue()).toBe(today);
+});
+
+test('groups of people have their names, and a card added to the lane without a value gets none', async () => {
+  const status = { type: 'choice', options: ['Open', 'Done'], default: 'Open' } as const;
+  await tables.show(tableOf('Shots', { Name: 'text', Who: 'person', Status: status }, ['Stair', 'local-user']));
+  await page.getByRole('button', { name: 'Group', exact: true }).click();
+  await page.getByLabel('Group by').selectOption({ label: 'Who' });
+  await page.getByRole('button', { name: 'Apply grouping' }).click();
+  await expect.poll(() => page.locator('.project-group-toggle > b').textContent()).toBe('You (local)');
+  await layout('Kanban');
+  await page.locator('.without-value').getByRole('button', { name: 'Add card' }).click();
+  await page.keyboard.type('Bowl');
+  await page.keyboard.press('Enter');
+  await tables.saved();
+  expect((await tables.rows())[1]).toEqual({ Name: 'Bowl', Status: '' });
+});
+
 test('conditions hide records once they are applied, and a chip takes one away', async () => {
   await tables.show(plan());
   const count = () => page.locator('.project-table-footer').textContent();
