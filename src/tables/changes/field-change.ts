@@ -1,10 +1,9 @@
 // A field that is added, or gets other settings, and what that does to the records.
 
-import { Failure } from '../formulas/calculation-scope.ts';
-import { renameColumn } from '../formulas/column-rename.ts';
+import { isInFormulas, renameColumn } from '../formulas/column-rename.ts';
 import { type Column, copyTable, type Row, stored, type Table } from '../table.ts';
-import { cellResult } from '../values/cell-values.ts';
-import { isList, plainValue } from '../values/values.ts';
+import { cellText } from '../values/cell-values.ts';
+import { isList } from '../values/values.ts';
 
 /** Whether records hold options that the field, as it is to be, doesn't have. */
 export const losesOptions = ({ rows }: Table, { id, options = [] }: Column): boolean =>
@@ -12,6 +11,10 @@ export const losesOptions = ({ rows }: Table, { id, options = [] }: Column): boo
     const value = stored(row, id);
     return (isList(value) ? value : [value]).some((option) => option && !options.includes(option as string));
   });
+
+/** Whether formulas could no longer tell which field they mean, if a new one had this name. */
+export const isAmbiguous = (table: Table, name: string): boolean =>
+  table.columns.some((column) => column.name === name) && isInFormulas(table, name);
 
 /** The table with a new field, last or at a place; every record gets its default. */
 export function withNewField<Kept extends Table>(table: Kept, field: Column, at = table.columns.length): Kept {
@@ -46,10 +49,7 @@ function namedBy(copy: Table, before: Table): void {
     if (type === 'formula') {
       delete row.values[id];
       if (follows(was, old)) row.primaryCell = { mode: 'formula', formula: formula! };
-    } else if (!row.primaryCell) {
-      const name = cellResult(before, was, old);
-      row.values[id] = name instanceof Failure ? '' : plainValue(name);
-    }
+    } else if (!row.primaryCell) row.values[id] = cellText(before, was, old);
   }
 }
 

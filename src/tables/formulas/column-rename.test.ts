@@ -25,6 +25,16 @@ test('a field is not renamed where its references would become unclear', () => {
   expect(table).toEqual(tableOf('T', { Name: 'text', Cost: 'number', Sum: '={Cost}' }));
 });
 
+test('two fields of one name can be told apart again, unless a formula means one of them', () => {
+  const table = tableOf('T', { Name: 'text', Cost: 'number', Price: 'number', Sum: '="{Cost}"' });
+  table.columns[2]!.name = 'Cost';
+  const read = copyTable(table);
+  read.columns[3]!.formula = '{Cost}';
+  expect(outcome(() => renameColumn(read, 'Price', 'Price'))).toContain('Use a unique field name');
+  renameColumn(table, 'Price', 'Price');
+  expect(table.columns.map(({ name }) => name)).toEqual(['Name', 'Cost', 'Price', 'Sum']);
+});
+
 test('renaming a field leaves the value of every formula as it was', () => {
   const name = fc.string({
     unit: fc.constantFrom('A', 'b', ' ', '"', "'", '{', '\\', '+'),

@@ -1,6 +1,6 @@
 // Formulas name fields by their names, so a field is renamed together with every formula that reads it.
 
-import type { Table } from '../table.ts';
+import type { Column, Table } from '../table.ts';
 
 /** Renames the field in the table given. */
 export function renameColumn(table: Table, id: string, name: string): void {
@@ -8,10 +8,12 @@ export function renameColumn(table: Table, id: string, name: string): void {
   if (!column) throw new Error('Field no longer exists.');
   const old = column.name;
   if (name === old) return;
-  if (table.columns.some((other) => other !== column && (other.name === name || other.name === old)))
+  const isNamed = isInFormulas(table, old);
+  // Two fields of one name can be told apart again, as long as no formula means one of them.
+  const isUnclear = ({ name: other }: Column): boolean => other === name || (isNamed && other === old);
+  if (table.columns.some((other) => other !== column && isUnclear(other)))
     throw new Error('Use a unique field name before renaming formula references.');
-  if (name.includes('}') && formulasOf(table).some((formula) => renamed(formula, old, name) !== formula))
-    throw new Error('Formulas refer to this field. Use a name without }.');
+  if (isNamed && name.includes('}')) throw new Error('Formulas refer to this field. Use a name without }.');
   for (const each of table.columns)
     if (each.type === 'formula' && each.formula) each.formula = renamed(each.formula, old, name);
   for (const row of table.rows)
@@ -20,14 +22,17 @@ export function renameColumn(table: Table, id: string, name: string): void {
   column.name = name;
 }
 
-function formulasOf(table: Table): string[] {
-  const own = table.rows.flatMap(({ primaryCell }) => (primaryCell?.mode === 'formula' ? primaryCell.formula : []));
-  return [...table.columns.flatMap(({ formula }) => formula ?? []), ...own];
+/** Whether a formula reads a field of this name. */
+export function isInFormulas({ columns, rows }: Table, name: string): boolean {
+  const own = rows.flatMap(({ primaryCell }) => (primaryCell?.mode === 'formula' ? primaryCell.formula : []));
+  const formulas = [...columns.flatMap(({ formula }) => formula ?? []), ...own];
+  return formulas.some((formula) => formula.match(parts)?.includes(`{${name}}`));
 }
 
-/** The formula with one reference under another name. Quoted texts keep what looks like one. */
+/** Of a formula: quoted texts, which may hold what looks like a reference, and references. */
+const parts = /"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\{[^}]*\}/gs;
+
+/** The formula with one reference under another name. */
 function renamed(formula: string, old: string, name: string): string {
-  return formula.replace(/"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\{[^}]*\}/gs, (part) =>
-    part === `{${old}}` ? `{${name}}` : part,
-  );
+  return formula.replace(parts, (part) => (part === `{${old}}` ? `{${name}}` : part));
 }

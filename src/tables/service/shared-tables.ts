@@ -3,11 +3,10 @@
 import type { Store } from '../../service/store.ts';
 import type { TableSchema } from '../changes/catalog.ts';
 import type { ReferenceSource, SharedTable } from '../changes/requests.ts';
-import { Failure, withCalculationCache } from '../formulas/calculation-scope.ts';
+import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { attachRelations } from '../formulas/relations.ts';
 import { type Column, type FieldType, type Row, stored, type Table } from '../table.ts';
-import { cellResult } from '../values/cell-values.ts';
-import { plainValue } from '../values/values.ts';
+import { cellText } from '../values/cell-values.ts';
 import { relatedTables } from './related-tables.ts';
 import { currentTable, tableList } from './stored-tables.ts';
 
@@ -125,8 +124,7 @@ export function sharedTable(store: Store, destination: string, board: string, id
 
 /** People are named, and never told by their ids. */
 function sharedRow(store: Store, table: Table, row: Row, [first, ...columns]: readonly Column[]): Row {
-  const title = cellResult(table, row, table.columns[0]!);
-  const values: Row['values'] = { [first!.id]: title instanceof Failure ? '' : plainValue(title) };
+  const values: Row['values'] = { [first!.id]: cellText(table, row, table.columns[0]!) };
   const displayValues: Record<string, string> = {};
   for (const { id, type } of columns) {
     const value = stored(row, id);

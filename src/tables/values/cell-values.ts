@@ -44,6 +44,12 @@ export function cellResult(table: Table, row: Row, column: Column): Value | Fail
   }
 }
 
+/** The cell's value as a text; none if there is no value. */
+export function cellText(table: Table, row: Row, column: Column): string {
+  const result = cellResult(table, row, column);
+  return result instanceof Failure ? '' : plainValue(result);
+}
+
 const letters = (value: Value): number =>
   typeof value === 'string' ? value.length : isList(value) ? value.reduce(addLetters, 0) : 0;
 /** What isn't a text has its place in the list too. */

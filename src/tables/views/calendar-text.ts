@@ -1,9 +1,7 @@
 // A table's schedule as calendar applications read it (iCalendar, RFC 5545).
 
-import { Failure } from '../formulas/calculation-scope.ts';
-import type { Row, Table } from '../table.ts';
-import { cellResult } from '../values/cell-values.ts';
-import { plainValue } from '../values/values.ts';
+import type { Table } from '../table.ts';
+import { cellText } from '../values/cell-values.ts';
 import { rowDates, shiftDay } from './schedule.ts';
 
 export type CalendarOptions = {
@@ -37,7 +35,7 @@ export function calendarText(
       `DTSTAMP:${stamp}`,
       `LAST-MODIFIED:${stamp}`,
       ...times,
-      `SUMMARY:${escaped(titleOf(table, row))}`,
+      `SUMMARY:${escaped(cellText(table, row, table.columns[0]!) || 'Untitled')}`,
       'END:VEVENT',
     ];
   });
@@ -62,11 +60,6 @@ const escaped = (text: string) =>
     .replace(/[\\;,]/g, '\\$&')
     .replaceAll('\r', '')
     .replaceAll('\n', '\\n');
-
-function titleOf(table: Table, row: Row): string {
-  const title = table.columns[0] && cellResult(table, row, table.columns[0]);
-  return (title instanceof Failure ? '' : plainValue(title)) || 'Untitled';
-}
 
 /** In bytes as UTF-8, without the blank that later pieces of a line begin with. */
 const longestPiece = 73;

@@ -3,7 +3,7 @@
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { sentence } from '../../../shell/bridge.ts';
-import { losesOptions, withField, withNewField } from '../../changes/field-change.ts';
+import { isAmbiguous, losesOptions, withField, withNewField } from '../../changes/field-change.ts';
 import type { Column } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
@@ -73,6 +73,8 @@ export function openFieldEditor(
       ...(kind === 'images' && { imageAttachments: true }),
       description: description.value,
     };
+    if (!field && isAmbiguous(table(), made.name))
+      throw new FieldFault(`Another field is called ${made.name}, and formulas read it. Use a name of its own.`, name);
     if (field && made.options && losesOptions(table(), made))
       throw new FieldFault(
         'Keep options currently used by rows. Change those cells before removing or renaming an option.',

@@ -86,6 +86,16 @@ test('what a type needs is asked for before the field is made', async () => {
   expect((await tables.stored())[0]!.columns.filter(({ name }) => name === 'Slate')).toHaveLength(1);
 });
 
+test('no field takes the name of one that formulas read', async () => {
+  await add('text');
+  await page.keyboard.type('Takes');
+  await page.keyboard.press('Enter');
+  expect(await refusal()).toBe('Another field is called Takes, and formulas read it. Use a name of its own.');
+  await page.keyboard.type(' 2');
+  await page.keyboard.press('Enter');
+  expect(await field('Takes 2')).toMatchObject({ type: 'text' });
+});
+
 test('a field reads through links what the linked table has', async () => {
   await add('lookup');
   await page.keyboard.type('Due');

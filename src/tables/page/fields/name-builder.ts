@@ -6,6 +6,7 @@ import { icon, iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
 import { type Column, columnLimit, type PrimaryCell, type Row } from '../../table.ts';
+import { cellText } from '../../values/cell-values.ts';
 import { display } from '../cells/display.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
 import { button } from '../chrome/dialog.ts';
@@ -41,7 +42,7 @@ export function openNameModes(id: string, beside: HTMLElement, cell: HTMLElement
     openNameBuilder(id, cell);
   };
   const type = async (): Promise<void> => {
-    const name = nameOf(rowOf(id)!);
+    const name = cellText(table(), rowOf(id)!, table().columns[0]!);
     await mutateRecord(id, (row, { columns }) => {
       row.values[columns[0]!.id] = name;
       row.primaryCell = { mode: 'text' };

@@ -4,11 +4,9 @@ import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
 import { toast } from '../../../page/toast.ts';
 import type { SharedTable } from '../../changes/requests.ts';
-import { Failure } from '../../formulas/calculation-scope.ts';
 import { attachRelations } from '../../formulas/relations.ts';
-import type { Column, Row } from '../../table.ts';
-import { cellResult } from '../../values/cell-values.ts';
-import { plainValue } from '../../values/values.ts';
+import type { Column, Row, Table } from '../../table.ts';
+import { cellText } from '../../values/cell-values.ts';
 import { button } from '../chrome/dialog.ts';
 import { openRecord } from '../state/open-record.ts';
 import { openChanged, place, tablesChanged } from '../state/tables.ts';
@@ -30,10 +28,10 @@ export async function openSharedRecord({ targetBoard = '', targetTable = '' }: C
   const panel = sidePanel('Shared record details', () => close());
   const { table, sourceBoardName, grantRevision } = shared;
   const [primary] = table.columns;
-  panel.name(`${sourceBoardName} / ${table.name}`, (primary && textOf(shared, row, primary)) || 'Shared record');
+  panel.name(`${sourceBoardName} / ${table.name}`, (primary && cellText(table, row, primary)) || 'Shared record');
   panel.status.textContent = 'Shared fields only · Read-only source record';
   panel.body.append(
-    make('div', { className: 'record-fields' }, ...table.columns.map((column) => sharedField(shared, row, column))),
+    make('div', { className: 'record-fields' }, ...table.columns.map((column) => sharedField(table, row, column))),
     make(
       'footer',
       {},
@@ -78,13 +76,8 @@ export async function openSharedRecord({ targetBoard = '', targetTable = '' }: C
 /** Another record takes its place. */
 export const closeSharedRecord = (): void => closeOpen();
 
-const textOf = ({ table }: SharedTable, row: Row, column: Column): string => {
-  const value = cellResult(table, row, column);
-  return value instanceof Failure ? '' : plainValue(value);
-};
-
-function sharedField(shared: SharedTable, row: Row, column: Column): HTMLElement {
-  const text = textOf(shared, row, column);
+function sharedField(table: Table, row: Row, column: Column): HTMLElement {
+  const text = cellText(table, row, column);
   const value = make('p', { className: text ? 'record-value' : 'record-value none', dir: 'auto' }, text || 'Empty');
   return make('section', { className: 'record-field wide' }, make('h3', {}, make('span', {}, column.name)), value);
 }
