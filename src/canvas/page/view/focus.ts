@@ -17,7 +17,7 @@ export const openers = openList<(item: Item) => boolean>();
 export const closers = openList<() => boolean>();
 /** Panels on the right that the board has to stay clear of. */
 export const trays = openList<() => number>();
-const trayWidth = (): number => Math.max(0, ...[...trays].map((width) => width()));
+export const trayWidth = (): number => Math.max(0, ...[...trays].map((width) => width()));
 
 export function fitBoard(): void {
   leaveAssetFocus(false);

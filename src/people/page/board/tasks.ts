@@ -1,7 +1,6 @@
 // Tasks about what lies on the board: made from the selection, and found again from their list or a notification.
 
 import { canEdit } from '../../../canvas/page/board/access.ts';
-import { camera, moveCamera, viewport } from '../../../canvas/page/board/camera.ts';
 import { scene } from '../../../canvas/page/board/scene.ts';
 import {
   selectAnnotations,
@@ -10,18 +9,17 @@ import {
   setSelection,
   updateSelection,
 } from '../../../canvas/page/board/selection.ts';
-import { assetFocus, parentOf } from '../../../canvas/page/board/shown.ts';
+import { assetFocus } from '../../../canvas/page/board/shown.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
 import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { barTools } from '../../../canvas/page/text/format-bar.ts';
 import { finishTyping } from '../../../canvas/page/text/typing.ts';
+import { center } from '../../../canvas/page/view/center.ts';
 import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
-import { seenBounds } from '../../../canvas/strokes.ts';
 import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { members } from '../../../model/layout.ts';
-import type { Annotation, Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
@@ -86,11 +84,4 @@ function locateTask({ target_id: id }: Task): void {
     center(drawing);
   } else toast('The original item is no longer on this board.');
   updateSelection();
-}
-
-/** Brings it to the middle of the view, as large as it is. */
-function center(thing: Item | Annotation): void {
-  const { x, y, w, h } = 'points' in thing ? seenBounds(thing, parentOf(thing)) : thing;
-  const { z } = camera();
-  moveCamera({ x: viewport.w / 2 - (x + w / 2) * z, y: viewport.h / 2 - (y + h / 2) * z, z });
 }

@@ -6,6 +6,7 @@ import { tableOf } from '../../example.ts';
 import type { BoardLink, Table } from '../../table.ts';
 
 declare const boardSelection: typeof import('../../../canvas/page/board/selection.ts');
+declare const boardEdits: typeof import('../../../canvas/page/board/edits.ts');
 declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
 declare const notation: typeof import('../../../model/notation.ts');
 declare const show: typeof import('./show.ts');
@@ -77,6 +78,13 @@ test('whoever leaves a picture that was opened from the table is back there', as
   expect([await panelShows(), await page.isVisible('#review')]).toEqual([false, true]);
   await page.keyboard.press('Escape');
   await expect.poll(panelShows).toBe(true);
+});
+
+test('records follow the names of what they are linked to', async () => {
+  await open('a300,300', tableOf('Shots', { Name: 'text', On: 'linked' }, ['Stair']));
+  await page.evaluate(() => panel.openTableRecord('Shots', 'r1'));
+  await page.evaluate(() => boardEdits.edit(() => (boardScene.scene.items[0]!.name = 'Quay')));
+  await expect.poll(() => tables.cell('r1', 'On').textContent()).toContain('Quay');
 });
 
 test('a group leads to the section that is linked to it', async () => {

@@ -1,14 +1,31 @@
 // What the tables show of the board: names of its objects, its media, and the notes of reviews.
 
+import { boardChanged } from '../../../canvas/page/board/edits.ts';
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
 
+/** Another object whenever a record of the board is another one. */
+export { standing as boardNow } from '../../../canvas/page/board/edits.ts';
 export { stillOf } from '../../../canvas/page/view/group-cards.ts';
 
 import type { Item } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { announcement } from '../../../page/announcement.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
 import { type BoardLink, type Row, stored, type Table } from '../../table.ts';
+
+/** Names, media or notes of the board may have changed. Told now and then while somebody works on it. */
+export const objectsChanged = announcement();
+const pace = 500;
+let isDue = false;
+boardChanged.hear(() => {
+  if (isDue) return;
+  isDue = true;
+  setTimeout(() => {
+    isDue = false;
+    objectsChanged.tell();
+  }, pace);
+});
 
 /** Nothing once it is no longer on the board. */
 export function objectName({ id, kind = 'item' }: BoardLink): string | undefined {

@@ -6,7 +6,7 @@ import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entrie
 import { toast } from '../../../page/toast.ts';
 import { shown } from '../state/records.ts';
 import { selectCell } from '../state/selection.ts';
-import { load, table } from '../state/tables.ts';
+import { load, state } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { showSection } from '../state/wanted-section.ts';
 
@@ -24,7 +24,7 @@ export function installSectionLinks(): void {
 
 async function openLinkedSection(groupId: string): Promise<void> {
   await load();
-  const section = table().sections?.find(({ id }) => id === sectionOf(groupId));
+  const section = state?.table?.sections?.find(({ id }) => id === sectionOf(groupId));
   if (!section) {
     toast('This group has no linked table section.');
     return;

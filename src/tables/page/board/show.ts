@@ -1,16 +1,20 @@
 // From a table to what it is about: an object is shown on the board, a video or a picture in its review. Whoever leaves
 // that comes back to the table.
 
-import { thisBoard } from '../../../canvas/page/board/scene.ts';
+import { moveCamera, viewport } from '../../../canvas/page/board/camera.ts';
+import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
-import { assetFocus, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
+import { assetFocus, isHidden, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
-import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
+import { center } from '../../../canvas/page/view/center.ts';
+import { fitAsset, fitBoard, leaveAssetFocus, trayWidth } from '../../../canvas/page/view/focus.ts';
+import { fitted } from '../../../canvas/zooming.ts';
+import { groupBounds } from '../../../model/layout.ts';
 import { review } from '../../../review/page/entry.ts';
 import { origins } from '../../../review/page/menu.ts';
 import type { BoardLink } from '../../table.ts';
 import { close, resume } from '../state/tables.ts';
-import { boardItem } from './objects.ts';
+import { boardItem, objectName } from './objects.ts';
 
 let isFromTable = false;
 
@@ -31,17 +35,34 @@ export function installWayBack(): void {
 
 /** Shows an object where it lies. The panel makes room, unless the board is in view beside it. */
 export function locateObject({ id, kind = 'item' }: BoardLink): void {
+  if (objectName({ id, kind }) === undefined)
+    throw new Error(`This ${kind === 'item' ? 'asset' : 'object'} is no longer on the board.`);
   makeRoom();
   if (kind === 'item') {
-    const item = boardItem(id);
-    if (!item) throw new Error('This asset is no longer on the board.');
+    const item = boardItem(id)!;
     setSelection([id]);
-    if (assetFocus?.id !== id) fitAsset(item);
+    // Notes are never shown alone.
+    if (item.type === 'note') center(item);
+    else if (assetFocus?.id !== id) {
+      isFromTable = !isHidden(item);
+      fitAsset(item);
+    }
   } else {
     setSelection([], kind === 'group' ? [id] : []);
     if (kind === 'annotation') selectAnnotations([id], id);
     fitBoard();
   }
+  updateSelection();
+}
+
+/** Brings a group as close as it fits into the window. */
+export function showGroup(id: string): void {
+  const group = scene.groups.find((each) => each.id === id);
+  if (!group) throw new Error('This group is no longer on the board.');
+  makeRoom();
+  leaveAssetFocus(false);
+  setSelection([], [id]);
+  moveCamera(fitted([groupBounds(scene, group)], viewport, trayWidth()));
   updateSelection();
 }
 

@@ -2,7 +2,7 @@
 // hidden; what the user chose is kept for each board.
 
 import { setSplit } from '../../../canvas/page/board/camera.ts';
-import { trays } from '../../../canvas/page/view/focus.ts';
+import { trayWidth } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -33,7 +33,7 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     least: narrowestBoard,
     most: () => innerWidth,
     width: () => visible,
-    held: (wanted) => splitWidth(innerWidth, chat(), wanted),
+    held: (wanted) => splitWidth(innerWidth, trayWidth(), wanted),
     change: (width, isKept) => change({ width }, { isKept }),
   });
   edge.hidden = true;
@@ -55,8 +55,6 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     if (isKept) keep(key, JSON.stringify(choice));
     resize(isAnimated);
   };
-  const chat = (): number => Math.max(0, ...[...trays].map((width) => width()));
-
   const paint = (): void => {
     const { style } = document.documentElement;
     const isShown = isOpen && visible > 0.5;
@@ -83,7 +81,7 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     boardToggle.ariaExpanded = String(!!choice.open);
 
     const wanted = choice.width ?? 0.42 * innerWidth;
-    const target = isOpen && choice.open ? splitWidth(innerWidth, chat(), wanted) : 0;
+    const target = isOpen && choice.open ? splitWidth(innerWidth, trayWidth(), wanted) : 0;
     if (!isAnimated || matchMedia('(prefers-reduced-motion: reduce)').matches) {
       visible = target;
       paint();

@@ -16,8 +16,8 @@ export function display(row: Row, column: Column): string {
   const atZone = (instant: string): string => localTimestamp(instant, zone).replace('T', ' ');
   switch (column.type) {
     case 'filename': {
-      const [first] = row.links?.filter(({ kind }) => kind === 'item') ?? [];
-      return plainValue(value) || (first && objectName(first)) || '';
+      const first = boardItem(row.links?.find(({ kind }) => kind === 'item')?.id ?? '');
+      return plainValue(value) || (first?.assetId ? itemName(first) : '');
     }
     case 'notes': {
       const notes = notesOf(row);

@@ -1,15 +1,14 @@
 // Writing in a cell: a field over it, from the first letter to Enter, Tab or leaving it. What can't be taken stays there
 // with its reason.
 
-import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { sentence } from '../../../shell/bridge.ts';
-import { type Column, stored } from '../../table.ts';
+import { type Column, cellTextLimit, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { plainValue } from '../../values/values.ts';
 import { copyCells, pasteCells } from '../grid/clipboard.ts';
-import { leaveCell } from '../grid/keys.ts';
+import { historyStep, leaveCell } from '../grid/keys.ts';
 import { applyCellValue, setEditing } from '../state/selection.ts';
 import { state, tableHistory } from '../state/tables.ts';
 import type { Cell } from './kinds.ts';
@@ -43,11 +42,15 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   /** Answers whether the cell can be left. */
   const save = (): boolean => {
     if (!isOpen) return true;
-    if (field.value === before) {
+    // Half a date has no value, and must not empty the cell.
+    const isWhole = !field.validity.badInput;
+    if (isWhole && field.value === before) {
       end();
       return true;
     }
     try {
+      if (!isWhole) throw new Error(`Check ${column.name}.`);
+      if (field.value.length > cellTextLimit) throw new Error('Cell text is too long.');
       const value = isLong || column.type === 'text' ? field.value : coerce(column, field.value, state?.members);
       const storing = applyCellValue(row, column, value);
       end();
@@ -83,13 +86,13 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   });
   field.addEventListener('keydown', (event) => {
     const { key } = event;
-    const action = shortcutAction(event);
+    const step = historyStep(event);
     // The field has nothing to take back: a press on a cell is no reason to stop undoing.
-    if (!isWritten && (action === 'undo' || action === 'redo')) {
+    if (!isWritten && step) {
       event.preventDefault();
       event.stopPropagation();
       end();
-      void run(tableHistory)(action);
+      void run(tableHistory)(step);
       return;
     }
     if (event.isComposing || !['Enter', 'Tab', 'Escape'].includes(key)) return;

@@ -8,9 +8,10 @@ import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { boardLeaves, editable, modes, press } from '../board/host.ts';
-import { withCaches } from '../board/objects.ts';
+import { objectsChanged, withCaches } from '../board/objects.ts';
 import { tableBoardSplit } from '../board/split.ts';
 import { exportRows } from '../grid/csv.ts';
+import { historyStep } from '../grid/keys.ts';
 import { recordOpened } from '../state/open-record.ts';
 import { shown } from '../state/records.ts';
 import { selectionChanged } from '../state/selection.ts';
@@ -100,6 +101,7 @@ export function installShell(): void {
       for (const block of [list!, ...top]) block.draw();
       for (const { element } of ofTable) element.inert = !table;
       if (!table) {
+        views.stop();
         empty.draw();
         return;
       }
@@ -110,7 +112,8 @@ export function installShell(): void {
     });
   };
   const work = { draw };
-  hearAll([tablesChanged, viewChanged, selectionChanged, statusChanged, recordOpened], () => nextFrame(work));
+  const all = [tablesChanged, viewChanged, selectionChanged, statusChanged, recordOpened, objectsChanged];
+  hearAll(all, () => nextFrame(work));
   openChanged.hear(() => {
     panel.hidden = !isOpen;
     document.body.classList.toggle('project-table-open', isOpen);
@@ -168,9 +171,10 @@ function key(event: KeyboardEvent): boolean {
     return true;
   }
   if (editable(event.target) || findBesideBoard('dialog[open], [popover="auto"]:popover-open')) return true;
-  if (action === 'undo' || action === 'redo') {
+  const step = historyStep(event);
+  if (step) {
     event.preventDefault();
-    void run(tableHistory)(action);
+    void run(tableHistory)(step);
   } else views.shown()?.key?.(event);
   return true;
 }

@@ -1,5 +1,7 @@
 // The keys of the grid while no cell is being edited.
 
+import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
+import { chord } from '../../../chrome/shortcut-table.ts';
 import { run } from '../../../page/results.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, clearCells, fillCells, range, selectCell, selectPlace } from '../state/selection.ts';
@@ -82,14 +84,20 @@ const edges: Readonly<Record<string, { readonly y?: 0 | 1; readonly x?: 0 | 1 }>
   End: { y: 1, x: 1 },
 };
 
-/** To the next field, and from the last one to the next record. */
+/** To the next field, and from the last one to the next record; from the very last to the first field of its record. */
 function moveOn(by: 1 | -1): void {
   const at = activePlace();
   if (!at) return;
-  const { unfolded, columns } = shown();
-  const next = at.y * columns.length + at.x + by;
-  if (next < 0 || next >= unfolded.length * columns.length) return;
-  selectPlace({ y: Math.floor(next / columns.length), x: next % columns.length });
+  const { length } = shown().columns;
+  const x = at.x + by;
+  selectPlace(x >= 0 && x < length ? { y: at.y, x } : { y: at.y + by, x: by > 0 ? 0 : length - 1 });
+}
+
+/** The step that a press asks for. Other programs redo with Ctrl+Y. */
+export function historyStep(event: KeyboardEvent): 'undo' | 'redo' | undefined {
+  const action = shortcutAction(event);
+  if (action === 'undo' || action === 'redo') return action;
+  return !action && chord(event) === 'Ctrl+Y' ? 'redo' : undefined;
 }
 
 /** Where an editor goes on to when its value is stored: after Tab, Enter, and Escape, which stays. */

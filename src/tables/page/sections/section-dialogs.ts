@@ -6,7 +6,7 @@ import { sentence } from '../../../shell/bridge.ts';
 import { moveSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
 import { boardGroups } from '../board/objects.ts';
-import { locateObject } from '../board/show.ts';
+import { showGroup } from '../board/show.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
@@ -117,7 +117,7 @@ export function openSection(id: string): void {
   const show = action('external', 'Show on board', async () => {
     if (!(await commit())) return;
     dialog.close();
-    locateObject({ id: group.value, kind: 'group' });
+    showGroup(group.value);
   });
   const drawLink = (): void => void (show.disabled = !group.value);
   drawLink();

@@ -7,6 +7,7 @@ import { compareCells } from '../../values/cell-order.ts';
 import { cellResult } from '../../values/cell-values.ts';
 import { filterRows } from '../../views/filters.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
+import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
 import { found } from './search.ts';
 import { state, table } from './tables.ts';
@@ -29,11 +30,15 @@ let last: { readonly from: readonly unknown[]; readonly view: View; readonly sho
 export function shown(): Shown {
   const { rows, columns, sections, timeZone } = table();
   const { members, relatedTables } = state!;
-  const from = [rows, columns, sections, timeZone, members, relatedTables];
+  const board = columns.some(({ type }) => ofBoard.has(type)) && boardNow();
+  const from = [rows, columns, sections, timeZone, members, relatedTables, board];
   const isSame = last?.from.every((part, at) => part === from[at]) && differInSizes(last.view, view);
   if (!isSame) last = { from, view, shown: withCalculationCache(() => work(table(), view)) };
   return last!.shown;
 }
+
+/** These show names and notes of the board. */
+const ofBoard: ReadonlySet<Column['type']> = new Set<Column['type']>(['filename', 'linked', 'asset', 'notes']);
 
 /** Whether two views show the same records and fields, if in other sizes. */
 export function differInSizes(a: View, b: View): boolean {

@@ -2,6 +2,7 @@
 // but for those that depend on other records, on the board or on people.
 
 import { type Column, type FieldType, type Row, readonlyTypes, type Table } from '../../table.ts';
+import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
 
 /** Between two cells, where nobody's search reaches across. */
@@ -9,17 +10,19 @@ const between = '\n';
 const elsewhere: ReadonlySet<FieldType> = new Set<FieldType>(['record', 'asset', 'person', ...readonlyTypes]);
 
 let own = new WeakMap<Row, string>();
-/** The others, as long as the table is the same. */
+/** The others, as long as the table and the board are the same. */
 let now = new WeakMap<Row, string>();
 let searched: Table | undefined;
+let board: unknown;
 let fields: readonly Column[] = [];
 let zone: string | undefined;
 
 export function found(table: Table, query: string): Row[] {
   const wanted = query.toLocaleLowerCase();
   if (!wanted) return table.rows;
-  if (searched !== table) now = new WeakMap();
+  if (searched !== table || board !== boardNow()) now = new WeakMap();
   searched = table;
+  board = boardNow();
   if (fields !== table.columns || zone !== table.timeZone) own = new WeakMap();
   fields = table.columns;
   zone = table.timeZone;
