@@ -83,7 +83,7 @@ test('a board of this computer takes shared files, too, but none that can’t be
   await page.getByRole('button', { name: 'New table' }).click();
   await page.getByLabel('Name your table').fill('Shots');
   await page.getByRole('button', { name: 'Create table' }).click();
-  await page.getByRole('button', { name: 'Add row' }).click();
+  await page.getByRole('button', { name: 'Add record' }).click();
   await page.keyboard.type('Coast');
   await page.keyboard.press('Enter');
   const importFile = async (name: string): Promise<void> => {

@@ -147,6 +147,18 @@ test('tables are made, renamed, put in order and deleted from their list', async
   await expect.poll(names).toEqual(['Days', 'Shots']);
 });
 
+test('a board whose last table was deleted asks for the next', async () => {
+  await tables.show(tableOf('Days', { Name: 'text' }));
+  await page.click('.table-sidebar-toggle');
+  await page.getByLabel('Table options: Days').click();
+  await page.getByRole('button', { name: 'Delete table…' }).click();
+  await page.getByRole('button', { name: 'Delete table', exact: true }).click();
+  await page.getByLabel('Name your table').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('tab', { name: 'Kanban' }).isDisabled()).toBe(true);
+  await page.getByText('This board has no tables yet.').waitFor();
+});
+
 test('another board takes its own tables along', async () => {
   await tables.show(shots());
   await board.show('a300,300');

@@ -8,10 +8,12 @@ import { tableOf } from '../../example.ts';
 declare const context: typeof import('./context.ts');
 declare const edits: typeof import('./edits.ts');
 declare const tableState: typeof import('../state/tables.ts');
+declare const tableView: typeof import('../state/view.ts');
 
 const tables = await openTables({
   context: '../src/tables/page/assistant/context.ts',
   edits: '../src/tables/page/assistant/edits.ts',
+  tableView: '../src/tables/page/state/view.ts',
 });
 const { page } = tables;
 const shots = () => tableOf('Shots', { Name: 'text', Takes: 'number', Twice: '={Takes} * 2' }, ['Stair', 8]);
@@ -75,11 +77,16 @@ for (const [name, actions, sentence] of [
     expect(await apply(...actions)).toBe(sentence);
   });
 
-test('it saves and applies views', async () => {
+test('it saves and applies views, and takes that back', async () => {
   await tables.show(shots());
   const config = { workflow: { sortColumn: 'Takes' } };
   const saved = (await apply({ kind: 'table-view-save', name: 'By takes', view: { config } })) as { id: string };
   expect(await apply({ kind: 'table-view-apply', id: saved.id })).toMatchObject({ verified: true, viewId: saved.id });
+  const sorted = () => page.evaluate(() => [tableView.activeViewId, tableView.view.sortColumn]);
+  expect(await sorted()).toEqual([saved.id, 'Takes']);
+  await tables.board.frame();
+  await page.evaluate(() => edits.undoAssistant());
+  expect(await sorted()).toEqual(['', undefined]);
 });
 
 test('it keeps the fields of a table as a template, and gives them to an empty one', async () => {

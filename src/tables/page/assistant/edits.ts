@@ -11,6 +11,7 @@ import { copyTable } from '../../table.ts';
 import { settingsActions } from '../../views/view-actions.ts';
 import { boardKey } from '../board/key.ts';
 import { getWorkspace, isStale, place, refresh, selectTable, state } from '../state/tables.ts';
+import { viewForTable } from '../state/view.ts';
 import { type TableIdentity, tableIdentity } from './context.ts';
 import { applyTableSettings, applyViewBatch } from './settings.ts';
 
@@ -55,8 +56,22 @@ export async function applyTableAssistant(actions: readonly Action[], identity: 
     if (table) return await changeTables(table);
     return await editRecords(actions, identity);
   } finally {
-    await refresh();
+    await seeAnew();
   }
+}
+
+/** Takes back what it did last. */
+export async function undoAssistant(): Promise<void> {
+  const from = getWorkspace();
+  demand(from.canUndo, 'No table change is available to undo.');
+  demand(await from.undo(), 'The table changed; use its normal Undo history.');
+  await seeAnew();
+}
+
+/** The change may have been one of the view. */
+async function seeAnew(): Promise<void> {
+  await refresh();
+  viewForTable(place!.key, state?.tableId ?? '');
 }
 
 const refusal = (sentence: string, status: number, code: string): Error =>

@@ -8,7 +8,7 @@ import { templateSchema } from '../../changes/templates.ts';
 import { copyTable } from '../../table.ts';
 import { requestedView, stageViews, verifiedViews } from '../../views/view-actions.ts';
 import { getWorkspace, place, selectTable, state } from '../state/tables.ts';
-import { captureView, viewForTable } from '../state/view.ts';
+import { captureView } from '../state/view.ts';
 import { deleteTemplate, readTemplates, saveTemplate } from '../templates/library.ts';
 
 const settingsOf = (tableId: string): unknown => {
@@ -103,6 +103,5 @@ async function lookOtherwise(action: Action): Promise<unknown> {
     [`table-active-view:${key}`, viewId],
   ]);
   await from.changeSettings(settings, true);
-  viewForTable(place!.key, tableId);
   return { verified: true, tableId, viewId: viewId || undefined, config };
 }

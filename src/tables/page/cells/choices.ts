@@ -43,7 +43,7 @@ export const person = picked({
 });
 
 export const group = picked({
-  isAlways: true,
+  title: 'Section',
   chosen: ({ row }) => (row.sectionId ? [row.sectionId] : []),
   picks: () => [{ id: '', name: 'No section' }, ...(table().sections ?? [])],
   store: ({ row }, [id]) =>
@@ -60,19 +60,20 @@ const listed = (value: Value | undefined): string[] =>
 
 type Picked = {
   readonly isMultiple?: boolean;
-  /** The field itself is calculated, but whoever may change records may choose. */
-  readonly isAlways?: boolean;
+  /** In place of the field's name. */
+  readonly title?: string;
   chosen(cell: Cell): readonly string[];
   picks(cell: Cell): readonly Pick[];
   store(cell: Cell, ids: readonly string[]): Promise<boolean>;
 };
 
-function picked({ isMultiple = false, chosen, picks, store }: Picked): CellKind {
+function picked({ isMultiple = false, title, chosen, picks, store }: Picked): CellKind {
   const cells = new WeakMap<HTMLElement, Cell>();
   const open = (element: HTMLElement): void => {
     const cell = cells.get(element)!;
     openPickList({
-      ...{ beside: element, title: cell.column.name, options: picks(cell), selected: chosen(cell), isMultiple },
+      ...{ beside: element, title: title ?? cell.column.name, isMultiple },
+      ...{ options: picks(cell), selected: chosen(cell) },
       async save(ids) {
         if (!(await store(cell, ids))) throw notStored('Change was not saved.');
       },

@@ -50,8 +50,9 @@ export const daterange: CellKind = {
           (start!.value ? end! : start!).focus();
           return;
         }
+        const storing = applyCellValue(row, column, { start: start!.value, end: end!.value });
         dialog.close();
-        await applyCellValue(row, column, { start: start!.value, end: end!.value });
+        await storing;
       },
       { className: 'primary' },
     );

@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
-import { stored } from '../../table.ts';
+import { cellTextLimit, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import { applyCellValue } from '../state/selection.ts';
 import { flushes } from '../state/tables.ts';
@@ -35,7 +35,9 @@ export const longtext: CellKind = {
 };
 
 function expandText(element: HTMLElement, { row, column, isLocked }: Cell): void {
-  const field = make('textarea', { rows: 8, ariaLabel: `Expanded ${column.name}`, readOnly: isLocked });
+  const field = make('textarea', {
+    ...{ rows: 8, ariaLabel: `Expanded ${column.name}`, readOnly: isLocked, maxLength: cellTextLimit },
+  });
   let written = (field.value = plainValue(stored(row, column.id)));
   let timer = 0;
   let queue: Promise<unknown> = Promise.resolve();

@@ -1,8 +1,9 @@
 // Warns before a table becomes too large to be stored, and lets the user keep a copy of it.
 
 import { make } from '../../../page/elements.ts';
+import { kept } from '../../../page/storage.ts';
 import { tableRequestBytes } from '../../validation/sizes.ts';
-import { isOpen, state, tablesChanged } from '../state/tables.ts';
+import { isOpen, place, state, tablesChanged } from '../state/tables.ts';
 import { button } from './dialog.ts';
 
 /** The largest table that can be sent. */
@@ -23,7 +24,8 @@ export function capacity(): HTMLElement {
     clearTimeout(timer);
     timer = window.setTimeout(() => {
       const bytes = isOpen && state?.table ? tableRequestBytes(state.table, state.revision) : 0;
-      element.hidden = bytes <= 0.8 * tableRequestLimit;
+      // An earlier version may have left a draft.
+      element.hidden = !bytes || (bytes <= 0.8 * tableRequestLimit && kept(`table-draft:${place!.key}`) === null);
       size.textContent = `${(bytes / 2 ** 20).toFixed(2)} / 2 MiB sync capacity`;
     }, patience);
   });

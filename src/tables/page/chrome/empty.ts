@@ -1,8 +1,10 @@
 // A board that has no tables yet.
 
 import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
 import { sceneName } from '../board/host.ts';
 import { close, isLocked } from '../state/tables.ts';
+import { viewKinds } from '../views/views.ts';
 import { createTableDialog } from './create-table.ts';
 import type { Block } from './order.ts';
 
@@ -13,9 +15,29 @@ export function emptyBoard(): Block {
   const back = make('button', { type: 'button' }, 'Back to Board');
   back.addEventListener('click', close);
   const text = 'This board has no tables yet. Create a table to use Table, Kanban, Calendar and Timeline.';
+  const start = make('section', { className: 'project-empty' }, title, make('p', {}, text), create, back);
+  /** What there will be. */
+  const layouts = viewKinds.map(({ label, icon: name }) =>
+    make(
+      'button',
+      { type: 'button', role: 'tab', disabled: true, title: `Create or select a table to use ${label}` },
+      ...[icon(name), label],
+    ),
+  );
+  const tabs = make(
+    'div',
+    { className: 'project-layouts', role: 'tablist', ariaLabel: 'Organize layouts' },
+    ...layouts,
+  );
   return {
-    element: make('div', { className: 'project-empty' }, title, make('p', {}, text), create, back),
+    element: make(
+      'div',
+      { className: 'project-no-tables' },
+      make('div', { className: 'project-view-tabs' }, tabs),
+      start,
+    ),
     draw() {
+      start.ariaLabel = `Organize for ${sceneName}`;
       title.textContent = `Tables for ${sceneName}`;
       create.disabled = isLocked();
     },

@@ -3,7 +3,7 @@
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
-import { isLocked, load, mutate, table, workspace } from '../state/tables.ts';
+import { isLocked, load, mutate, notStored, table, workspace } from '../state/tables.ts';
 import { button, cancelButton, openDialog } from './dialog.ts';
 
 export const timeZone = (): MenuEntry => ({
@@ -27,7 +27,7 @@ function askForZone(): void {
     async () => {
       try {
         if (await mutate((copy) => (copy.timeZone = field.value.trim()))) dialog.close();
-        else error.textContent = workspace?.status.error || 'Not saved.';
+        else error.textContent = notStored('Not saved.').message;
       } catch (failure) {
         error.textContent = (failure as Error).message;
       }

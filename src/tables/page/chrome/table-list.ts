@@ -112,8 +112,9 @@ async function tableOptions(id: string): Promise<void> {
     'Delete table…',
     async () => {
       dialog.close();
-      await getWorkspace().remove(id);
+      const isGone = await getWorkspace().remove(id);
       await refresh();
+      if (isGone && !state?.table) createTableDialog();
     },
     { disabled: locked, className: 'danger' },
   );

@@ -7,12 +7,14 @@ import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts'
 import { display } from '../cells/display.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellAt, clearCells } from '../state/selection.ts';
-import { isBusy, save, state, table } from '../state/tables.ts';
+import { isBusy, place, save, state, table } from '../state/tables.ts';
 
 const longest = 1_048_576;
 
 /** What was copied last, with the values themselves: links, instants and the like are more than their texts. */
-let copied: { readonly text: string; readonly cells: readonly (readonly CellAt[])[] } | undefined;
+let copied:
+  | { readonly from: string; readonly text: string; readonly cells: readonly (readonly CellAt[])[] }
+  | undefined;
 
 export function copyCells(event: ClipboardEvent): void {
   const at = bounds();
@@ -25,7 +27,7 @@ export function copyCells(event: ClipboardEvent): void {
     encodeDelimited(cells.map((line) => line.map(({ row, column }) => display(row, column)))),
   );
   event.clipboardData!.setData('text/plain', text);
-  copied = { text, cells };
+  copied = { from: place!.key, text, cells };
 }
 
 export async function cutCells(event: ClipboardEvent): Promise<void> {
@@ -45,13 +47,15 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
   if (text.length > longest) throw new Error('Paste less than 1 MB at a time.');
   const { unfolded, columns } = shown();
   const [rows, fields] = [unfolded, columns].map((list) => list.map(({ id }) => id)) as [string[], string[]];
-  const known = copied?.text === text.replaceAll('\r\n', '\n') ? copied.cells : [];
+  // Records, people and media of another board are unknown here.
+  const isKnown = copied?.from === place!.key && copied.text === text.replaceAll('\r\n', '\n');
+  const known = isKnown ? copied!.cells : [];
   /** Where the value itself can be taken, since the field is of the same sort. */
   const valueFor = (y: number, x: number): Value | undefined => {
     const from = known[y]?.[x];
     const to = columns[at.left + x];
-    const isAlike = from && to && from.column.type === to.type && from.column.targetTable === to.targetTable;
-    return isAlike && !plain.has(to.type) ? stored(from.row, from.column.id) : undefined;
+    if (!from || !to || plain.has(to.type) || !isAlike(from.column, to)) return undefined;
+    return stored(from.row, from.column.id);
   };
   const block = parseDelimited(text);
   const texts = block.map((line, y) => line.map((cell, x) => (valueFor(y, x) === undefined ? cell : '')));
@@ -66,6 +70,9 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
     }
   await save(pasted);
 }
+
+const isAlike = (a: Column, b: Column): boolean =>
+  a.type === b.type && a.targetBoard === b.targetBoard && a.targetTable === b.targetTable;
 
 /** Their text says all; calculated ones are nobody's to write. */
 const plain: ReadonlySet<Column['type']> = new Set<Column['type']>([

@@ -8,7 +8,8 @@ import { setWidth, type View, view } from '../state/view.ts';
 
 /** In pixels: ticks and handles of records, at the left; and room for another field, at the right. */
 export const gutter = 42;
-export const endWidth = 56;
+/** In a table without records the button there says what it is for. */
+export const endWidth = (): number => (table().rows.length ? 56 : 160);
 
 export const narrowest = 160;
 const widest = 800;
@@ -22,7 +23,10 @@ export type ColumnPlace = {
   readonly isFrozen: boolean;
 };
 
-export const widthOf = ({ id }: Column): number => view.widths[id] ?? usual;
+/** Of first fields, by table: as wide as the names in them were at first. */
+const fitted = new Map<string, number>();
+export const widthOf = (column: Column): number =>
+  view.widths[column.id] ?? (column === table().columns[0] ? fitted.get(table().id) : undefined) ?? usual;
 export const withinWidths = (width: number): number => Math.min(widest, Math.max(narrowest, width));
 
 let last: { readonly shown: Shown; readonly view: View; readonly places: readonly ColumnPlace[] } | undefined;
@@ -43,15 +47,18 @@ export function columnPlaces(): readonly ColumnPlace[] {
 
 export function gridWidth(places: readonly ColumnPlace[]): number {
   const last = places.at(-1);
-  return (last ? last.left + last.width : gutter) + endWidth;
+  return (last ? last.left + last.width : gutter) + endWidth();
 }
 
-/** The first field is as wide as the names in it, until the user says otherwise. */
+/**
+ * The first field is as wide as the names in it, until the user says otherwise. That is no setting of the view: it would
+ * count as changed by merely being looked at.
+ */
 export function fitFirstColumn(): void {
-  const { columns, rows } = table();
-  const [first] = columns;
-  if (!first || first.id in view.widths || !rows.length) return;
-  setWidth(first.id, Math.min(600, Math.max(usual, longest(first) * 9 + 90)));
+  const { id, columns, rows } = table();
+  if (fitted.has(id) || !rows.length) return;
+  fitted.set(id, Math.min(600, Math.max(usual, longest(columns[0]!) * 9 + 90)));
+  last = undefined;
 }
 
 /** As wide as what stands in the field, within reason. */

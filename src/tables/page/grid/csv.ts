@@ -15,11 +15,12 @@ import { isLocked, save, state, table } from '../state/tables.ts';
 const largest = 1_048_576;
 
 export const csvEntries: readonly TableEntry[] = [
-  () => ({ label: 'Export visible rows…', icon: 'download', run: exportRows }),
-  () => ({ label: 'Import rows…', icon: 'upload', run: chooseFile, isDisabled: isLocked() }),
+  () => ({ label: 'Export visible rows', icon: 'download', run: exportRows }),
+  () => ({ label: 'Import rows', icon: 'upload', run: chooseFile, isDisabled: isLocked() }),
 ];
 
 export async function exportRows(): Promise<void> {
+  if (!state?.table) throw new Error('Create a table on this board first.');
   const { rows, columns } = shown();
   const texts = withCalculationCache(() => rows.map((row) => columns.map((column) => display(row, column))));
   const text = encodeDelimited([columns.map(({ name }) => name), ...texts], ',');
@@ -34,7 +35,8 @@ function chooseFile(): void {
       const [file] = field.files!;
       if (!file) return;
       if (file.size > largest) throw new Error('Use a file smaller than 1 MB.');
-      await save(withRows(table(), await file.text()));
+      const text = await file.text();
+      await save(withRows(table(), text));
     }),
   );
   field.click();

@@ -10,7 +10,7 @@ import { isLocked, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 
 export const setSelected = (): MenuEntry => ({
-  label: 'Set selected cells…',
+  label: 'Set selected',
   icon: 'edit',
   isDisabled: isLocked() || view.view !== 'table',
   run() {

@@ -44,6 +44,10 @@ test('what is typed comes behind the text, and Enter, Tab and Escape lead on as 
   expect(await selected()).toBe('r2 Takes : r2 Takes');
   await keys('Tab', 'Tab');
   expect(await selected()).toBe('r3 Name : r3 Name');
+  await keys('Control+z', 'Control+z');
+  await expect.poll(() => column('Note')).toEqual(['ab', 'cd', '']);
+  await keys('Control+y');
+  await expect.poll(() => column('Note')).toEqual(['abx', 'cd', '']);
 });
 
 test('a drag selects a range; a value written into it goes into each of its cells', async () => {
@@ -124,6 +128,15 @@ test('what a field can not take stays in the cell, with the reason', async () =>
   await keys('Backspace', 'Backspace', '4', 'Enter');
   await tables.saved();
   expect(await column('Takes')).toEqual([4, 17, 2]);
+});
+
+test('half a date stays in the cell, and empties nothing', async () => {
+  await tables.show(tableOf('Shots', { Name: 'text', Due: 'date' }, ['Stair', '2026-09-18']));
+  await tables.cell('r1', 'Due').click();
+  await keys('Backspace', 'Enter');
+  expect(await page.getByRole('alert').filter({ hasText: 'Check Due.' }).isVisible()).toBe(true);
+  await keys('Escape');
+  expect(await column('Due')).toEqual(['2026-09-18']);
 });
 
 test('a large table has only what is in view in the page, wherever the active cell goes', async () => {

@@ -106,7 +106,9 @@ export function drawAddLine(element: HTMLElement, { rails, sectionId }: GridLine
   const cell = element.firstElementChild as HTMLElement;
   const button = cell.querySelector('button')!;
   const section = sectionId && table().sections?.find(({ id }) => id === sectionId)?.name;
-  button.ariaLabel = section ? `Add row beneath ${section}` : 'Add row';
+  const label = table().rows.length || section ? 'Add row' : 'Add record';
+  if (button.lastChild!.textContent !== label) button.lastChild!.textContent = label;
+  button.ariaLabel = section ? `Add row beneath ${section}` : label;
   button.disabled = !mayAdd();
   drawRails(railsDrawn.get(element)!, cell, rails);
 }

@@ -11,7 +11,7 @@ import { addField, editField } from '../fields/field-editor.ts';
 import { shown } from '../state/records.ts';
 import { selectedRows, selectRows } from '../state/selection.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
-import { setWidth } from '../state/view.ts';
+import { setWidth, view } from '../state/view.ts';
 import { type ColumnPlace, endWidth, fitColumn, gridWidth, gutter, withinWidths } from './columns.ts';
 import { startMove, type Target } from './moving.ts';
 
@@ -24,10 +24,13 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
   side.style.width = `${gutter}px`;
   const add = iconButton(make('button', { type: 'button' }), 'plus', 'Add column')!;
   add.addEventListener('click', () => addField(add));
+  const addLabel = make('span', {}, 'Add column');
+  add.append(addLabel);
   const end = make('th', { className: 'project-new-column' }, add);
   const element = make('tr', { className: 'project-grid-head', role: 'row' }, side, end);
   let drawn: readonly ColumnPlace[] = [];
   let wasLocked: boolean | undefined;
+  let wasBlank: boolean | undefined;
 
   return {
     element,
@@ -36,12 +39,17 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
       const many = rows.reduce((sum, { id }) => sum + Number(selectedRows.has(id)), 0);
       all.checked = many > 0 && many === rows.length;
       all.indeterminate = many > 0 && many < rows.length;
-      if (places === drawn && wasLocked === isLocked()) return;
+      const isBlank = !table().rows.length;
+      if (places === drawn && wasLocked === isLocked() && wasBlank === isBlank) return;
       wasLocked = isLocked();
+      wasBlank = isBlank;
       drawn = places;
+      addLabel.hidden = !isBlank;
+      add.classList.toggle('project-add', isBlank);
+      add.classList.toggle('icon-button', !isBlank);
       add.disabled = wasLocked || table().columns.length >= columnLimit;
-      end.style.left = `${gridWidth(places) - endWidth}px`;
-      end.style.width = `${endWidth}px`;
+      end.style.left = `${gridWidth(places) - endWidth()}px`;
+      end.style.width = `${endWidth()}px`;
       const known = new Map(
         [...element.querySelectorAll<HTMLElement>(':scope > [data-column]')].map((cell) => [
           `${cell.dataset['column']}`,
@@ -57,6 +65,10 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
         const { style } = cell;
         style.left = `${place.left}px`;
         style.width = `${place.width}px`;
+        if (isBlank && table().columns.length === 1 && !(place.column.id in view.widths)) {
+          style.width = alone;
+          end.style.left = `calc(${gutter}px + ${alone})`;
+        }
         cell.classList.toggle('project-frozen', place.isFrozen);
         return cell;
       });
@@ -67,6 +79,9 @@ export function gridHead(): { readonly element: HTMLElement; draw(places: readon
     },
   };
 }
+
+/** The width of the only field of a table without records: a third of the grid. */
+const alone = 'max(230px, 34% - 14.28px)';
 
 const headOf = new WeakMap<HTMLElement, Column>();
 

@@ -40,6 +40,7 @@ type DrawnCell = {
   isLocked?: boolean;
   text?: string;
   marks?: string;
+  label?: string;
 };
 
 type DrawnLine = {
@@ -108,6 +109,7 @@ export function drawRecordLine(element: HTMLElement, row: Row, rails: Rails, dra
     before = cell.element;
     placeCell(cell, place);
     drawCell(cell, row, column, drawing.shown);
+    if (y !== undefined) label(cell, column, y + 1);
     mark(cell, y, drawing.columnAt(column), drawing);
   }
   const name = line.cells.get(state!.table!.columns[0]!.id);
@@ -129,7 +131,7 @@ function makeCell(row: Row, column: Column): DrawnCell {
   element.append(mode);
   if (recordEntries.length) {
     const more = iconButton(make('button', { type: 'button', tabIndex: -1 }), 'more', 'Row actions')!;
-    more.classList.add('tiny');
+    more.classList.add('tiny', 'project-row-actions');
     more.addEventListener('click', () => openRecordMenu(row.id, more));
     element.append(more);
   }
@@ -141,6 +143,15 @@ export function openRecordMenu(id: string, beside: Parameters<typeof openMenu>[2
   const groups = row ? recordEntries.map((group) => group.map((entry) => entry(row))) : [];
   const place = shown().rows.findIndex((row) => row.id === id) + 1;
   if (groups.some(({ length }) => length)) openMenu(`Row ${place}`, groups, beside, { isNamed: true });
+}
+
+/** Says which field and which of the shown records it belongs to. */
+function label(cell: DrawnCell, { name }: Column, place: number): void {
+  const text = `${name} row ${place}`;
+  if (cell.label === text) return;
+  cell.label = cell.element.ariaLabel = text;
+  const more = cell.element.querySelector<HTMLElement>(':scope > .project-row-actions');
+  if (more) more.title = more.ariaLabel = `Row ${place} actions`;
 }
 
 function placeCell(cell: DrawnCell, place: ColumnPlace): void {
@@ -167,7 +178,6 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
   const text = isName || readsOthers(column) ? display(row, column) : undefined;
   if (cell.row === row && cell.column === column && cell.isLocked === isNowLocked && cell.text === text) return;
   Object.assign(cell, { row, column, isLocked: isNowLocked, text });
-  element.ariaLabel = column.name;
   element.dataset['type'] = column.type;
   element.classList.toggle('project-cell-empty', !(text ?? plainValue(stored(row, column.id))));
   element.classList.toggle('project-cell-failed', !!text?.startsWith('#ERROR'));

@@ -1,6 +1,7 @@
 // Cells that are about media, links and other records: what they show, and the dialogs and menus behind them.
 
 import { make } from '../../../page/elements.ts';
+import type { Beside } from '../../../page/floating.ts';
 import { type IconName, icon, iconButton } from '../../../page/icons.ts';
 import { type MenuEntry, openMenu } from '../../../page/menu.ts';
 import { call } from '../../../page/results.ts';
@@ -79,9 +80,10 @@ function editLink(row: Row, column: Column): void {
   const label = make('input', { value: before.label, maxLength: 300, autocomplete: 'off' });
   const apply = async (): Promise<void> => {
     if (!url.reportValidity()) return;
-    dialog.close();
     const address = url.value.trim();
-    await applyCellValue(row, column, address && { url: address, label: label.value });
+    const storing = applyCellValue(row, column, address && { url: address, label: label.value });
+    dialog.close();
+    await storing;
   };
   const submit = button('Apply', apply, { className: 'primary' });
   const dialog = openDialog(
@@ -120,6 +122,11 @@ export const source: CellKind = {
   draw(element, { row, column, isLocked }) {
     const version = latestOf(row);
     const outside = outsideOf(row, column);
+    element.oncontextmenu = (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      sourceMenu(row, column, isLocked, event);
+    };
     if (!version && !outside) {
       element.replaceChildren(plus('Add source', isLocked, () => editSource(row, column)));
       return;
@@ -150,7 +157,7 @@ function outsideOf(row: Row, column: Column): Exclude<Source, { provider: 'quill
   return value && value.provider !== 'quillfen' ? value : undefined;
 }
 
-function sourceMenu(row: Row, column: Column, isDisabled: boolean, beside: HTMLElement): void {
+function sourceMenu(row: Row, column: Column, isDisabled: boolean, beside: Beside): void {
   const outside = outsideOf(row, column);
   const ofOriginal = (from: typeof outside & {}): MenuEntry[] => [
     { label: 'Open original', icon: 'external', run: () => call(board.openLink(from.url)) },

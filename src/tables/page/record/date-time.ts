@@ -82,16 +82,16 @@ export const dateTime: CellKind = {
     const error = make('p', { className: 'field-error', role: 'alert' });
     const apply = async (): Promise<void> => {
       for (const field of dialog.querySelectorAll('.invalid')) field.classList.remove('invalid');
-      let value: Value;
+      let storing: Promise<boolean>;
       try {
-        value = fields.read();
+        storing = applyCellValue(row, column, fields.read());
       } catch (fault) {
         error.textContent = (fault as Error).message;
         if (fault instanceof FieldFault) fault.field?.classList.add('invalid');
         return;
       }
       dialog.close();
-      await applyCellValue(row, column, value);
+      await storing;
     };
     const dialog = openDialog(
       column.name,

@@ -98,13 +98,21 @@ export function viewState(): Block {
     'save',
     'Save view changes',
   )!;
-  const text = make('p', { role: 'status' }, title, make('span', {}, 'View settings only · Records autosave'));
+  const hint = make('span', {}, 'View settings only · Records autosave');
+  const text = make('p', { role: 'status' }, title, hint);
   return {
     element: make('div', { className: 'project-view-state' }, discard, save, icon('layers'), text),
     draw() {
       const saved = activeView();
       const isChanged = !!saved && isModified(saved);
-      const next = isChanged ? 'View modified' : saved ? 'Saved view settings' : 'Custom view';
+      hint.hidden = !table().rows.length;
+      const next = hint.hidden
+        ? 'All records'
+        : isChanged
+          ? 'View modified'
+          : saved
+            ? 'Saved view settings'
+            : 'Custom view';
       if (title.textContent !== next) title.textContent = next;
       discard.hidden = save.hidden = !isChanged;
       save.disabled = isLocked() || !saved || isProtected(saved);
