@@ -51,6 +51,9 @@ export const ring = (boardId = boardPlace.id): void =>
 
 const actions: Record<string, (place: string, data: Data) => unknown> = {
   members: () => ({ members: people.map((each) => ({ ...each, avatar: pictures.avatar })), me }),
+  profile: (_, { user }) => ({
+    profile: { id: user, name: user, avatar: '', email: '', website: '', socials: '[]' },
+  }),
   inbox: () => ({ me, conversations }),
   people: () => ({ people: people.filter(({ id }) => id !== me).map((each) => ({ ...each, avatar: '' })) }),
   list(place, { thread, before = Number.POSITIVE_INFINITY }) {

@@ -33,11 +33,6 @@ export function bindPersonCard(anchor: HTMLElement, person: Person, place: Place
   };
   for (const type of ['pointerenter', 'focus']) anchor.addEventListener(type, soon);
   for (const type of ['pointerleave', 'blur']) anchor.addEventListener(type, hideSoon);
-  anchor.addEventListener('click', () => {
-    clearTimeout(showing);
-    showPersonCard(anchor, person, place);
-    card?.element.querySelector('button')?.focus({ focusVisible: false });
-  });
 }
 
 function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void {

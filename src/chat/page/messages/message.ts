@@ -4,7 +4,7 @@
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
-import { bindPersonCard } from '../../../people/page/person-card.ts';
+import { bindPersonCard, hidePersonCard } from '../../../people/page/person-card.ts';
 import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
@@ -53,8 +53,15 @@ export function messageRow(first: Shown): MessageRow {
   element.dataset['message'] = first.id;
 
   const place = context;
-  if (place)
+  if (place) {
     for (const anchor of [face, author]) bindPersonCard(anchor, { id: first.userId, name: first.author }, place);
+    face.addEventListener('click', () => {
+      // When the profile closes, the focus comes back to where it was: on the picture it would bring the card.
+      face.closest<HTMLElement>('.bc-list')?.focus({ preventScroll: true });
+      hidePersonCard();
+      openProfile(first.userId, place);
+    });
+  }
 
   const changed = changes();
   let links: HTMLElement | undefined;

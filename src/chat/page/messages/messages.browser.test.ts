@@ -173,6 +173,16 @@ test('what the service refuses goes back to where it was written', async () => {
   expect(await page.getByText('Take back').count()).toBe(0);
 });
 
+test('the picture of a person leads to the profile', async () => {
+  await say('Hello');
+  await page.getByTitle('View profile').click();
+  await page.getByRole('dialog', { name: 'Profile' }).waitFor();
+  await page.mouse.move(10, 10);
+  await page.keyboard.press('Escape');
+  await page.waitForTimeout(400);
+  expect(await page.locator('.person-card, dialog').count()).toBe(0);
+});
+
 test('a thread opens below its message', async () => {
   await page.evaluate(() => {
     const { id } = core.say('Ilse', 'Bowl on the wheel');

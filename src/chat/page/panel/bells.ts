@@ -11,7 +11,7 @@ export function bellButton(): HTMLElement {
   const button = make('button', { type: 'button' });
   const draw = (): void => {
     const unread = context && !context.kind ? unreadOn(context.id) : 0;
-    iconButton(button, 'bell', unread ? `Notifications (${unread})` : 'Notifications');
+    iconButton(button, 'bell', unread ? `Notifications (${unread} unread)` : 'Notifications');
     button.classList.toggle('unread', unread > 0);
   };
   button.addEventListener('click', runInChat(showNotifications));
