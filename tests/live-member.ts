@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { writeBoard } from '../src/boards/core/board-text.ts';
 import { CloudScenes } from '../src/cloud/core/cloud-scenes.ts';
 import type { LiveBoard } from '../src/cloud/core/live-board.ts';
-import { liveBoards } from '../src/cloud/core/live-boards.ts';
+import { type LiveBoards, liveBoards } from '../src/cloud/core/live-boards.ts';
 import { heard, type Live, type LiveEvent, merged, opened, unsent } from '../src/cloud/live.ts';
 import { accepted } from '../src/model/accepted.ts';
 import { type Change, reversal, type Shared, shared } from '../src/model/changes.ts';
@@ -19,6 +19,7 @@ export class LiveMember {
   readonly api: TestMember;
   readonly profile: string;
   readonly #id: string;
+  #boards: LiveBoards | undefined;
   #core: LiveBoard | undefined;
   #live!: Live;
   #past: Change[][] = [];
@@ -57,6 +58,7 @@ export class LiveMember {
       keepBefore() {},
       keepForUser: async (_, scene) => this.kept.push(scene),
     });
+    this.#boards = boards;
     const { load, live } = (await boards.open(this.#id))!;
     const core = live!;
     this.#core = core;
@@ -107,6 +109,12 @@ export class LiveMember {
   stop(): void {
     this.#core?.stop();
     this.#core = undefined;
+  }
+
+  /** Goes to another board. What the service doesn't have yet is sent behind its back. */
+  leave(): void {
+    this.stop();
+    void this.#boards?.finish(this.#id).catch(() => {});
   }
 
   /** Only what is on the disk is left, and whoever can't reach the service tries again. */

@@ -15,7 +15,7 @@ import { validateScene } from '../src/model/scene-validation.ts';
 import { LiveMember } from './live-member.ts';
 import { startTestService } from './service.ts';
 
-const troubles = [{ hangUp: 'after' }, { hangUp: 'before' }, { status: 503 }, { delay: 20 }, 'cut', 'kill'] as const;
+const troubles = [{ hangUp: 'after' }, { hangUp: 'before' }, { status: 503 }, { delay: 20 }, 'cut', 'kill', 'leave'] as const;
 const round = fc.record({
   by: fc.nat(2),
   edits: randomEdits,
@@ -41,12 +41,13 @@ export async function tortureLive(sessions: number): Promise<void> {
       const member = members[by]!;
       const [method, path] = at % 2 ? ['POST', '/ops'] : ['GET', ''];
       if (trouble === 'cut') await service.diagnose('streams', { place: `board:${id}` });
-      else if (trouble && trouble !== 'kill')
+      else if (typeof trouble === 'object' && trouble)
         await service.diagnose('rules', { method, path: `/api/boards/${id}/canvas${path}`, effect: trouble });
       member.isBusy = isBusy;
       member.edit((scene) => makeEdits(scene, edits, `${by}-${at}-`));
       if (isUndone) member.undo();
-      if (trouble === 'kill') await member.restart();
+      if (trouble === 'leave') member.leave();
+      if (trouble === 'kill' || trouble === 'leave') await member.restart();
     }
 
     const { store } = service.service;

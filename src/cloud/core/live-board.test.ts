@@ -10,6 +10,7 @@ import { registerAsset } from '../../media/core/assets.ts';
 import { item } from '../../model/small-scene.ts';
 import { createBoard, deleteBoard } from '../service/boards.ts';
 import { setRole } from '../service/members.ts';
+import { readLiveCopy } from './live-copy.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
@@ -101,4 +102,38 @@ test('a service that was restored from yesterday takes nobody’s work with it',
   expect(ids(member.now)).toEqual(['yesterday', 'tomorrow']);
   member.stop();
   await restored.stop();
+});
+
+test('a picture that never came spoils the copy of this computer only as long as it is on the board', async () => {
+  const { service, data, id, ilse, open } = await start('copy');
+  const member = await open(ilse);
+  add(member, 'oak');
+  member.edit(({ items }) => void items.push(item('ash', { type: 'image', assetId: 'nowhere' })));
+  await member.finish();
+  member.edit((scene) => void scene.items.pop());
+  add(member, 'elm');
+  await member.finish();
+  const copied = async () => ids((await readLiveCopy(join(data, ilse.id, 'team-board-cache'), ilse.id, id))?.scene);
+  await expect.poll(copied).toEqual(['oak', 'elm']);
+  member.stop();
+  await service.stop();
+});
+
+test('whoever comes back to a board before all of it was sent loses nothing', async () => {
+  const { service, id, mara, ilse, open } = await start('back');
+  const member = await open(ilse);
+  const sent = { method: 'POST', path: `/api/boards/${id}/canvas/ops` };
+  await service.diagnose('rules', { ...sent, count: 3, effect: { delay: 50 } });
+  await service.diagnose('rules', { ...sent, effect: { hangUp: 'before' } });
+  const names = ['oak', 'ash', 'elm', 'fir', 'yew'];
+  for (const name of names) add(member, name);
+  member.leave();
+  await member.open().catch(() => member.open());
+  add(member, 'box');
+  await member.finish();
+  member.stop();
+  const owner = await open(mara);
+  expect(ids(owner.now)).toEqual([...names, 'box']);
+  owner.stop();
+  await service.stop();
 });

@@ -33,6 +33,8 @@ export type LiveBoardOptions = {
   team: TeamBoard;
   account: string | undefined;
   journal: LiveJournal;
+  /** Nobody sees the board: it only sends what is left, and leaves that to whoever opens it meanwhile. */
+  isUnseen?: boolean;
   tell(event: LiveEvent): void;
   /** Gets the board as it was before something went from it. Its media are all here. */
   beforeRemoval(board: Shared): void;
@@ -86,7 +88,7 @@ export class LiveBoard {
     this.media = new LiveMedia({
       ...{ api, board: id, account, folder: mediaFolder },
       tell: (assets) => this.#tell({ type: 'media', assets }),
-      onComplete: () => this.#keepCopy(),
+      onProgress: () => this.#keepCopy(),
     });
     this.#copy = account ? new LiveCopy(cache, { accountId: account, boardId: id, name }) : undefined;
   }
@@ -284,12 +286,17 @@ export class LiveBoard {
     });
   }
 
+  /** What a viewer did while he was an editor stays here: he may become one again. */
+  #maySend(): boolean {
+    const { journal, isUnseen } = this.#options;
+    return this.team.access !== 'viewer' && !this.#end.signal.aborted && !(isUnseen && journal.isShared);
+  }
+
   /** Sends one list after the other. One that fails stays first. Answers whether any went. */
   async #send(): Promise<boolean> {
     const { api, journal } = this.#options;
     let hasSent = false;
-    // What a viewer did while he was an editor stays here: he may become one again.
-    while (journal.operations[0] && this.team.access !== 'viewer' && !this.#end.signal.aborted) {
+    while (journal.operations[0] && this.#maySend()) {
       const { id, changes, assets } = journal.operations[0];
       for (const medium of assets) if (!findAsset(medium.id)) await this.#register(medium);
       // So others see at once that something is on its way.
@@ -297,7 +304,7 @@ export class LiveBoard {
       const body = { id, changes, since: this.revision };
       const answer = liveAnswer(await ask(api, liveRoutes.change, { board: this.id, body }, this.#signal));
       hasSent = true;
-      journal.operations = journal.operations.slice(1);
+      journal.operations = journal.operations.filter((edit) => edit.id !== id);
       journal.media = [...journal.media, ...assets.filter((_, at) => !held[at])];
       void this.#saveJournal();
       await this.#take(answer, id);
@@ -346,7 +353,7 @@ export class LiveBoard {
 
   async #uploadAll(): Promise<void> {
     const { api, journal } = this.#options;
-    while (journal.media[0] && this.team.access !== 'viewer' && !this.#end.signal.aborted) {
+    while (journal.media[0] && this.#maySend()) {
       const medium = journal.media[0];
       const path = findAsset(medium.id)?.path ?? medium.path;
       const onProgress = (loaded: number, total: number): void =>

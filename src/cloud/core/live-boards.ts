@@ -78,11 +78,16 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     return openLive(id, account, state);
   }
 
-  async function openLive(id: string, account: string, state: LiveAnswer): Promise<OpenedTeamBoard> {
+  async function openLive(
+    id: string,
+    account: string,
+    state: LiveAnswer,
+    isUnseen = false,
+  ): Promise<OpenedTeamBoard & { live: LiveBoard }> {
     const { name, access } = (await ask(api, boardRoutes.board, { board: id })).board;
     const journal = await LiveJournal.open(cache, id, account);
     const live = new LiveBoard({
-      ...{ api, cache, mediaFolder, account, journal, team: { id, name, access } },
+      ...{ api, cache, mediaFolder, account, journal, isUnseen, team: { id, name, access } },
       tell: (event) => tell(id, event),
       beforeRemoval: (scene) => keepBefore(id, scene),
       keepForUser: (scene) => keepForUser(name, scene),
@@ -117,8 +122,8 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     const account = await accountId();
     const state = account && liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
     if (!account || !state || state.access === 'viewer' || !('revision' in state)) return;
-    const { live } = await openLive(id, account, state);
-    await live?.finish();
+    const { live } = await openLive(id, account, state, true);
+    await live.finish();
   }
 
   /** The same for all that earlier runs have left, even if nobody opens those boards again. */

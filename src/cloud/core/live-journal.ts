@@ -75,9 +75,15 @@ export class LiveJournal {
 
   async release(): Promise<void> {
     const entry = inUse.get(this.#file)!;
+    entry.users--;
     // The next one reads what stands on the disk.
     await this.save().catch(() => {});
-    if (!--entry.users) inUse.delete(this.#file);
+    if (!entry.users && inUse.get(this.#file) === entry) inUse.delete(this.#file);
+  }
+
+  /** Does somebody else work with it as well? */
+  get isShared(): boolean {
+    return inUse.get(this.#file)!.users > 1;
   }
 
   static async #read(

@@ -34,8 +34,8 @@ export type LiveMediaOptions = {
   folder: string;
   /** Hears of media whose state has changed. */
   tell(assets: Asset[]): void;
-  /** Every medium of the board is here. */
-  onComplete(): void;
+  /** There may be more media here than the last time. */
+  onProgress(): void;
 };
 
 const mostDownloads = 4;
@@ -116,9 +116,9 @@ export class LiveMedia {
 
   isReady = (id: string): boolean => this.#entries.get(id)?.state === 'ready';
 
-  isComplete(): boolean {
-    for (const { state } of this.#entries.values()) if (state !== 'ready') return false;
-    return true;
+  /** Is there a file for each of them? What the service doesn't know of has come from this computer. */
+  has(items: readonly Pick<Item, 'assetId'>[]): boolean {
+    return items.every(({ assetId }) => (this.#entries.get(assetId ?? '')?.state ?? 'ready') === 'ready');
   }
 
   /** What the service has of the board, with the file of each. */
@@ -133,7 +133,7 @@ export class LiveMedia {
       if (this.#isOver || this.#downloads >= mostDownloads) return;
       if (entry.state === 'queued') void this.#download(entry as Entry & { meta: BoardMedium });
     }
-    if (this.isComplete()) this.#options.onComplete();
+    this.#options.onProgress();
   }
 
   retry(id: string): void {

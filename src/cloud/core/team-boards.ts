@@ -91,7 +91,7 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     /** For a person to find, should all else fail. */
     const keep = async (scene: BoardText): Promise<unknown> => {
       const target = scenes.target(id);
-      if (board.media.isComplete()) return saver.saveInBackground(`${target}.live-recovery`, scene);
+      if (board.media.has(board.board.items)) return saver.saveInBackground(`${target}.live-recovery`, scene);
       const about = JSON.stringify({ boardId: id, accountId: await session.accountId() });
       return writeFile(`${target}.live-local.json`, [`${about.slice(0, -1)},"scene":`, scene, '}']);
     };
