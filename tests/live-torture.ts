@@ -15,7 +15,15 @@ import { validateScene } from '../src/model/scene-validation.ts';
 import { LiveMember } from './live-member.ts';
 import { startTestService } from './service.ts';
 
-const troubles = [{ hangUp: 'after' }, { hangUp: 'before' }, { status: 503 }, { delay: 20 }, 'cut', 'kill', 'leave'] as const;
+const troubles = [
+  { hangUp: 'after' },
+  { hangUp: 'before' },
+  { status: 503 },
+  { delay: 20 },
+  'cut',
+  'kill',
+  'leave',
+] as const;
 const round = fc.record({
   by: fc.nat(2),
   edits: randomEdits,

@@ -3,6 +3,7 @@
 import { statfsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { chatRoutes } from '../../cloud/routes.ts';
+import { largestFile } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isText, isWithin, misleading } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -22,7 +23,6 @@ const tables = [
 type Row = { id: string; place: string; account: string; name: string; size: number; file: string | null };
 
 const folder = 'attachments';
-const largest = 2 * 1024 ** 3;
 /** So much of the disk may be full of what one member has attached. */
 const largestShare = 1 / 4;
 /** Files that no message has come to name go after 90 days. */
@@ -75,7 +75,7 @@ export const attachments: Subject = {
       on(chatRoutes.attach, participant, async ({ account, place, body }) => {
         const { name: given, size } = await body();
         const name = isText(given) ? given.replace(misleading, '').trim() : '';
-        if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largest))
+        if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largestFile))
           throw new Refusal(400, 'A file may have up to 2 GB.');
         const attachment = { id: newId(), name: name.slice(-255), size };
         store.run(

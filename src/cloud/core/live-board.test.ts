@@ -1,6 +1,6 @@
 // What becomes of somebody's work when the service goes back on its word.
 
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -50,17 +50,22 @@ test('whoever loses the right to edit in the middle of it keeps a copy, and look
   await service.stop();
 });
 
-test('a picture whose file is gone before it could be sent doesn’t stay away in silence', async () => {
+test('what can’t be sent doesn’t stay away in silence, and keeps nothing else waiting', async () => {
   const { service, data, ilse, open } = await start('gone');
   const member = await open(ilse);
-  const path = join(data, 'Oak.png');
-  writeFileSync(path, 'oak');
-  const { id: assetId } = await registerAsset(path, 'Oak.png');
-  rmSync(path);
-  member.edit(({ items }) => void items.push(item('oak', { type: 'image', assetId })));
+  const file = async (name: string, size: number) => {
+    const path = join(data, name);
+    writeFileSync(path, '');
+    truncateSync(path, size);
+    return (await registerAsset(path)).id;
+  };
+  const media = [await file('Oak.png', 3), await file('Stair.mp4', 2 ** 31 + 1), await file('Ash.png', 4)];
+  rmSync(join(data, 'Oak.png'));
+  for (const assetId of media) member.edit(({ items }) => void items.push(item(assetId, { type: 'image', assetId })));
   await member.finish();
   expect(member.errors).toEqual([
     '“Oak.png” can’t be sent to the team. Its file has been moved or deleted. Import it again.',
+    '“Stair.mp4” can’t be sent to the team. A file may have up to 2 GB.',
   ]);
   member.stop();
   await service.stop();

@@ -11,6 +11,7 @@ import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
 import { roleOn } from './board-access.ts';
 import { editor, viewer } from './guards.ts';
 import { liveStore, tellOfLive } from './live-store.ts';
+import { largestFile } from './uploads.ts';
 
 const tables = [
   `CREATE TABLE board_media (
@@ -44,6 +45,7 @@ function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium
     Number.isSafeInteger(size) &&
     isWithin(size, 1, Infinity);
   if (!isMedium) throw new Refusal(400, 'The online service can’t take this file.');
+  if (size > largestFile) throw new Refusal(400, 'A file may have up to 2 GB.');
   return { id, name: name.slice(0, 255), extension, size };
 }
 

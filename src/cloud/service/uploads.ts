@@ -12,7 +12,8 @@ import { uploadRoutes } from '../routes.ts';
 import { member } from './guards.ts';
 
 const partSize = 8 * 1024 * 1024;
-const largest = 2 * 1024 ** 3;
+/** In bytes. */
+export const largestFile = 2 * 1024 ** 3;
 /** Nobody goes on with an upload after a month. */
 const longestPause = 30 * 24 * 60 * 60 * 1000;
 
@@ -77,7 +78,7 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
     on(uploadRoutes.startUpload, member, async ({ account, body }) => {
       const fields = await body();
       const { kind, target, size } = fields;
-      if (!isText(kind) || !Object.hasOwn(kinds, kind) || !isText(target, 100) || !isWithin(size, 0, largest))
+      if (!isText(kind) || !Object.hasOwn(kinds, kind) || !isText(target, 100) || !isWithin(size, 0, largestFile))
         throw new Refusal(400, 'The online service can’t take this file.');
       const upload = { id: newId(), account: account.id, target, size, fields };
       kinds[kind]!.check(upload);
