@@ -120,7 +120,7 @@ test('pictures come along, once, and are there the next day', async () => {
 });
 
 test('without the service work goes on, also after a crash, and arrives later', async () => {
-  const id = await teamBoard();
+  const id = await teamBoard('Trains');
   const profile = join(folder, 'mara');
   let mara = await open(0, id, profile);
   await writeNote(mara, 'Before');
@@ -137,11 +137,10 @@ test('without the service work goes on, also after a crash, and arrives later', 
   // There is a copy of the board, with all that was done here.
   mara = await startApp({ member: people[0]!, profile });
   apps.push(mara);
-  const opened = mara.page.evaluate((id) => board.openLinkedBoard(id), id);
+  await mara.page.click('#recent-board-tabs [title="Open Trains"]');
   await mara.answerBox('Open recovery copy');
-  expect(await opened).toEqual({ ok: true, value: true });
-  expect(await contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
-  expect(await mara.page.title()).toBe('Chairs (local recovery) - Quillfen');
+  await expect.poll(() => contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
+  await expect.poll(() => mara.page.title()).toBe('Trains (local recovery) - Quillfen');
 
   service = await startTestService({ folder: data, port });
   await openOn(mara, id);

@@ -27,7 +27,7 @@ export type BoardChatOptions = {
 
 export function boardChat({ api, events, openBoard, callBoard, requests, heard }: BoardChatOptions) {
   /** By window. */
-  const streams = new Map<string, { board: string; end: AbortController }>();
+  const streams = new Map<string, { window: HostWindow; board: string; end: AbortController }>();
   const boardOf = (window: HostWindow): string | undefined => callBoard?.(window) ?? openBoard().team?.id;
 
   function subscribe(window: HostWindow, board: string): void {
@@ -37,7 +37,7 @@ export function boardChat({ api, events, openBoard, callBoard, requests, heard }
     window.on('closed', () => unsubscribe(window));
     known?.end.abort();
     const end = new AbortController();
-    streams.set(window.id, { board, end });
+    streams.set(window.id, { window, board, end });
     const isWanted = (): boolean => boardOf(window) === board;
     const tell = (event: object): void => {
       const news = { boardId: board, ...event } as ChatEvent;
@@ -56,8 +56,11 @@ export function boardChat({ api, events, openBoard, callBoard, requests, heard }
 
   events.hear(({ type }) => {
     if (type !== 'account') return;
-    for (const { end } of streams.values()) end.abort();
-    streams.clear();
+    // A sign-in that has expired is renewed beside the open board.
+    for (const { window, board } of [...streams.values()]) {
+      unsubscribe(window);
+      subscribe(window, board);
+    }
   });
 
   type Actions = { [Name in keyof ChatActions]?: (place: Place, data: Fields) => unknown };

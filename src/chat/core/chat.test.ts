@@ -11,13 +11,14 @@ import { soon } from '../../../tests/soon.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { accountRoutes, conversationRoutes } from '../../cloud/routes.ts';
+import { accountRoutes, boardRoutes, conversationRoutes } from '../../cloud/routes.ts';
 import type { HostWindow, SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { chatMembers, directMembers } from '../bridge.ts';
 import type { ShownInbox } from '../conversations.ts';
 import { emptyPage, extended, refreshed } from '../message-pages.ts';
 import type { Attachment, MessagePage } from '../messages.ts';
-import type { ChatProgress, DirectActions, DirectEvent } from '../requests.ts';
+import type { ChatEvent, ChatProgress, DirectActions, DirectEvent } from '../requests.ts';
+import { boardChat } from './board-chat.ts';
 import { chatVideo } from './chat-video.ts';
 import { directChat } from './direct-chat.ts';
 import { placeRequests } from './place-requests.ts';
@@ -72,6 +73,8 @@ function application(first: TestMember) {
     progress: (record) => told.push({ channel: chatMembers.onChatProgress.channel, news: record }),
   });
   const answer = directChat({ api, events, canvas, requests, notifications });
+  let board = '';
+  const onBoard = boardChat({ api, events, requests, openBoard: () => ({ team: { id: board } as never }) });
   const signIn = (next?: TestMember): void => {
     member = next;
     changed();
@@ -88,6 +91,8 @@ function application(first: TestMember) {
   return {
     ...{ ask, answer: (action: string, data?: object) => answer(window, action, data as never), signIn, notifications },
     serve: (request: SchemeRequest) => serve(request),
+    listenOn: (id: string) => onBoard(window, 'subscribe', { boardId: (board = id) }),
+    boardEvents: () => heard<ChatEvent>(chatMembers.onChatEvent.channel).map(({ type }) => type),
     hear(listener: () => void) {
       hearEvent = listener;
     },
@@ -148,6 +153,19 @@ test('after a switch nothing of the other account comes any more', async () => {
   await soon(() => expect(b.inboxes().at(-1)).toEqual({ me: null, conversations: [], online: [] }));
   b.signIn(members[1]);
   await soon(() => expect(b.inboxes().at(-1)?.conversations[0]).toMatchObject({ unread: 2 }));
+});
+
+test('whoever signs in again hears of the open board as before', async () => {
+  const vera = service.member('Vera');
+  const { board } = await ask(vera, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } });
+  const app = application(vera);
+  await app.listenOn(board.id);
+  await soon(() => expect(app.boardEvents()).toEqual(['connected']));
+  // The sign-in has expired.
+  app.signIn();
+  await wait(50);
+  app.signIn(vera);
+  await soon(() => expect(app.boardEvents()).toEqual(['connected', 'connected']));
 });
 
 test('a message arrives although the stream was cut, and nobody asked', async () => {

@@ -26,6 +26,10 @@ export type ApiSetting = {
 const refusal = (sentence: string, status?: number): Error =>
   Object.assign(new Error(sentence), status !== undefined && { status });
 
+/** Did nobody answer, or did the service refuse for the moment alone? */
+export const isPassing = (error: unknown): boolean =>
+  [undefined, 408, 429, 500, 502, 503, 504].includes((error as { status?: number }).status);
+
 export const tokenFile = (profile: string): string => join(profile, 'cloud-account.enc');
 
 /** The stored sign-in; undefined without one, also when it can't be read. */

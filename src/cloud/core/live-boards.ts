@@ -15,6 +15,7 @@ import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { LiveEvent } from '../live.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
+import { isPassing } from './api.ts';
 import { ask } from './ask.ts';
 import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
 import { liveAnswer } from './live-answer.ts';
@@ -40,9 +41,6 @@ export type LiveBoardsOptions = {
 /** `live` is there for a board that is edited live, and has to be started once the canvas shows it. */
 export type OpenedTeamBoard = OpenedBoard & { live?: LiveBoard };
 
-/** Those with which a service refuses only for the moment. */
-const passing = [undefined, 408, 429, 500, 502, 503, 504];
-
 export type LiveBoards = ReturnType<typeof liveBoards>;
 
 export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, keepForUser }: LiveBoardsOptions) {
@@ -58,7 +56,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       if (!account) throw new Error('Sign in to open this board.');
       state = liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
     } catch (error) {
-      return openCopy(id, account ?? (await accountId()), error as Error & { status?: number });
+      return openCopy(id, account ?? (await accountId()), error);
     }
     if ('initialized' in state && !state.initialized) {
       const archive = await scenes.open(id);
@@ -171,12 +169,8 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   }
 
   /** Offers the copy of this computer when the service can't be reached. Fails as the opening did if there is none. */
-  async function openCopy(
-    id: string,
-    account: string | undefined,
-    failure: Error & { status?: number },
-  ): Promise<OpenedTeamBoard | null> {
-    const copy = account && passing.includes(failure.status) && (await readLiveCopy(cache, account, id));
+  async function openCopy(id: string, account: string | undefined, failure: unknown): Promise<OpenedTeamBoard | null> {
+    const copy = account && isPassing(failure) && (await readLiveCopy(cache, account, id));
     if (!account || !copy) throw failure;
     validateScene(copy.scene);
     const { name } = copy;

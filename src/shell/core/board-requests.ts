@@ -92,7 +92,7 @@ export function answerBoardRequests(
   answer(boardBridge.recoveries, () => listRecoveries(profile));
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
-  answer(boardBridge.recentBoards, () => recentBoards(api));
+  answer(boardBridge.recentBoards, () => recentBoards(session, join(profile, 'team-board-cache')));
   answerTableRequests({ host, profile, canvas, api, app, deliver: teams.deliver });
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
 }
