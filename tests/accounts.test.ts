@@ -43,7 +43,8 @@ async function followLink(one: App, context: BrowserContext): Promise<{ page: Pa
 
 async function fill(page: Page, fields: Record<string, string>): Promise<void> {
   for (const [name, value] of Object.entries(fields)) await page.fill(`input[name="${name}"]`, value);
-  await page.click('main button.primary');
+  // As many do.
+  await page.dblclick('main button.primary');
 }
 
 async function confirm(page: Page, code: string): Promise<void> {
@@ -60,7 +61,7 @@ test('a newcomer signs up, makes a board, deletes it and gets it back', async ()
 
   await (await homeOf(app)).click('text=New board');
   await (await homeOf(app)).fill('dialog input[name="name"]', 'Chairs');
-  await (await homeOf(app)).click('dialog button.primary');
+  await (await homeOf(app)).dblclick('dialog button.primary');
   await expect.poll(async () => (await homeOf(app)).isVisible('.board-tile >> text=Chairs')).toBe(true);
 
   const home = await homeOf(app);

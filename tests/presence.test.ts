@@ -13,7 +13,8 @@ let service: TestService;
 let people: TestMember[];
 const apps: App[] = [];
 beforeAll(async () => {
-  service = await startTestService();
+  // Clocks differ: this one is a minute slow.
+  service = await startTestService({ now: () => Date.now() - 60_000 });
   people = ['Mara Lind', 'Ilse Verhoeven'].map((name) => service.member(name));
 });
 afterEach(async () => {

@@ -2,12 +2,11 @@
 
 import { createWriteStream } from 'node:fs';
 import { basename, join } from 'node:path';
-import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import type { ReadableStream } from 'node:stream/web';
 import type { Api, ApiOptions } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { within } from '../../cloud/core/cloud-fetch.ts';
+import { inParts } from '../../cloud/core/whole-file.ts';
 import { chatRoutes } from '../../cloud/routes.ts';
 import { lanesOf } from '../../media/lanes.ts';
 import { type Fields, isList, isText } from '../../model/reading.ts';
@@ -86,10 +85,8 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
     const target = await dialogs.save({ title: 'Save chat attachment', path, filters: [], parent: canvas() });
     if (!target) return false;
     demandOpen(place);
-    const { body } = await file(place, id);
-    await saveWhole(target, (temporary) =>
-      pipeline(Readable.fromWeb(body as ReadableStream), createWriteStream(temporary, { flags: 'wx' })),
-    );
+    const bytes = inParts((headers) => file(place, id, { headers }));
+    await saveWhole(target, (temporary) => pipeline(bytes, createWriteStream(temporary, { flags: 'wx' })));
     return true;
   }
 

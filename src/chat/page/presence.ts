@@ -43,9 +43,11 @@ let me: string | undefined;
 let pointer: Point | null = null;
 let last = { text: '', at: 0 };
 let isAsking = false;
+/** How far the service's clock is ahead of this one, in milliseconds. */
+let ahead = 0;
 
 const isAlone = (): boolean => !!reviewId || !!assetFocus;
-const peers = (): Presence[] => others(people, me, sessionId, Date.now());
+const peers = (): Presence[] => others(people, me, sessionId, Date.now() + ahead);
 
 export function installPresence(): void {
   const bar = byId('people');
@@ -110,7 +112,9 @@ export function installPresence(): void {
       const answer = await askChat('presence', id, now);
       if (boardId !== id) return;
       people = answer.people;
-      me ??= people.find((each) => each.sessionId === sessionId)?.userId;
+      const own = people.find((each) => each.sessionId === sessionId);
+      if (own) ahead = own.at - Date.now();
+      me ??= own?.userId;
       last = { text, at: Date.now() };
       paint();
     } catch {

@@ -1,12 +1,13 @@
 // What becomes of somebody's work when the service goes back on its word.
 
-import { cpSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { cpSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { startTestService, type TestMember } from '../../../tests/service.ts';
-import { registerAsset } from '../../media/core/assets.ts';
+import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
 import { item } from '../../model/small-scene.ts';
 import { createBoard, deleteBoard } from '../service/boards.ts';
 import { setRole } from '../service/members.ts';
@@ -67,6 +68,26 @@ test('what can’t be sent doesn’t stay away in silence, and keeps nothing els
     '“Oak.png” can’t be sent to the team. Its file has been moved or deleted. Import it again.',
     '“Stair.mp4” can’t be sent to the team. A file may have up to 2 GB.',
   ]);
+  member.stop();
+  await service.stop();
+});
+
+test('a film comes in parts, so that none takes longer than a call may', async () => {
+  const { service, data, mara, ilse, open } = await start('film');
+  const film = randomBytes(8 * 1024 * 1024 + 5);
+  writeFileSync(join(data, 'Stair.mp4'), film);
+  const { id: assetId } = await registerAsset(join(data, 'Stair.mp4'));
+  const owner = await open(mara);
+  owner.edit(({ items }) => void items.push(item('stair', { type: 'video', assetId })));
+  await owner.finish();
+  owner.stop();
+  // Ilse's computer has no such file.
+  forgetAssets();
+  const member = await open(ilse);
+  await expect.poll(() => findAsset(assetId)?.path).toContain(ilse.id);
+  expect(readFileSync(findAsset(assetId)!.path).equals(film)).toBe(true);
+  const calls = (await service.requests()).filter(({ path }) => path.endsWith(`/canvas/assets/${assetId}`));
+  expect(calls).toHaveLength(2);
   member.stop();
   await service.stop();
 });

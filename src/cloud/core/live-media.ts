@@ -10,9 +10,8 @@ import type { Asset, Item } from '../../model/scene.ts';
 import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { askBytes } from './ask.ts';
-import { within } from './cloud-fetch.ts';
 import { accountFolder, hasSize } from './team-files.ts';
-import { writeWhole } from './whole-file.ts';
+import { inParts, writeWhole } from './whole-file.ts';
 
 type Meta = Pick<BoardMedium, 'id' | 'name'> & Partial<BoardMedium>;
 type Entry = {
@@ -39,7 +38,6 @@ export type LiveMediaOptions = {
 };
 
 const mostDownloads = 4;
-const longestDownload = 120_000;
 
 export const isMedium = ({ id, extension, size }: Meta): boolean =>
   isText(id, 100) &&
@@ -188,14 +186,16 @@ export class LiveMedia {
   async #download(entry: Entry & { meta: BoardMedium }): Promise<void> {
     const { api, board } = this.#options;
     const { id, name, extension, size } = entry.meta;
+    const { signal } = entry.end;
     const path = join(this.#folders[0]!, id + extension);
     const isCurrent = () => !this.#isOver && this.#entries.get(id) === entry;
     this.#downloads++;
     this.#set(entry, 'loading');
     try {
-      const signal = within(longestDownload, entry.end.signal);
-      const answer = await askBytes(api, boardMediaRoutes.medium, { board, medium: id }, { signal });
-      await writeWhole(path, size, answer.body, signal);
+      const bytes = inParts((headers) =>
+        askBytes(api, boardMediaRoutes.medium, { board, medium: id }, { signal, headers }),
+      );
+      await writeWhole(path, size, bytes, signal);
       if (!isCurrent()) return;
       await registerAsset(path, name, id);
       if (isCurrent()) this.#set(entry, 'ready');

@@ -15,6 +15,7 @@ for (const time of all<HTMLTimeElement>('time'))
 closeMenus();
 for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
 askFirst();
+sendOnce();
 for (const link of all<HTMLInputElement>('.link > input')) link.addEventListener('focus', () => link.select());
 for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
 
@@ -101,6 +102,18 @@ function askFirst(): void {
   });
   for (const cancel of all<HTMLButtonElement>('dialog [value="cancel"]'))
     cancel.addEventListener('click', () => cancel.closest('dialog')!.close());
+}
+
+/** However often a button is pressed: each time would make another board, or ask for an account that is there already. */
+function sendOnce(): void {
+  let sent = new WeakSet<EventTarget>();
+  document.addEventListener('submit', (event) => {
+    if (event.defaultPrevented) return;
+    if (sent.has(event.target!)) event.preventDefault();
+    sent.add(event.target!);
+  });
+  // Its reader has come back to the page.
+  addEventListener('pageshow', () => (sent = new WeakSet()));
 }
 
 const pictureSize = 256;
