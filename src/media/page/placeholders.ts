@@ -45,11 +45,12 @@ export function applyMediaUpdates(
   },
 ): boolean {
   const changed = new Set<string | undefined>();
+  // What was put on the board here is ready long before the service has it. A film that plays must not begin anew then.
+  const stateOf = (asset?: Asset) => asset && (asset.availability ?? 'ready');
   for (const asset of list) {
     const was = page.assets.get(asset.id);
     page.assets.set(asset.id, asset);
-    if (was?.availability !== asset.availability || was?.error !== asset.error || was?.url !== asset.url)
-      changed.add(asset.id);
+    if (stateOf(was) !== stateOf(asset) || was?.error !== asset.error || was?.url !== asset.url) changed.add(asset.id);
   }
   for (const item of page.items) if (changed.has(item.assetId) && page.nodes.has(item.id)) page.replace(item);
   return changed.size > 0;

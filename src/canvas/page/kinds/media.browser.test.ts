@@ -202,6 +202,9 @@ test('a file that is on its way shows how it fares, and then itself', async () =
   await update(asset('ready'));
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('[data-id=a] img')?.naturalWidth);
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('.group-tile img')?.naturalWidth);
+  const shown = await page.$('[data-id=a]');
+  await update(asset(undefined));
+  expect(await shown!.evaluate((element) => element.isConnected)).toBe(true);
 });
 
 test('file names show where the user wants them', async () => {
