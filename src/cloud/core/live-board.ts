@@ -353,13 +353,18 @@ export class LiveBoard {
 
   async #uploadAll(): Promise<void> {
     const { api, journal } = this.#options;
+    // Whoever comes back to a board finds its films still being sent.
+    await journal.upload;
     while (journal.media[0] && this.#maySend()) {
       const medium = journal.media[0];
       const path = findAsset(medium.id)?.path ?? medium.path;
       const onProgress = (loaded: number, total: number): void =>
         this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
-      if (!(await this.#declare(medium)))
-        await uploadFile(api, path, { kind: 'canvas', target: medium.id }, onProgress, this.#end.signal);
+      if (!(await this.#declare(medium))) {
+        const sent = uploadFile(api, path, { kind: 'canvas', target: medium.id }, onProgress, this.#end.signal);
+        journal.upload = sent.catch(() => {});
+        await sent;
+      }
       journal.media = journal.media.filter((each) => each !== medium);
       await this.#saveJournal();
       this.#tellStatus();

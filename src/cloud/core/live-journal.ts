@@ -40,6 +40,8 @@ export class LiveJournal {
   operations: readonly LiveEdit[];
   /** Media of edits that the service has, whose bytes are still on their way. */
   media: readonly LocalMedium[];
+  /** Resolves when no file of it is on its way. */
+  upload: Promise<unknown> = Promise.resolve();
   #writing: Promise<void> = Promise.resolve();
   #next: Promise<void> | undefined;
 
