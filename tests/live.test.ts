@@ -137,7 +137,7 @@ test('without the service work goes on, also after a crash, and arrives later', 
   // There is a copy of the board, with all that was done here.
   mara = await startApp({ member: people[0]!, profile });
   apps.push(mara);
-  await mara.page.click('#recent-board-tabs [title="Open Trains"]');
+  await mara.page.dblclick('#recent-board-tabs [title="Open Trains"]');
   await mara.answerBox('Open recovery copy');
   await expect.poll(() => contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
   await expect.poll(() => mara.page.title()).toBe('Trains (local recovery) - Quillfen');

@@ -26,7 +26,9 @@ export function installRecentBoards({ list, open }: RecentBoards): () => Promise
     button.addEventListener(
       'click',
       run(async () => {
-        await open(id);
+        // Pressed twice, it would be opened twice.
+        button.disabled = true;
+        await open(id).finally(() => (button.disabled = false));
         await refresh();
       }),
     );
