@@ -149,6 +149,32 @@ test('without the service work goes on, also after a crash, and arrives later', 
   await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
 });
 
+test('a service that doesn’t answer holds up neither another board nor the end', async () => {
+  const id = await teamBoard();
+  const profile = join(folder, 'patient');
+  let mara = await open(0, id, profile);
+  const silence = { path: `/api/boards/${id}/canvas*`, count: 1000, effect: { delay: 60_000 } };
+  for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method });
+  await writeNote(mara, 'Oak');
+  await mara.page.click('#new-board-tab');
+  await expect.poll(() => mara.page.title(), { timeout: 15_000 }).toBe('Untitled board - Quillfen');
+  for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method, count: 0 });
+  await openOn(mara, id);
+  expect(await contents(mara)).toEqual(['Oak']);
+
+  for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method });
+  await writeNote(mara, 'Ash');
+  const begun = Date.now();
+  await mara.page.click('#close');
+  await mara.ended;
+  expect(Date.now() - begun).toBeLessThan(30_000);
+  for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method, count: 0 });
+  await mara.stop();
+  apps.splice(0);
+  mara = await open(0, id, profile);
+  expect(await contents(mara)).toEqual(['Oak', 'Ash']);
+});
+
 test('a board of this computer becomes a team board, with its pictures and its undo', async () => {
   const mara = await startApp({ member: people[0]! });
   apps.push(mara);

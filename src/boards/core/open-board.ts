@@ -10,7 +10,7 @@ import type { KnownFile } from './file-version.ts';
 export type BoardPlace = {
   save(scene: BoardText): Promise<Saved>;
   autosave(scene: BoardText): Promise<Autosaved>;
-  /** Is what hasn't been sent yet safe on this computer? Then the board may go. */
+  /** Is what hasn't been sent yet safe on this computer? Then the board may go, and no save waits for the network. */
   isKept?(): Promise<boolean>;
   /** Another board has taken its place. */
   leave?(): void;

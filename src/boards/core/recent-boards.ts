@@ -3,6 +3,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isPassing } from '../../cloud/core/api.ts';
+import { within } from '../../cloud/core/cloud-fetch.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { accountFolder } from '../../cloud/core/team-files.ts';
 import { metadata, writeMetadata } from '../../shell/core/json-file.ts';
@@ -24,7 +25,9 @@ export async function recentBoards(
   const others = (boards: readonly RecentBoard[]): RecentBoard[] =>
     boards.flatMap(({ id, name }) => (id === team?.id ? [] : { id, name })).slice(0, 3);
   try {
-    const { boards } = (await (await api('/api/boards')).json()) as { boards: RecentBoard[] };
+    const { boards } = (await (await api('/api/boards', { signal: within(15_000) })).json()) as {
+      boards: RecentBoard[];
+    };
     const recent = others(boards);
     void keep(file, team ? [{ id: team.id, name: team.name }, ...recent] : recent).catch(console.error);
     return recent;

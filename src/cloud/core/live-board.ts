@@ -45,6 +45,14 @@ export type LiveBoardOptions = {
 /** In milliseconds. */
 const refreshEvery = 20_000;
 const reconnectAfter = 3000;
+const rest = 5000;
+
+/** Each call listens to it for as long as it may take. */
+function endOfCalls(): AbortController {
+  const end = new AbortController();
+  setMaxListeners(0, end.signal);
+  return end;
+}
 
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
 const statusOf = (error: unknown): number | undefined => (error as { status?: number }).status;
@@ -55,7 +63,8 @@ export class LiveBoard {
   readonly team: TeamBoard;
   readonly media: LiveMedia;
   readonly #copy: LiveCopy | undefined;
-  readonly #end = new AbortController();
+  readonly #end = endOfCalls();
+  #calls = endOfCalls();
   #queue: Promise<unknown> = Promise.resolve();
   #timer: NodeJS.Timeout | undefined;
   /** The revision that the next refresh has to bring; none is due without. */
@@ -83,8 +92,6 @@ export class LiveBoard {
     const { id, name } = team;
     this.#options = options;
     this.team = team;
-    // Each call listens to it for as long as it may take.
-    setMaxListeners(0, this.#end.signal);
     this.media = new LiveMedia({
       ...{ api, board: id, account, folder: mediaFolder },
       tell: (assets) => this.#tell({ type: 'media', assets }),
@@ -193,12 +200,21 @@ export class LiveBoard {
     taken.catch((error) => this.#fail(error));
   }
 
-  /** Is everything that the service doesn't have yet on the disk? */
-  isKept(): Promise<boolean> {
-    return this.#options.journal.save().then(
-      () => true,
-      () => false,
-    );
+  /**
+   * Is everything that the service doesn't have yet on the disk? Then it isn't asked for a moment, so that whoever waits
+   * for it goes on.
+   */
+  async isKept(): Promise<boolean> {
+    try {
+      await this.#options.journal.save();
+    } catch {
+      return false;
+    }
+    this.#calls.abort();
+    setTimeout(() => {
+      if (!this.#end.signal.aborted) this.#calls = endOfCalls();
+    }, rest).unref();
+    return true;
   }
 
   /**
@@ -236,13 +252,14 @@ export class LiveBoard {
 
   stop(): void {
     this.#end.abort();
+    this.#calls.abort();
     this.media.stop();
     clearInterval(this.#timer);
     void this.#options.journal.release();
   }
 
   get #signal(): { signal: AbortSignal } {
-    return { signal: this.#end.signal };
+    return { signal: this.#calls.signal };
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {

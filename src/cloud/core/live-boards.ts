@@ -17,6 +17,7 @@ import type { LiveEvent } from '../live.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { isPassing } from './api.ts';
 import { ask } from './ask.ts';
+import { within } from './cloud-fetch.ts';
 import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveBoard } from './live-board.ts';
@@ -52,7 +53,8 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     let account: string | undefined;
     let state: LiveAnswer;
     try {
-      account = (await ask(api, accountRoutes.me, {})).user?.id;
+      // Whoever waits can't work on the last board either.
+      account = (await ask(api, accountRoutes.me, {}, { signal: within(15_000) })).user?.id;
       if (!account) throw new Error('Sign in to open this board.');
       state = liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
     } catch (error) {

@@ -55,8 +55,11 @@ export function canvasWindow(
   }
 
   async function confirmDiscard(): Promise<boolean> {
-    if (!openBoard().dirty) return true;
-    if (await saveAll().catch(() => false)) return true;
+    const { dirty, place } = openBoard();
+    if (!dirty) return true;
+    const saved = saveAll().catch(() => false);
+    // A network that doesn't answer would take minutes to fail, and nothing is lost by going on.
+    if (await (place?.isKept ? Promise.race([saved, wait(longestSync, false)]) : saved)) return true;
     if (!openBoard().dirty || (await isKept())) return true;
     isClosing = false;
     const { response } = await showDialog(host.focused() ?? current, {
@@ -114,7 +117,11 @@ export function canvasWindow(
     },
     async leave() {
       isClosing = true;
-      if (openBoard().dirty) await Promise.race([saveAll(), wait(5000)]).catch(() => {});
+      const { dirty, place } = openBoard();
+      if (!dirty) return;
+      await Promise.race([saveAll(), wait(longestSync)]).catch(() => {});
+      // What the service doesn't answer goes with the next start.
+      await place?.isKept?.();
     },
     confirmDiscard,
     allowClose: (allow) => (mayClose = allow),
@@ -122,6 +129,8 @@ export function canvasWindow(
   };
 }
 
+/** In milliseconds. */
+const longestSync = 4000;
 /** After the user has chosen to wait, in milliseconds. */
 const patience = 20_000;
 
