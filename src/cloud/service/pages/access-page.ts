@@ -91,18 +91,20 @@ export function accessPages(service: Service): Handler[] {
       const { account, board } = request;
       const form = await readForm(request);
       const { who = '', remove } = form;
+      const visibility = form['visibility'] === 'team' ? 'team' : 'private';
       try {
         store.write(() => {
-          setVisibility(service, board, form['visibility'] === 'team' ? 'team' : 'private');
+          setVisibility(service, board, visibility);
           for (const { id, role } of boardMembers(store, board.id)) {
             const wanted = id === remove ? null : form[`role ${id}`];
             if (wanted !== undefined && wanted !== role) setRole(service, board, id, wanted);
           }
-          if (who.trim()) setRole(service, board, findPerson(store, who).id, form['role'] ?? 'viewer');
         });
+        // A mistyped name takes nothing else back.
+        if (who.trim()) setRole(service, board, findPerson(store, who).id, form['role'] ?? 'viewer');
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return accessPage(account, board, '', error, who);
+        return accessPage(account, { ...board, visibility }, '', error, who);
       }
       return redirect(`/boards/${board.id}/access?saved=1`);
     }),

@@ -46,7 +46,9 @@ test('the owner of a board says who may do what', async () => {
   const board = await newBoard('Lamps');
   const access = (member: TestMember, form?: Record<string, string>) => visit(member, `/boards/${board}/access`, form);
   expect((await access(ilse)).status).toBe(404);
-  expect((await access(mara, { who: 'Nobody', role: 'editor' })).text).toContain('Nobody in this workspace has this');
+  const refused = await access(mara, { visibility: 'team', who: 'Nobody', role: 'editor' });
+  expect(refused.text).toContain('Nobody in this workspace has this');
+  expect(await listed(ilse)).toEqual([[board, 'viewer']]);
   await access(mara, { visibility: 'private', who: 'ilse', role: 'editor' });
   expect(await listed(ilse)).toEqual([[board, 'editor']]);
   // One name of several is enough while nobody else has it.
