@@ -104,8 +104,9 @@ export class LiveBoard {
     return this.team.id;
   }
 
+  /** Does something wait that can be sent? */
   get hasPending(): boolean {
-    return !this.#options.journal.isEmpty;
+    return !this.#options.journal.isEmpty && this.team.access !== 'viewer';
   }
 
   /** Begins with what the service has answered, and sends first what an earlier run has left. */
