@@ -35,7 +35,8 @@ export const boardContext = (
     // Boards of old have addresses in their items.
     items: scene.items.map(({ thumbnail, url, ...item }: Item & { url?: string }) => item),
     groups: scene.groups.map((group) => ({ ...group, bounds: groupBounds(scene, group) })),
-    layers: scene.layers,
+    // The board's own are put in order and renamed in place: what an edit changed would look as before.
+    layers: scene.layers.map((layer) => ({ ...layer })),
     annotations: scene.annotations.map((drawing) => {
       const { points, ...rest } = drawing;
       return { ...rest, bounds: annotationBounds(drawing), pointCount: points.length };

@@ -148,6 +148,16 @@ test('the assistant sees the board without media, stills and points', () => {
   expect(JSON.stringify(context)).not.toMatch(/url|thumbnail|"points"/);
 });
 
+test('what the assistant was given stays as it was when the board changes', () => {
+  const scene = normalizeLayers(read('a0'));
+  const context = boardContext(scene, [], [], []);
+  const before = JSON.stringify(context);
+  scene.items[0]!.name = 'New';
+  scene.items.push({ ...scene.items[0]!, id: 'b' });
+  normalizeLayers(scene);
+  expect(JSON.stringify(context)).toBe(before);
+});
+
 const properties = {
   x: mostly(9),
   w: mostly(90),
