@@ -28,6 +28,8 @@ test('a file is known by its extension or its MIME type', () => {
     [{ name: 'Logo.SVG', mimeType: 'image/svg+xml' }, 'vector'],
     [{ name: 'layout.psd' }, 'image'],
     [{ url: 'https://example.com/clip.mov?dl=1' }, 'video'],
+    [{ name: 'https://example.com/clip.mov?from=notes.pdf' }, 'video'],
+    [{ name: 'Take #2.mov' }, 'video'],
     [{ name: 'Pitch', mimeType: 'application/vnd.google-apps.presentation' }, 'document'],
     [{ name: 'Cut 4', mime: 'video/mp4' }, 'video'],
     [{ name: 'notes.key' }, 'other'],

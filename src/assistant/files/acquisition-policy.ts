@@ -62,8 +62,10 @@ export function acquisitionKind(entry: FileEntry): AcquisitionKind {
 
 /** In lower case and without its dot; nothing if the name has none. */
 function extensionOf({ name, url }: FileEntry): string {
-  const path = (name || url || '').replace(/[?#].*$/s, '');
-  return path.slice(path.lastIndexOf('.') + 1 || path.length).toLowerCase();
+  const path = name || url || '';
+  // An address goes on behind the file, and links are named by theirs. "Take #2.mov" is a whole name.
+  const file = /^https?:/i.test(path) ? path.replace(/[?#].*$/s, '') : path;
+  return file.slice(file.lastIndexOf('.') + 1 || file.length).toLowerCase();
 }
 
 /** Whether the file stays a link instead of being downloaded. */
