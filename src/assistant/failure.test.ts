@@ -16,6 +16,7 @@ test('a failure is known by its words, those of the board first', () => {
     ['path/not_found/..', 'dropbox_folder'],
     ['No widget code came back.', 'widget_creation'],
     ['Wait for the current Assistant operation.', 'busy'],
+    [new DOMException('', 'TimeoutError'), 'service_unavailable'],
     [undefined, 'request_failed'],
     [Object.create(null), 'request_failed'],
   ];

@@ -34,7 +34,7 @@ export function describeFailure(
 
 function textOf(error: unknown): string {
   try {
-    return String(fields(error)['message'] ?? error ?? '');
+    return String(fields(error)['message'] || (error ?? ''));
   } catch {
     return '';
   }
