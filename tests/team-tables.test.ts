@@ -23,8 +23,11 @@ beforeAll(async () => {
   [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
   ({ id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } })).board);
   setRole(service.service, { id, owner: mara.id } as never, ilse.id, 'editor');
-  const table = tableOf('plan', { Name: 'text', Light: 'text' }, ['Bridge', 'noon']) as StoredTable;
-  const operations = [{ tableId: 'plan', revision: -1, table }];
+  const tables = [
+    tableOf('plan', { Name: 'text', Light: 'text' }, ['Bridge', 'noon']),
+    tableOf('days', { Name: 'text' }, ['Monday']),
+  ] as StoredTable[];
+  const operations = tables.map((table) => ({ tableId: table.id, revision: -1, table }));
   await ask(mara, tableRoutes.transaction, {
     board: id,
     body: { operationId: 'first', catalogRevision: 0, operations },
@@ -35,9 +38,12 @@ afterAll(async () => {
   rmSync(profile, { recursive: true, maxRetries: 5 });
 });
 
+const openTeamBoard = async ({ page }: App) =>
+  expect(await page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
+
 async function openTable(member: TestMember, profile?: string): Promise<App> {
   const app = await startApp({ member, ...(profile && { profile }) });
-  expect(await app.page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
+  await openTeamBoard(app);
   // The tab comes with the title bar.
   await app.page.mouse.move(600, 1);
   await app.page.click('#organize-tab');
@@ -99,7 +105,7 @@ test('two who write at the same time are only asked about what both have changed
 test('a new version takes the place of the last, also when it was stored late', async () => {
   const app = await openTable(mara);
   const { page } = app;
-  const shown = () => page.locator('.reference:visible').count();
+  const shown = (on = page) => on.locator('.reference:visible').count();
   const add = async (file: string): Promise<void> => {
     await cell(app, 'Name').click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Add version…' }).click();
@@ -115,6 +121,25 @@ test('a new version takes the place of the last, also when it was stored late', 
   await page.locator('.project-recovery').waitFor();
   // It is sent again without being asked for, even if nobody looks.
   await page.click('#board-tab');
-  await expect.poll(shown).toBe(1);
-  await app.stop();
+  await expect.poll(() => shown()).toBe(1);
+
+  // Whoever only looks, at another table if at any, sees the same.
+  const guest = service.member('Odile');
+  setRole(service.service, { id, owner: mara.id } as never, guest.id, 'viewer');
+  const hers = await startApp({ member: guest });
+  await hers.page.evaluate((key) => localStorage.setItem(key, 'days'), `table-active:${guest.id}:${id}`);
+  await openTeamBoard(hers);
+  const media = () => hers.page.locator('.reference').count();
+  await expect.poll(async () => [await media(), await shown(hers.page)]).toEqual([2, 1]);
+
+  // The new one goes with an undo, and comes back.
+  await page.click('#organize-tab');
+  for (const [step, left] of [
+    ['Undo', 1],
+    ['Redo', 2],
+  ] as const) {
+    await page.locator('.project-table-panel').getByRole('button', { name: step }).click();
+    await expect.poll(media).toBe(left);
+  }
+  await Promise.all([app.stop(), hers.stop()]);
 });

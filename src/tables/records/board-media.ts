@@ -22,7 +22,6 @@ export function reconcileTableAssets(
   isHeldElsewhere: (itemId: string) => boolean = () => false,
 ): { changed: boolean; archived: Set<string> } {
   const held = heldItems(after);
-  const current = idsIn(after, (row) => [...linkedItems(row), ...versions(row).slice(-1)]);
   const { itemById, groupById } = sceneIndex(scene);
   const leaving = new Set(releasedMedia(before, after).filter((id) => itemById.has(id) && !isHeldElsewhere(id)));
   const returning = [...held].flatMap((id) => (itemById.has(id) ? [] : (removed.get(id) ?? [])));
@@ -47,8 +46,13 @@ export function reconcileTableAssets(
     scene.annotations = [...scene.annotations, ...drawings.map(inGroup)];
   }
   const hasMoved = placeNewVersions(scene, before, after);
-  const archived = new Set([...held].filter((id) => !current.has(id)));
-  return { changed: leaving.size > 0 || returning.length > 0 || hasMoved, archived };
+  return { changed: leaving.size > 0 || returning.length > 0 || hasMoved, archived: olderVersions(after) };
+}
+
+/** The items that records hold as older versions, and nothing else names. */
+export function olderVersions(table: Table | undefined): Set<string> {
+  const current = idsIn(table, (row) => [...linkedItems(row), ...versions(row).slice(-1)]);
+  return new Set([...heldItems(table)].filter((id) => !current.has(id)));
 }
 
 /** The items that the old table held as media, and that the new one doesn't name at all. */

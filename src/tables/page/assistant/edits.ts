@@ -10,7 +10,7 @@ import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable } from '../../table.ts';
 import { settingsActions } from '../../views/view-actions.ts';
 import { boardKey } from '../board/key.ts';
-import { getWorkspace, isStale, place, refresh, selectTable, state } from '../state/tables.ts';
+import { getWorkspace, isStale, place, refresh, selectTable, state, tableStored } from '../state/tables.ts';
 import { viewForTable } from '../state/view.ts';
 import { type TableIdentity, tableIdentity } from './context.ts';
 import { applyTableSettings, applyViewBatch } from './settings.ts';
@@ -128,6 +128,7 @@ async function changeTables({ kind, name, tableId, ids }: Action): Promise<strin
 async function editRecords(actions: readonly Action[], identity: TableIdentity): Promise<unknown> {
   const from = getWorkspace();
   const tables = new Map<string, StoredTable>();
+  const before = new Map<string, StoredTable>();
   for (const action of actions) {
     const id = isText(action['tableId']) && action['tableId'] ? action['tableId'] : identity.tableId;
     demand(id !== '', 'Select a target table first.');
@@ -137,6 +138,7 @@ async function editRecords(actions: readonly Action[], identity: TableIdentity):
       demand(!!read.table, 'Choose a current table.');
       if (id === identity.tableId && read.revision !== identity.revision)
         throw refusal('This table changed. Inspect its current records before editing.', 409, 'STALE_TARGET');
+      before.set(id, read.table!);
       table = copyTable(read.table!) as StoredTable;
     }
     tables.set(id, proposeTable(table, [action], state?.members ?? []) as StoredTable);
@@ -150,6 +152,7 @@ async function editRecords(actions: readonly Action[], identity: TableIdentity):
   const { completion } = await (changed.length === 1 ? from.replace(changed[0]!) : from.commit(tables));
   demand(await completion, from.status.error || 'Table changes were not saved.');
   for (const table of changed) {
+    tableStored.tell({ before: before.get(table.id)!, after: table });
     const stored = await from.load(table.id, true);
     const zone = table.timeZone ?? 'UTC';
     demand(

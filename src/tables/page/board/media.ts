@@ -8,11 +8,18 @@ import { hiding, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { showRowTags } from '../../../canvas/page/panels/row-tags.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { run } from '../../../page/results.ts';
-import { heldItems, type RemovedMedia, reconcileTableAssets, releasedMedia } from '../../records/board-media.ts';
+import {
+  heldItems,
+  olderVersions,
+  type RemovedMedia,
+  reconcileTableAssets,
+  releasedMedia,
+} from '../../records/board-media.ts';
 import type { Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import { someTable } from '../state/all-tables.ts';
-import { state, tableStored, tablesChanged } from '../state/tables.ts';
+import { place, state, tableStored, tablesChanged } from '../state/tables.ts';
+import type { TableChange } from '../state/workspace.ts';
 import { linkedObjects, objectName, withCaches } from './objects.ts';
 
 /** By board: what has left it with its record, and comes back with it. */
@@ -62,19 +69,35 @@ function tagsOf(table: Table) {
   });
 }
 
-async function follow({ before, after }: { readonly before?: Table; readonly after: Table }): Promise<void> {
+async function follow({ before, after }: TableChange): Promise<void> {
   const board = liveBoard();
-  if (!board || !canEdit()) return;
+  if (!board) return;
+  archived.set(after.id, olderVersions(after));
+  if (canEdit()) await reconcile(board, { before, after });
+  shownChanged.tell();
+  // What fails is read again with the next table.
+  if (!before) await hideOlderVersions().catch(console.error);
+}
+
+async function reconcile(board: string, { before, after }: TableChange): Promise<void> {
   const isHere = thisBoard();
-  const held = await heldElsewhere(releasedMedia(before, after), after.id!);
+  const held = await heldElsewhere(releasedMedia(before, after), after.id);
   if (!isHere()) return;
   const kept = removed.get(board) ?? new Map();
   removed.set(board, kept);
-  edit(() => {
-    const answer = reconcileTableAssets(scene, before, after, kept, (id) => held.has(id));
-    archived.set(after.id!, answer.archived);
-  });
-  shownChanged.tell();
+  edit(() => reconcileTableAssets(scene, before, after, kept, (id) => held.has(id)));
+}
+
+/** Those of all tables, though only one of them is open. */
+async function hideOlderVersions(): Promise<void> {
+  const isHere = thisBoard();
+  for (const { id, recordCount } of state?.catalog.tables ?? []) {
+    if (archived.has(id) || !recordCount) continue;
+    const { table } = await place!.askTeam!('tables-get', { tableId: id, relations: false });
+    if (!isHere()) return;
+    archived.set(id, olderVersions(table));
+    if (archived.get(id)!.size) shownChanged.tell();
+  }
 }
 
 /** Those of the items that another table of the board still holds. */

@@ -23,6 +23,8 @@ export type HistoryHost = {
   readonly isPreparing: boolean;
   /** Stores the change without making a step of it. Answers whether it is stored. */
   save(changes: Versions, before: Versions, order?: readonly string[]): Promise<boolean>;
+  /** A step has been taken, and this is what it made of the tables. */
+  onMoved(changes: Versions, before: Versions): void;
   persist(): Promise<void>;
   emit(): void;
 };
@@ -88,7 +90,9 @@ export class TableHistory {
     const isReordered = !isSame(beforeOrder, afterOrder);
     if (isReordered && !isSame(tables.order, leftOrder))
       throw new Error('The Tables list changed. Review it before Undo or Redo.');
-    return this.#host.save(changes, stored, isReordered ? order : undefined);
+    const isSaved = await this.#host.save(changes, stored, isReordered ? order : undefined);
+    if (isSaved) this.#host.onMoved(changes, stored);
+    return isSaved;
   }
 
   #moveSettings({ settings, viewOnly }: SettingsStep, isUndo: boolean): true {

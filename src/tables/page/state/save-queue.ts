@@ -30,9 +30,9 @@ export class SaveQueue {
   isRunning = false;
   readonly #host: QueueHost;
   readonly #held = new WeakSet<StoredTable>();
-  /** Whoever waits to hear whether a job was stored, by its id. */
   /** How often others were faster, since something was stored last. */
   #collisions = 0;
+  /** Whoever waits to hear whether a job was stored, by its id. */
   readonly #waiting = new Map<string, ((isStored: boolean) => void)[]>();
 
   constructor(host: QueueHost) {

@@ -14,7 +14,13 @@ import { boardKey } from '../board/key.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
 import { keepAlike } from './alike.ts';
 import { fitView, viewForTable } from './view.ts';
-import { type TableImpact, TableWorkspace, type WorkspaceState, type WorkspaceStatus } from './workspace.ts';
+import {
+  type TableChange,
+  type TableImpact,
+  TableWorkspace,
+  type WorkspaceState,
+  type WorkspaceStatus,
+} from './workspace.ts';
 
 /** What is known of the board's tables; its `table` is the open one. Nothing before the first load. Never changed in place. */
 export let state: WorkspaceState | undefined;
@@ -29,8 +35,8 @@ export const tablesChanged = announcement();
 export const openChanged = announcement();
 /** What `saveStatus`, `isBusy` or the workspace's `status` say has changed. */
 export const statusChanged = announcement();
-/** A change was stored, or the table was loaded: then there is no `before`. */
-export const tableStored = announcement<{ readonly before?: StoredTable; readonly after: StoredTable }>();
+/** A change was stored, or the table was read: then there is no `before`. */
+export const tableStored = announcement<TableChange>();
 
 /** Asked before links are cleared, or fields or a table removed. */
 export const impactQuestions = openList<(impact: TableImpact) => Promise<boolean>>();
@@ -127,6 +133,7 @@ export function getWorkspace(): TableWorkspace {
       for (const ask of impactQuestions) if (!(await ask(impact))) return false;
       return true;
     },
+    onMoved: (change) => workspace === made && tableStored.tell(change),
   });
   place = here;
   state = undefined;
@@ -201,7 +208,9 @@ export async function load(): Promise<void> {
 
 export async function selectTable(tableId: string): Promise<void> {
   await flush();
-  if (await reading((from) => from.select(tableId))) setOpen(true);
+  if (!(await reading((from) => from.select(tableId)))) return;
+  setOpen(true);
+  toldStored();
 }
 
 /** Creates an empty table and opens it. Fails with the reason. */
@@ -390,7 +399,9 @@ async function lookAnew(): Promise<void> {
     await from.refresh();
     const now = await from.current();
     if (began !== epoch || from.status.pending) return;
+    const { rows } = state?.table ?? {};
     take(now);
+    if (state?.table?.rows !== rows) toldStored();
     // What was refused has been read by now.
     if (isRefused) setStatus(sentenceOf(from.status));
   } catch (error) {

@@ -33,9 +33,14 @@ export type WorkspaceOptions = {
   notify?(status: WorkspaceStatus): void;
   /** Whether to go on with a change that clears links or removes fields or tables. */
   confirmImpact?(impact: TableImpact): boolean | Promise<boolean>;
+  /** An undo or a redo has changed this table. */
+  onMoved?(change: TableChange): void;
   /** Lets the user see his change before it is checked, which takes a while for a large table. */
   painted?(): Promise<void>;
 };
+
+/** Without `before`, it was made or only read. */
+export type TableChange = { readonly before?: StoredTable; readonly after: StoredTable };
 
 export type TableImpact = DeletionImpact & {
   /** The table that loses something. */
@@ -105,6 +110,12 @@ export class TableWorkspace {
         return isPreparing();
       },
       save: async (changes, before, order) => (await this.#save(changes, before, { order, record: false })).completion,
+      onMoved: (changes, stored) => {
+        for (const [id, after] of changes) {
+          const before = stored.get(id);
+          if (after) options.onMoved?.({ ...(before && { before }), after });
+        }
+      },
     });
   }
 
