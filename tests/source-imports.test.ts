@@ -36,17 +36,27 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   expect(await page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
-  await page.locator('td[data-col="Source"]').click();
-  await page.getByRole('button', { name: 'Add source' }).click();
-  await page.getByLabel('Shared file link').fill('https://next.frame.io/share/s/view/stair');
-  // The application also tries by itself.
-  const busy = { status: 503, error: 'Storage is busy.' };
-  await service.diagnose('rules', { method: 'POST', path: '/api/media-uploads', count: 8, effect: busy });
-  await page.getByRole('button', { name: 'Import to board' }).click();
-  await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
-  expect(await page.getByRole('dialog').getByRole('status').textContent()).toBe('Storage is busy.');
-  expect(staged(app)).toHaveLength(1);
+  const importInVain = async (): Promise<void> => {
+    await page.locator('td[data-col="Source"]').click();
+    await page.getByRole('button', { name: 'Add source' }).click();
+    await page.getByLabel('Shared file link').fill('https://next.frame.io/share/s/view/stair');
+    // The application also tries by itself.
+    const busy = { status: 503, error: 'Storage is busy.' };
+    await service.diagnose('rules', { method: 'POST', path: '/api/media-uploads', count: 8, effect: busy });
+    await page.getByRole('button', { name: 'Import to board' }).click();
+    await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
+    expect(await page.getByRole('dialog').getByRole('status').textContent()).toBe('Storage is busy.');
+  };
+  await importInVain();
+  expect(await page.locator('.reference').count()).toBe(1);
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+  await expect.poll(() => page.locator('.reference').count()).toBe(0);
+  // The next start takes it away.
+  await expect.poll(() => staged(app)).toEqual([expect.any(String), expect.stringMatching(/\.uploaded$/)]);
+  const givenUp = staged(app);
 
+  await importInVain();
+  expect(staged(app)).toHaveLength(3);
   const asked = sites.requests.length;
   const version = page.getByText('v1 · Stair.mp4');
   const retry = page.getByRole('button', { name: 'Retry' });
@@ -55,7 +65,7 @@ test('a reviewed video becomes the next version of a record, and a failed upload
     await version.or(retry).waitFor();
   }
   expect(sites.requests).toHaveLength(asked);
-  await expect.poll(() => staged(app)).toEqual([]);
+  await expect.poll(() => staged(app)).toEqual(givenUp);
   const state = await ask(mara, liveRoutes.live, { board: id, query: {} });
   const [item] = 'scene' in state ? state.scene.items : [];
   expect(item).toMatchObject({ name: 'Stair.mp4', frameio: { fileId: 'stair' } });

@@ -13,8 +13,8 @@ export type ImportRequests = {
   source(of: { source: SharedLink<Provider>; progressId: string }): ImportResult & { frameio?: SharedReview };
   /** Its medium is on the board, and the board saved. Answers when the board's place has the file, too. */
   'source-complete'(of: { assetId: string; progressId: string }): true;
-  /** Its medium could not be put onto the board. */
-  'source-drop'(of: { assetId: string }): true;
+  /** Its medium is not on the board. With `mayReturn` an undo can bring it back, until the application ends. */
+  'source-drop'(of: { assetId: string; mayReturn?: boolean }): true;
   /** What the review of an imported video says now. `fileId` is the one that came with it. */
   'frame-comments'(of: { source: { url: string }; assetId: string; fileId: string }): SharedReview;
 };

@@ -35,6 +35,9 @@ export type SourceAnswers = {
   ) => Promise<ReturnType<ImportRequests[Action]>>;
 };
 
+/** With this mark beside it, the file goes at the next start. */
+const dropLater = (path: string): Promise<void> => writeFile(`${path}.uploaded`, '');
+
 export function sourceImports(setting: SourceSetting): SourceAnswers {
   const { shares, folder, openBoard, deliver, tell, fetcher = fetch } = setting;
   const telling = (id: string) => (progress: ImportProgress) => tell({ ...progress, id });
@@ -82,14 +85,14 @@ export function sourceImports(setting: SourceSetting): SourceAnswers {
       const { team, place } = openBoard();
       if (!path) return true;
       if (team) await deliver(team.id, assetId, telling(progressId));
-      // The board may still show it from here, so it goes at the next start. One that is kept elsewhere may need it longer.
-      else if (!place) await writeFile(`${path}.uploaded`, '');
+      // The board may still show it from here. One that is kept elsewhere may need it longer.
+      else if (!place) await dropLater(path);
       return true;
     },
 
-    async 'source-drop'({ assetId }) {
+    async 'source-drop'({ assetId, mayReturn }) {
       const path = staged(assetId);
-      if (path) await rm(path, { force: true });
+      if (path) await (mayReturn ? dropLater(path) : rm(path, { force: true }));
       return true;
     },
 

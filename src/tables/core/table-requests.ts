@@ -106,8 +106,9 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs, imports 
 
   return async function projectTableRequest(action: string, data: unknown): Promise<unknown> {
     const doImport = imports && Object.hasOwn(imports, action) && imports[action as keyof ImportRequests];
-    // A board of this computer takes imports without asking the service.
-    if (doImport && !teamBoard() && fields(data)['boardId'] === undefined) return doImport(data as never);
+    // A board of this computer takes imports without asking the service. What was given up goes without a network, too.
+    const isLocal = !teamBoard() && fields(data)['boardId'] === undefined;
+    if (doImport && (isLocal || action === 'source-drop')) return doImport(data as never);
     const isOfTables = action.startsWith('tables-');
     if (!isOfTables && !(await ask(api, tableRoutes.feature, {})).enabled)
       throw new Error('Project tables are unavailable for this account.');

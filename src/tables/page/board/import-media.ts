@@ -9,6 +9,7 @@ import type { Item } from '../../../model/scene.ts';
 import { call } from '../../../page/results.ts';
 import { openProgress } from '../chrome/progress.ts';
 import { place } from '../state/tables.ts';
+import { takeBack } from './import-source.ts';
 
 /** Lets the user choose a file. Answers its item; nothing if he chose none. */
 export async function importLocal(): Promise<Item | undefined> {
@@ -24,7 +25,12 @@ export async function importLocal(): Promise<Item | undefined> {
     const item = scene.items.find((item) => !before.has(item));
     if (!item) throw new Error('Choose an image, video, audio or PDF.');
     progress.tell({ stage: 'Uploading board media' });
-    await autosave();
+    try {
+      await autosave();
+    } catch (error) {
+      await takeBack(item);
+      throw error;
+    }
     return item;
   } finally {
     progress.end();

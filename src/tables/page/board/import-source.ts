@@ -1,6 +1,6 @@
 // Puts what a shared link leads to onto the board for a record, and reads the comments of a shared review again.
 
-import { requireEdit } from '../../../canvas/page/board/access.ts';
+import { canEdit, requireEdit } from '../../../canvas/page/board/access.ts';
 import { amend, edit } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave, saveAll } from '../../../canvas/page/commands/autosave.ts';
@@ -75,6 +75,16 @@ async function download(
     await ask('source-drop', { assetId: asset.id }).catch(console.error);
     throw error;
   }
+}
+
+/** Takes an import off the board again that no record holds. An undo brings it back. */
+export async function takeBack({ id, assetId }: Item): Promise<void> {
+  if (!boardItem(id) || !canEdit()) return;
+  edit(() => {
+    scene.annotations = scene.annotations.filter(({ parent }) => parent !== id);
+    scene.items = scene.items.filter((item) => item.id !== id);
+  });
+  await ask('source-drop', { assetId: assetId!, mayReturn: true });
 }
 
 /** Reads the comments of an imported review again. Answers how many notes are new or different. */

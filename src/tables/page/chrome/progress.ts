@@ -3,12 +3,12 @@
 import type { ImportProgress } from '../../../imports/progress.ts';
 import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
-import { button, cancelButton, openDialog } from './dialog.ts';
+import { button, cancelButton, closedWith, openDialog } from './dialog.ts';
 
 export type ProgressDialog = {
   tell(progress: ImportProgress): void;
-  /** Shows why it failed. The user closes the dialog, or tries again. */
-  fail(error: unknown, heading?: string, retry?: () => unknown): void;
+  /** Shows why it failed, until the user closes the dialog. Answers whether he wants to try again, if he is asked. */
+  fail(error: unknown, heading?: string, mayRetry?: boolean): Promise<boolean>;
   end(): void;
 };
 
@@ -26,18 +26,16 @@ export function openProgress(title: string, first: string): ProgressDialog {
       if (percent === undefined) bar.removeAttribute('value');
       else bar.value = percent;
     },
-    fail(error, heading = title, retry) {
+    fail(error, heading = title, mayRetry = false) {
       dialog.removeEventListener('cancel', stay);
       dialog.removeAttribute('closedby');
       dialog.querySelector('h2')!.textContent = dialog.ariaLabel = heading;
       text.textContent = sentence(error);
-      const again = (): unknown => {
-        dialog.close();
-        return retry!();
-      };
-      const buttons = [cancelButton('Close'), ...(retry ? [button('Retry', again, { className: 'primary' })] : [])];
+      const buttons = [cancelButton('Close')];
+      if (mayRetry) buttons.push(button('Retry', () => dialog.close('retry'), { className: 'primary' }));
       bar.replaceWith(make('footer', {}, ...buttons));
       buttons.at(-1)!.focus();
+      return closedWith(dialog, 'retry');
     },
     end: () => dialog.close(),
   };

@@ -3,10 +3,11 @@
 import type { Provider } from '../../../imports/hosts.ts';
 import type { SharedLink } from '../../../imports/shared-file.ts';
 import { toast } from '../../../page/toast.ts';
+import { heldItems } from '../../records/board-media.ts';
 import type { Column, Row } from '../../table.ts';
-import { fetchComments, importSource, type Resume } from '../board/import-source.ts';
+import { fetchComments, importSource, type Resume, takeBack } from '../board/import-source.ts';
 import { openProgress } from '../chrome/progress.ts';
-import { epoch, isBusy, isLocked, isStale, notStored } from '../state/tables.ts';
+import { epoch, isBusy, isLocked, isStale, notStored, table } from '../state/tables.ts';
 import { addMedium, isFull, latestOf } from './versions.ts';
 
 export const providerNames = {
@@ -15,7 +16,10 @@ export const providerNames = {
   frameio: 'Frame.io',
 } as const satisfies Record<Provider, string>;
 
-/** With the `resume` of an earlier attempt, what that has downloaded is used again. */
+/**
+ * With the `resume` of an earlier attempt, what that has downloaded is used again. If the user gives up, nothing of it stays
+ * on the board.
+ */
 export async function sourceImport(
   row: Row,
   source: SharedLink<Provider>,
@@ -36,7 +40,11 @@ export async function sourceImport(
     progress.end();
   } catch (error) {
     if (began !== epoch) return progress.end();
-    progress.fail(error, 'Import needs attention', () => sourceImport(row, source, field, resume));
+    const { item } = resume;
+    // The record has it already, and only has to be sent again.
+    const isHeld = !!item && heldItems(table()).has(item.id);
+    if (await progress.fail(error, 'Import needs attention', true)) return sourceImport(row, source, field, resume);
+    if (item && !isHeld) await takeBack(item);
   }
 }
 
@@ -52,6 +60,6 @@ export async function fetchFrameComments(row: Row, source: { readonly url: strin
     progress.end();
     if (began === epoch) toast(changed ? `${changed} comments imported or updated.` : 'No new comments.');
   } catch (error) {
-    progress.fail(error);
+    await progress.fail(error);
   }
 }
