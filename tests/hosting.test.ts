@@ -100,6 +100,15 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   await ilse.page.keyboard.press('Control+n');
   await expect.poll(() => toast(ilse)).toBe('Leave the shared board before starting another scene.');
 
+  // Tables aren't shared: nobody is to write some for himself alone.
+  await mara.page.click('#organize-tab');
+  await mara.page.getByRole('button', { name: 'New table' }).click();
+  await mara.page.getByLabel('Name your table').fill('Trees');
+  await mara.page.getByRole('button', { name: 'Create table' }).click();
+  await mara.page.getByText('Board changed before saving local tables.').first().waitFor();
+  await mara.page.getByRole('button', { name: 'Cancel' }).click();
+  await mara.page.click('#board-tab');
+
   // What lets people in is written down nowhere.
   const secret = JSON.parse(Buffer.from(code.slice(4), 'base64url').toString()).invite;
   const files = readdirSync(profile, { recursive: true }).map((name) => join(profile, String(name)));

@@ -4,6 +4,7 @@ import { markChanged } from '../../../canvas/page/board/edits.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave } from '../../../canvas/page/commands/autosave.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import type { AskTables, AskTeam } from '../../changes/requests.ts';
 import { draftStorage } from '../state/draft-storage.ts';
 import type { DraftStorage } from '../state/journal.ts';
@@ -35,7 +36,8 @@ export function openPlace(): TablePlace {
 }
 
 const persist: LocalBoard['persist'] = async (board, store) => {
-  if (liveBoard() || board !== scene) throw new Error('Board changed before saving local tables.');
+  // Whoever shares a board through a host would be alone with what he writes into its tables.
+  if (hosted || liveBoard() || board !== scene) throw new Error('Board changed before saving local tables.');
   const isHere = thisBoard();
   scene.localTables = store;
   markChanged();
