@@ -89,11 +89,25 @@ test('what can not be saved is kept, and sent again when the user asks for it', 
   const alert = page.getByRole('alert').filter({ hasText: 'retained' });
   await expect.poll(() => alert.textContent()).toContain('The disk is full. Your unsaved changes are retained.');
   expect(await tables.cell('r1', 'Takes').textContent()).toBe('9');
+
+  // Whoever tries to make a section twice gets one.
+  await page.locator('.table-sidebar-toggle').click();
+  await page.getByRole('button', { name: 'New section' }).click();
+  await page.getByLabel('Section name').fill('Day');
+  const create = page.getByRole('button', { name: 'Create section' });
+  for (let tries = 0; tries < 2; tries++) {
+    await create.click();
+    await page.getByText('Could not save. Your entries are still here; try again.').waitFor();
+    await create.click({ trial: true });
+  }
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  await page.locator('.table-sidebar-toggle').click();
   await page.evaluate(() => dispatchEvent(new Event('room')));
   await page.getByRole('button', { name: 'Retry save' }).click();
   await alert.waitFor({ state: 'hidden' });
   await tables.saved();
   expect([await takes(), await alert.isVisible(), await status()]).toEqual([[9, 17], false, 'Saved']);
+  expect((await tables.stored())[0]!.sections).toMatchObject([{ name: 'Day' }]);
 });
 
 test('a deletion says what it takes along, and doesn’t happen when the user declines', async () => {

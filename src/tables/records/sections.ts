@@ -1,6 +1,13 @@
 // The table's tree of sections, and moving one within it.
 
-import type { Table } from '../table.ts';
+import { type Section, sectionLimit, type Table } from '../table.ts';
+
+/** Changes the table given. An earlier attempt may have put the section there already. */
+export function putSection(table: Table, section: Section): void {
+  const others = (table.sections ?? []).filter(({ id }) => id !== section.id);
+  if (others.length >= sectionLimit) throw new Error('This table already has 100 sections.');
+  table.sections = [...others, section];
+}
 
 /** Changes the table given: the section goes into the target, beside it, or without one to the top level. */
 export function moveSection(

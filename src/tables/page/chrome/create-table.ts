@@ -8,6 +8,7 @@ let open: HTMLDialogElement | undefined;
 
 export function createTableDialog(): void {
   if (open?.open) return;
+  const id = crypto.randomUUID();
   const name = make('input', { maxLength: 100, placeholder: 'Name your table', autocomplete: 'off' });
   const error = make('p', { className: 'field-error', role: 'status' });
   const submit = button(
@@ -20,7 +21,7 @@ export function createTableDialog(): void {
       submit.disabled = true;
       error.textContent = '';
       try {
-        await createTable(name.value.trim());
+        await createTable(name.value.trim(), id);
         dialog.close();
       } catch (failure) {
         error.textContent = (failure as Error).message;

@@ -1,7 +1,8 @@
 // Puts records into a section, or into a new one.
 
 import { make } from '../../../page/elements.ts';
-import { type Row, type Section, sectionLimit } from '../../table.ts';
+import { putSection } from '../../records/sections.ts';
+import type { Row, Section } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { selectRows } from '../state/selection.ts';
@@ -13,6 +14,7 @@ import { slide } from './slide.ts';
 
 export function askForSection(rows: readonly Row[]): void {
   const { sections = [] } = table();
+  const id = crypto.randomUUID();
   const chosen = selectOf([
     ['', 'Create a new section'],
     ...sections.map(({ id, name }): [string, string] => [id, name]),
@@ -38,17 +40,12 @@ export function askForSection(rows: readonly Row[]): void {
       if (!chosen.value && !typed) return name.focus();
       const section: Section | undefined = chosen.value
         ? undefined
-        : {
-            ...{ id: crypto.randomUUID(), name: typed, color: color.value },
-            description: description.value.slice(0, 500),
-          };
+        : { id, name: typed, color: color.value, description: description.value.slice(0, 500) };
       const sectionId = section?.id ?? chosen.value;
       const ids = new Set(rows.map(({ id }) => id));
       const change = (): Promise<boolean> =>
         mutate((copy) => {
-          const { sections = [] } = copy;
-          if (section && sections.length >= sectionLimit) throw new Error('This table already has 100 sections.');
-          if (section) copy.sections = [...sections, section];
+          if (section) putSection(copy, section);
           for (const row of copy.rows) if (ids.has(row.id)) row.sectionId = sectionId;
         });
       error.textContent = await refusalOf(() => slide(change, sectionId));

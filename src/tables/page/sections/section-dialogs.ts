@@ -3,7 +3,7 @@
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { sentence } from '../../../shell/bridge.ts';
-import { moveSection, removeSection } from '../../records/sections.ts';
+import { moveSection, putSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
 import { boardGroups } from '../board/objects.ts';
 import { showGroup } from '../board/show.ts';
@@ -28,6 +28,7 @@ const closeSettings = (): HTMLButtonElement => {
 };
 
 export function askNewSection(parentId = ''): void {
+  const id = crypto.randomUUID();
   const name = make('input', { maxLength: nameLimit, autocomplete: 'off' });
   const group = groupChoices();
   const status = make('p', { className: 'project-dialog-status', role: 'status' });
@@ -37,11 +38,11 @@ export function askNewSection(parentId = ''): void {
       const typed = name.value.trim().slice(0, nameLimit);
       if (!typed) return name.focus();
       create.disabled = true;
-      const section: Section = { id: crypto.randomUUID(), name: typed, ...(parentId && { parentId }) };
+      const section: Section = { id, name: typed, ...(parentId && { parentId }) };
       try {
-        if (await mutate((copy) => (copy.sections = [...(copy.sections ?? []), section]))) {
+        if (await mutate((copy) => putSection(copy, section))) {
           dialog.close();
-          const links = group.value ? { sectionLinks: { ...view.sectionLinks, [section.id]: group.value } } : {};
+          const links = group.value ? { sectionLinks: { ...view.sectionLinks, [id]: group.value } } : {};
           updateView({ sections: true, groupBy: '', ...links });
         } else status.textContent = 'Could not save. Your entries are still here; try again.';
       } catch (error) {

@@ -213,10 +213,10 @@ export async function selectTable(tableId: string): Promise<void> {
   toldStored();
 }
 
-/** Creates an empty table and opens it. Fails with the reason. */
-export async function createTable(name: string): Promise<void> {
+/** Creates an empty table and opens it. Fails with the reason; called again with the same `id`, it makes no second one. */
+export async function createTable(name: string, id?: string): Promise<void> {
   await reading(async (from) => {
-    const made = await from.create(name);
+    const made = await from.create(name, id);
     if (!made) throw new Error(from.status.error || 'Table was not saved.');
     return made;
   });

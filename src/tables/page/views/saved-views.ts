@@ -164,6 +164,7 @@ function showOptions(saved: SavedView): void {
 /** Without a view, a new one is made of how the table looks now; a copy too. */
 function askSettings(saved?: SavedView, isCopy = false): void {
   const old = isCopy ? undefined : saved;
+  const id = old?.id ?? crypto.randomUUID();
   const isOwner = !old || old.ownerId === state!.me;
   const name = make('input', { maxLength: 80, autocomplete: 'off' });
   name.value = saved ? (isCopy ? `${saved.name} copy` : saved.name) : '';
@@ -184,7 +185,7 @@ function askSettings(saved?: SavedView, isCopy = false): void {
       const typed = name.value.trim().slice(0, 80);
       if (!typed) return name.focus();
       const next: SavedView = {
-        id: old?.id ?? crypto.randomUUID(),
+        id,
         name: typed,
         description: description.value.slice(0, 500),
         scope: scope.value === 'team' ? 'team' : 'personal',
