@@ -143,3 +143,29 @@ test('a new version takes the place of the last, also when it was stored late', 
   }
   await Promise.all([app.stop(), hers.stop()]);
 });
+
+test('tables of a board that moves to a team look as they did, and can still be undone', async () => {
+  const app = await startApp({ member: mara });
+  const { page } = app;
+  await page.mouse.move(600, 1);
+  await page.click('#organize-tab');
+  await page.getByRole('button', { name: 'New table' }).click();
+  await page.getByLabel('Name your table').fill('Shots');
+  await page.getByRole('button', { name: 'Create table' }).click();
+  await page.getByRole('button', { name: 'Add first record' }).click();
+  await page.keyboard.type('Stair');
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'Calendar' }).click();
+
+  await page.keyboard.press('Control+s');
+  await page.fill('#save-board-name', 'Stairs');
+  await page.click('#save-board-dialog [value=save]');
+  await expect.poll(() => page.textContent('#toast')).toBe('Saved to My boards on Home.');
+  await page.click('#organize-tab');
+  await page.getByRole('tab', { name: 'Calendar', selected: true }).waitFor();
+  await page.getByRole('tab', { name: 'Table' }).click();
+  await page.getByText('Stair', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Undo table change' }).click();
+  await page.getByText('Stair', { exact: true }).waitFor({ state: 'detached' });
+  await app.stop();
+});

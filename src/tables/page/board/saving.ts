@@ -1,16 +1,24 @@
-// The board is saved with what is being typed in its tables, and takes their undo steps along when it moves to a team.
+// The board is saved with what is being typed in its tables. When it moves to a team, the tables look as they did, and
+// their undo steps come along.
 
 import { boardClean } from '../../../canvas/page/board/edits.ts';
 import { belongings } from '../../../canvas/page/commands/save.ts';
 import { beforeSaving } from '../../../canvas/page/commands/settle.ts';
-import { getWorkspace, settled, workspace } from '../state/tables.ts';
+import { getWorkspace, settled, state, workspace } from '../state/tables.ts';
+import { moveSettings } from '../state/view.ts';
+import { boardKey } from './key.ts';
 
 export function installSaving(): void {
   beforeSaving.add(settled);
   watchTyping();
   belongings.add(() => {
     const steps = workspace?.checkpoint;
-    return () => steps && getWorkspace().adopt(steps);
+    const tables = state?.catalog.tables ?? [];
+    const before = boardKey();
+    return () => {
+      for (const { id } of tables) moveSettings(`${before}:${id}`, `${boardKey()}:${id}`);
+      return steps && getWorkspace().adopt(steps);
+    };
   });
 }
 

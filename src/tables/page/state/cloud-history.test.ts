@@ -19,7 +19,8 @@ test('steps of a local board become those of the account that saves it online', 
     setting('table-active-view:local-1:plan'),
   ];
   const future: Step[] = [{ before: new Map([['plan', plan]]), after: new Map([['plan', null]]), ...orders }];
-  const moved = cloudSaveHistory({ boardId: 'local-1', activeId: 'plan', history, future }, 'team', 'ana');
+  const unsent = new Map([['plan', plan]]);
+  const moved = cloudSaveHistory({ boardId: 'local-1', activeId: 'plan', history, future, unsent }, 'team', 'ana');
 
   const theirs = of('ana');
   // A name is no person.
@@ -27,6 +28,7 @@ test('steps of a local board become those of the account that saves it online', 
   expect(moved).toEqual({
     boardId: 'team',
     activeId: 'plan',
+    unsent: new Map([['plan', theirs]]),
     history: [
       { before: new Map([['plan', null]]), after: new Map([['plan', theirs]]), ...orders },
       setting('table-active-view:team:plan'),

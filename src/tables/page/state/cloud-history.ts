@@ -1,11 +1,16 @@
-// What can be undone on a local board can still be undone on the team board that it becomes.
+// What can be undone on a local board can still be undone on the team board that it becomes, and what it could not store
+// is not lost.
 
 import { cloudTableCopy } from '../../changes/cloud-copy.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import type { Drafts, Step, Versions } from './drafts.ts';
 
-/** The history of a board's tables at the moment when the board is saved. */
-export type HistoryCheckpoint = Pick<Drafts, 'activeId' | 'history' | 'future'> & { readonly boardId: string };
+/** What a board's tables have beside what is stored, at the moment when the board is saved. */
+export type HistoryCheckpoint = Pick<Drafts, 'activeId' | 'history' | 'future'> & {
+  readonly boardId: string;
+  /** The newest versions of tables that could not be stored. */
+  readonly unsent: Versions;
+};
 
 export function cloudSaveHistory(checkpoint: HistoryCheckpoint, boardId: string, account: string): HistoryCheckpoint {
   /** A version stands in several steps, and is kept once. */
@@ -33,6 +38,9 @@ export function cloudSaveHistory(checkpoint: HistoryCheckpoint, boardId: string,
     // Templates belong to an account. Nobody could take that step back any more, nor any before it.
     return settings.length === step.settings.length ? [{ ...step, settings }] : [];
   };
-  const { activeId, history, future } = checkpoint;
-  return { boardId, activeId, history: history.flatMap(stepsOf), future: future.flatMap(stepsOf) };
+  const { activeId, history, future, unsent } = checkpoint;
+  return {
+    ...{ boardId, activeId, unsent: copied(unsent) },
+    ...{ history: history.flatMap(stepsOf), future: future.flatMap(stepsOf) },
+  };
 }

@@ -62,15 +62,19 @@ const read = ({ widths = {}, hidden = [], frozen = 1, query = '', workflow = {} 
   ...{ widths, hidden, frozen, query },
 });
 
+/** A table goes by another key now, and looks as it did. */
+export function moveSettings(from: string, to: string): void {
+  for (const name of ['table-view:', 'table-active-view:']) {
+    const old = kept(name + from);
+    if (old !== null && kept(name + to) === null) keep(name + to, old);
+  }
+}
+
 /** Another table is open, or its kept settings have changed. A board's earlier single table takes its settings along. */
 export function viewForTable(boardKey: string, tableId: string, isLegacy = false): void {
   const before = key;
   key = `${boardKey}:${tableId || 'none'}`;
-  if (isLegacy)
-    for (const name of ['table-view:', 'table-active-view:']) {
-      const old = kept(name + boardKey);
-      if (old !== null && kept(name + key) === null) keep(name + key, old);
-    }
+  if (isLegacy) moveSettings(boardKey, key);
   const now = kept(`table-view:${key}`);
   const active = kept(`table-active-view:${key}`) ?? '';
   // Else the selection would go with every undo.

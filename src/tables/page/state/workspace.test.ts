@@ -110,6 +110,28 @@ test('tables are created, ordered and deleted, and all of that can be undone', a
   expect(tables()).toBe('crew New');
 });
 
+test('a table is created once, however often that is tried', async () => {
+  const service = new TestService(plan());
+  const { workspace, tables } = await open(service);
+  service.refusals.push(503);
+  const tries = [await workspace.create('New', 'new'), await workspace.create('Newer', 'new')];
+  expect(tries).toEqual([undefined, undefined]);
+  await workspace.retry();
+  expect((await workspace.create('Newer', 'new'))?.table?.name).toBe('Newer');
+  expect(tables()).toBe('plan Newer');
+});
+
+test('what a local board could not store goes to the team board that it becomes', async () => {
+  const before = new TestService(plan());
+  const local = await open(before);
+  before.refusals.push(413);
+  await local.type(0, 'Cost', 7);
+  const service = new TestService(plan());
+  const { workspace } = await open(service, { access: 'owner' });
+  await workspace.adopt(local.workspace.checkpoint);
+  await vi.waitFor(() => expect(cost(service)).toBe(7));
+});
+
 test('a batch that was refused is corrected, not created again', async () => {
   const service = new TestService(plan());
   const { workspace, tables } = await open(service);

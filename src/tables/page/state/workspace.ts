@@ -465,13 +465,14 @@ export class TableWorkspace {
     return this.current(true);
   }
 
-  /** The steps that can be taken back now, for the board that this one becomes. */
+  /** The steps that can be taken back now, and what isn't stored, for the board that this one becomes. */
   get checkpoint(): HistoryCheckpoint {
-    const { activeId, history, future } = this.#drafts;
-    return { boardId: this.#options.boardId, activeId, history, future };
+    const { activeId, pending, history, future } = this.#drafts;
+    const unsent = new Map(pending.flatMap(({ changes }) => [...changes]));
+    return { boardId: this.#options.boardId, activeId, history, future, unsent };
   }
 
-  /** Takes over the steps of the board that this one was. Only its owner can, before anything is done here. */
+  /** Takes over from the board that this one was. Only its owner can, before anything is done here. */
   async adopt(checkpoint: HistoryCheckpoint): Promise<void> {
     await this.open();
     const { pending, history, future } = this.#drafts;
@@ -481,6 +482,7 @@ export class TableWorkspace {
     if (this.#tables.has(activeId)) this.#drafts.activeId = activeId;
     await this.persist();
     this.#emit();
+    if (steps.unsent.size > 0) await this.commit(steps.unsent);
   }
 
   /** Answers whether there was a step to take back, and it could be. */
