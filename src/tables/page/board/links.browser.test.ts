@@ -6,6 +6,7 @@ import { tableOf } from '../../example.ts';
 import type { BoardLink, Table } from '../../table.ts';
 
 declare const boardSelection: typeof import('../../../canvas/page/board/selection.ts');
+declare const boardCamera: typeof import('../../../canvas/page/board/camera.ts');
 declare const boardEdits: typeof import('../../../canvas/page/board/edits.ts');
 declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
 declare const notation: typeof import('../../../model/notation.ts');
@@ -78,6 +79,14 @@ test('whoever leaves a picture that was opened from the table is back there', as
   expect([await panelShows(), await page.isVisible('#review')]).toEqual([false, true]);
   await page.keyboard.press('Escape');
   await expect.poll(panelShows).toBe(true);
+});
+
+test('a linked group is shown close, wherever it lies on the board', async () => {
+  await open('#g a300,300@g b9000,300');
+  await page.evaluate(() => show.showGroup('g'));
+  const { x, z } = await page.evaluate(() => boardCamera.camera());
+  expect(z).toBe(2);
+  expect(300 * z + x).toBeGreaterThan(0);
 });
 
 test('records follow the names of what they are linked to', async () => {

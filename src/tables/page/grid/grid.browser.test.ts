@@ -148,6 +148,13 @@ test('a large table has only what is in view in the page, wherever the active ce
   expect(await tables.cell('r999', 'Takes').isVisible()).toBe(true);
   expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset['row'])).toBe('r999');
   expect(await page.locator('.project-record').count()).toBeLessThan(100);
+  // The way to the board and back leads to the same place.
+  const top = () => page.evaluate(() => document.querySelector('.project-grid-wrap')!.scrollTop);
+  await page.evaluate(() => document.querySelector('.project-grid-wrap')!.scrollTo(0, 5000));
+  await tables.board.frame();
+  for (const tab of ['board', 'organize'])
+    await page.evaluate((tab) => document.getElementById(`${tab}-tab`)!.click(), tab);
+  await expect.poll(top).toBe(5000);
 });
 
 test('a record is dragged into another section', async () => {

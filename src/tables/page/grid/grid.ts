@@ -26,6 +26,9 @@ import { dragRows } from './row-drag.ts';
 /** Beside what is in view: in pixels. */
 const beyond = 280;
 
+/** By table, when its grid was closed: how far it was scrolled, and the active cell. */
+const leftAt = new Map<string, { readonly to: ScrollToOptions; readonly active: typeof range }>();
+
 export function gridView(): TableView {
   const head = gridHead();
   const element = make('div', { className: 'project-grid-wrap', role: 'grid' }, head.element);
@@ -149,16 +152,29 @@ export function gridView(): TableView {
     else if (asks) toast(lockReason(field), true);
   };
 
+  /** Back to where the table was left. */
+  const begin = (): void => {
+    [seen.width, seen.height] = [element.clientWidth, element.clientHeight];
+    drawLines();
+    const was = leftAt.get(table().id);
+    if (!was) return;
+    lastActive = was.active;
+    element.scrollTo(was.to);
+    element.dispatchEvent(new Event('scroll'));
+  };
+
   const draw = (): void => {
     fitFirstColumn();
     const places = columnPlaces();
     element.style.setProperty('--grid-width', `${gridWidth(places)}px`);
     element.dataset['rowHeight'] = view.rowHeight ?? 'medium';
     element.ariaLabel = table().name;
+    element.dataset['table'] = table().id;
     element.ariaRowCount = String(shown().rows.length);
     const isMissed = !shown().rows.length && table().rows.length > 0;
     nothing.textContent = isMissed ? 'No matching records. Clear search or filters to see more.' : '';
     head.draw(places);
+    if (!drawing) begin();
     drawLines();
     refreshMove();
     if (lastActive?.end === range?.end) return;
@@ -183,6 +199,7 @@ export function gridView(): TableView {
     element,
     draw,
     stop() {
+      leftAt.set(element.dataset['table']!, { to: { top: seen.top, left: seen.left }, active: lastActive });
       sizes.disconnect();
       cancelMove();
       stopPointer();
