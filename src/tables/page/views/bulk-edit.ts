@@ -26,7 +26,7 @@ export function editSelectedRecords(selected: readonly Row[]): void {
     input.write('');
     const { element } = input;
     if (element instanceof HTMLSelectElement && element.options[0]) element.options[0].textContent = 'Clear value';
-    const isOne = element.matches('input, select, textarea');
+    const isOne = element.matches('input, select, textarea') || column.type === 'checkbox';
     place.replaceChildren(isOne ? labelled('New value', element) : element);
   };
   field.addEventListener('change', draw);
