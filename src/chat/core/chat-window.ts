@@ -33,6 +33,8 @@ export function chatWindow({
   let opening: Promise<HostWindow> | undefined;
   let kept: ChatSnapshot | undefined;
   let isOnTop = false;
+  /** Somebody else has signed in: what the page hands over on its way out is of the account before. */
+  let isForeign = false;
 
   async function create(): Promise<HostWindow> {
     const window = await host.open({
@@ -46,6 +48,7 @@ export function chatWindow({
       bridge: { name: 'board', members: chatWindowBridge },
     });
     current = window;
+    isForeign = false;
     opened(window);
     let mayClose = false;
     window.beforeClose = () => {
@@ -90,7 +93,7 @@ export function chatWindow({
   });
   answer(chatWindowBridge.chatWindow, async (action, snapshot) => {
     if (action === 'bootstrap') return kept ?? null;
-    if (action === 'state' || action === 'dock') kept = snapshot ?? kept;
+    if ((action === 'state' || action === 'dock') && !isForeign) kept = snapshot ?? kept;
     if (action === 'dock') await current?.destroy();
     if (action === 'pin') {
       isOnTop = !isOnTop;
@@ -105,6 +108,7 @@ export function chatWindow({
     if (!before || before === member) return;
     // Nothing of one account is shown to another.
     kept = undefined;
+    isForeign = true;
     void current?.destroy();
   });
   return () => current;
