@@ -126,12 +126,26 @@ export class Bindings {
   claim(thread: Thread): Binding | undefined {
     const { id, client_id: clientId } = thread;
     const known = this.#mine.get(id);
-    if (known) return known;
+    if (known) return this.#withoutCopy(thread, known);
     const begun = clientId && this.#mine.get(pending + clientId);
     const found = begun ? { ...begun, remoteId: id } : this.#recover(thread);
     if (begun) this.#mine.delete(pending + clientId);
     if (found) this.bind(thread, found);
     return found;
+  }
+
+  /**
+   * A comment that was deleted here may have come again from the link, as a new one. If an undo then brings back the first,
+   * that one stays.
+   */
+  #withoutCopy(thread: Thread, known: Binding): Binding {
+    const { id, client_id: first } = thread;
+    const item = this.records.item(known.sourceId);
+    if (!item || !first || known.localId !== reviewPrefix + id || !this.records.comments(item).has(first)) return known;
+    this.records.removeComment(item, known.localId);
+    const binding = { ...known, localId: first, version: 0 };
+    this.bind(thread, binding);
+    return binding;
   }
 
   #recover(thread: Thread): Binding | undefined {
@@ -156,7 +170,7 @@ export class Bindings {
     const near = this.records.drawingsOn(thread.source_id).filter(({ id }) => !this.isBound(id));
     for (const [at, { stroke }] of linesOf(thread).entries()) {
       const text = JSON.stringify(points(stroke));
-      const isFree = ({ id }: Annotation): boolean => !found.has(id);
+      const isFree = ({ id }: Annotation): boolean => !found.has(id) && !id.startsWith(guestDrawingPrefix);
       const match =
         near.find(({ id }) => id === guestDrawingId(thread.id, at)) ??
         near.find((each) => isFree(each) && JSON.stringify(each.points.map(({ x, y }) => ({ x, y }))) === text);

@@ -151,14 +151,21 @@ const step = fc.oneof(
   },
 );
 
-/** A guest's drawing whose comment was deleted here, on a board that has then lost what tied it to the link. */
-const forgotten: [string, number, number][] = [
-  ['guest comment', 0, 1],
-  ['done', 0, 0],
-  ['delete', 0, 0],
-  ['answer lost', 0, 0],
-  ['live board', 0, 0],
-];
+/** Rare ones, which once went wrong: a random list hardly ever has them. */
+const stories: Record<string, string> = {
+  "a guest's drawing whose comment was deleted on a board that then lost what tied it to the link":
+    'guest comment 0 1, done, delete, answer lost, live board',
+  'a deleted comment that came again from the link, before an undo brought it back':
+    'comment, done, delete, live board, done, undo',
+  'an erased drawing of which a guest spoke before the link had heard of it': 'draw, done, erase, refused, guest reply',
+  'one of two drawings that are alike': 'guest comment 1 3, guest comment 1 3, done, erase, live board',
+};
+const examples = Object.values(stories).map((story): [[string, number, number][]] => [
+  story.split(', ').map((act) => {
+    const [, kind = '', at, which] = /^(\D+?)(?: (\d) (\d))?$/.exec(act)!;
+    return [kind, Number(at ?? 0), Number(which ?? 0)];
+  }),
+]);
 
 test('board and link agree after any order of events, with lost answers and after restarts', () => {
   fc.assert(
@@ -201,7 +208,7 @@ test('board and link agree after any order of events, with lost answers and afte
       const versions = remote.flatMap(({ deleted, version }) => (deleted ? [] : version));
       expect(lastKnown(scene, review).version).toBeGreaterThanOrEqual(Math.max(0, ...versions));
     }),
-    { numRuns: 400, examples: [[forgotten]] },
+    { numRuns: 400, examples },
   );
 });
 

@@ -52,10 +52,13 @@ export function applyReviewSync(scene: Scene, review: string, remote: readonly T
     const said = isDrawing ? 'kept' : write(scene, bindings, item, thread, binding, added);
     if (said === 'no room') continue;
     if (said === 'added') added++;
-    const annotationIds = isDrawing ? binding.annotationIds : draw(scene, bindings, item, thread, binding, !known);
+    // One's own that was deleted here comes back as comments do, when something has been said of it since.
+    const isHere = isDrawing && !!bindings.local(binding);
+    const annotationIds = isHere ? binding.annotationIds : draw(scene, bindings, item, thread, binding, !known);
+    const localId = (isDrawing && annotationIds[0]) || binding.localId;
     const { id, version = 1 } = thread;
     const { deleted: _, clientId: __, ...rest } = binding;
-    bindings.bind(thread, { ...rest, remoteId: id, annotationIds, version, ...lastSeen(thread) });
+    bindings.bind(thread, { ...rest, localId, remoteId: id, annotationIds, version, ...lastSeen(thread) });
   }
   bindings.save();
   return { added, missing };
