@@ -44,8 +44,8 @@ export function seekPoint(time: number, fps: unknown = 24): number {
   return frame === undefined ? time + 0.001 : (frame + 0.25) / rate;
 }
 
-/** The time of the next frame (1) or of the one before (-1). */
-export function stepped(time: number, by: 1 | -1, duration: number, fps: unknown = 24): number {
+/** The time of the next frame (1), of the one before (-1), or of the one that shows then (0). */
+export function stepped(time: number, by: 1 | 0 | -1, duration: number, fps: unknown = 24): number {
   const rate = frameRate(fps);
   const last = lastFrame(duration, rate);
   return Math.min(last, Math.max(0, Math.min(last, frameAt(time, rate)) + by)) / rate;

@@ -89,7 +89,10 @@ export function framePlayer({ player: playerNow, shownFrame, fps, moved }: Watch
    */
   function stay(): void {
     const player = playerNow();
-    if (duration() && player?.paused && !player.ended && sought?.at !== player.currentTime) seek(playhead());
+    if (!player?.paused || player.ended || !duration() || sought?.at === player.currentTime) return;
+    const time = playhead();
+    // A busy browser may not have told of any frame yet. Then it is the one that belongs there.
+    seek(time === player.currentTime ? stepped(time, 0, duration()!, fps()) : time);
   }
 
   function step(by: 1 | -1): void {

@@ -20,6 +20,7 @@ const start = (active = true) =>
     playback = new gifs.GifPlayback((state) => states.push(state));
     playback.active = active;
     image.className = 'media';
+    image.onload = () => (image.title = 'loaded');
     document.getElementById('item')!.replaceChildren(image);
     playback.track(image, 'pelmedia://asset/three-colors.gif');
     playback.fit(image, 200);
@@ -35,7 +36,7 @@ const frozen = [expect.stringMatching(/^three-colors.gif\?fit=200&time=\d+$/), u
 
 test('a GIF stops at the frame that shows in the background, and runs again in front', async () => {
   await start();
-  await expect.poll(() => page.evaluate(() => image.naturalWidth)).toBe(8);
+  await page.waitForFunction(() => image.title === 'loaded');
   await page.waitForTimeout(500);
   await page.evaluate(() => playback.setActive(false));
   await expect.poll(shown).toEqual(frozen);

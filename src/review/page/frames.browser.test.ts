@@ -5,23 +5,30 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
 import { serveMedia } from '../../../tests/media.ts';
+import { prepare } from '../../../tests/page.ts';
 import type { Item } from '../../model/scene.ts';
 import { item } from '../../model/small-scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
 declare const review: typeof import('./review.ts');
 declare const player: typeof import('./player.ts');
+declare let hasRested: boolean;
+/** Those that have shown since playback began. */
+declare const frames: number[];
 
 const rates = [23.976, 25, 29.97, 60];
 const board = await openBoard({ review: '../src/review/page/review.ts', player: '../src/review/page/player.ts' });
-board.page.setDefaultTimeout(5000);
 await serveMedia(board.page);
-await board.page.evaluate((all) => {
-  for (const rate of all) {
-    const name = `frames-${rate}.mp4`;
-    boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
-  }
-}, rates);
+await prepare(
+  board.page,
+  (all) => {
+    for (const rate of all) {
+      const name = `frames-${rate}.mp4`;
+      boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
+    }
+  },
+  rates,
+);
 
 const clip = (rate: number, fields: Partial<Item> = {}): Item =>
   item(`v${rate}`, {
@@ -41,15 +48,25 @@ async function open(rate: number, fields?: Partial<Item>): Promise<void> {
 const shownFrame = (): Promise<number> =>
   board.page.evaluate(async () => {
     const video = player.reviewVideo()!;
-    while (video.seeking) await new Promise((sought) => video.addEventListener('seeked', sought, { once: true }));
-    await new Promise((shown) => setTimeout(shown, 50));
-    const picture = new OffscreenCanvas(128, 64).getContext('2d')!;
-    picture.drawImage(video, 0, 0);
-    const bars = [...Array(8).keys()].map((bar) => picture.getImageData(bar * 16 + 8, 32, 1, 1).data[0]! > 128);
-    return bars.reduce((sum, isOne, bar) => sum + (isOne ? 2 ** bar : 0), 0);
+    const picture = new OffscreenCanvas(128, 64).getContext('2d', { willReadFrequently: true })!;
+    const read = (): number => {
+      picture.drawImage(video, 0, 0);
+      const bars = [...Array(8).keys()].map((bar) => picture.getImageData(bar * 16 + 8, 32, 1, 1).data[0]! > 128);
+      return bars.reduce((sum, isOne, bar) => sum + (isOne ? 2 ** bar : 0), 0);
+    };
+    for (let last = -1; ; ) {
+      while (video.seeking) await new Promise((sought) => video.addEventListener('seeked', sought, { once: true }));
+      const now = read();
+      if (now === last) return now;
+      last = now;
+      await new Promise((next) => setTimeout(next, 50));
+    }
   });
 
-const press = (key: string) => board.page.keyboard.press(key);
+const press = async (key: string) => {
+  await board.page.keyboard.press(key);
+  await board.frame();
+};
 const label = async () => Number((await board.page.textContent('#review-time'))!.split(' ')[0]);
 const comments = async () => (await board.scene()).items[0]!.videoComments ?? [];
 
@@ -62,35 +79,31 @@ async function comment(text: string): Promise<void> {
 
 test.each(rates)('at %d frames a second, steps land on each frame', async (rate) => {
   await open(rate);
-  const seen: number[] = [];
-  const named: number[] = [];
-  for (let step = 0; step < 30; step++) {
-    seen.push(await shownFrame());
-    named.push(await label());
+  for (let frame = 0; frame < 30; frame++) {
+    await expect.poll(shownFrame).toBe(frame);
+    await expect.poll(label).toBe(frame);
     await press('ArrowRight');
   }
-  const expected = [...Array(30).keys()];
-  expect(seen).toEqual(expected);
-  expect(named).toEqual(expected);
   await press('ArrowLeft');
-  expect(await shownFrame()).toBe(29);
+  await expect.poll(shownFrame).toBe(29);
   expect(board.faults).toEqual([]);
 });
 
 test.each(rates)('at %d frames a second, a comment on a paused frame leads back to that frame', async (rate) => {
-  await open(rate);
   for (let time = 0; time < 3; time++) {
+    // From the beginning each time: on a busy computer the video would come to its end.
+    await open(rate);
     await press('Space');
     await board.page.waitForTimeout(170 + 60 * time);
     await press('Space');
     const frame = await shownFrame();
     await comment(`Frame ${frame}!`);
-    expect(await label()).toBe(frame);
+    await expect.poll(label).toBe(frame);
     expect((await comments()).at(-1)!.start).toBe(frame / rate);
     await press('ArrowRight');
-    expect(await shownFrame()).toBe(frame + 1);
+    await expect.poll(shownFrame).toBe(frame + 1);
     await board.page.click(`.review-comment:has-text("Frame ${frame}!") .review-chip`);
-    expect(await shownFrame()).toBe(frame);
+    await expect.poll(shownFrame).toBe(frame);
   }
 });
 
@@ -100,16 +113,18 @@ test('playback rests on the Out point, begins again at In, and stays between the
   await press('i');
   for (let step = 0; step < 10; step++) await press('ArrowRight');
   await press('o');
+  await board.page.evaluate(() => {
+    Object.assign(globalThis, { hasRested: false });
+    player.reviewVideo()!.addEventListener('pause', () => (hasRested = true), { once: true });
+  });
   await press('Space');
-  for (const isPaused of [false, true])
-    await board.page.waitForFunction((paused) => player.reviewVideo()!.paused === paused, isPaused);
-  expect(await shownFrame()).toBe(15);
-  expect(await label()).toBe(15);
+  await board.page.waitForFunction(() => hasRested);
+  await expect.poll(shownFrame).toBe(15);
+  await expect.poll(label).toBe(15);
 
   await board.page.click('#review-loop');
   await board.page.evaluate(() => {
-    const frames: number[] = [];
-    Object.assign(globalThis, { frames });
+    Object.assign(globalThis, { frames: [] });
     const video = player.reviewVideo()!;
     const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
       frames.push(Math.round(mediaTime * 25));
@@ -118,12 +133,11 @@ test('playback rests on the Out point, begins again at In, and stays between the
     video.requestVideoFrameCallback(next);
   });
   await press('Space');
-  await board.page.waitForTimeout(1500);
+  await board.page.waitForFunction(() => frames.filter((frame, at) => frame < frames[at - 1]!).length > 2);
   await press('Space');
-  const frames = await board.page.evaluate(() => (globalThis as unknown as { frames: number[] }).frames);
-  expect(Math.min(...frames)).toBeGreaterThanOrEqual(5);
-  expect(Math.max(...frames)).toBeLessThanOrEqual(16);
-  expect(frames.filter((frame, at) => frame < frames[at - 1]!).length).toBeGreaterThan(1);
+  const seen = await board.page.evaluate(() => frames);
+  expect(Math.min(...seen)).toBeGreaterThanOrEqual(5);
+  expect(Math.max(...seen)).toBeLessThanOrEqual(16);
 });
 
 test('a list that was chosen from leaves the keys to the player', async () => {
@@ -132,15 +146,15 @@ test('a list that was chosen from leaves the keys to the player', async () => {
     if (key !== 'ArrowRight') await board.page.focus('#review-fps');
     await press(key);
   }
-  expect(await board.page.isVisible('#review-in')).toBe(true);
+  await board.page.waitForSelector('#review-in');
   expect(await board.page.inputValue('#review-fps')).toBe('25');
   await expect.poll(label).toBeGreaterThan(0);
 });
 
 test('a drawing that is begun while the video plays lies on the frame that was seen', async () => {
-  await open(60);
-  await press('b');
   for (let time = 0; time < 4; time++) {
+    await open(60);
+    await press('b');
     await press('Space');
     await board.page.waitForTimeout(140 + 30 * time);
     await board.drag({ x: 300, y: 250 }, 100, 40);
