@@ -40,6 +40,8 @@ const panelShows = () => page.isVisible('.project-table-panel');
 test('a linked object is deleted only when the user agrees, and its links go with it', async () => {
   await open('a300,300 b600,300');
   for (const answer of ['Cancel', 'Delete']) {
+    // While somebody is asked about it, it isn't there.
+    await page.locator('[data-id=a]').waitFor();
     await board.click('a');
     await page.keyboard.press('Delete');
     await page.getByRole('dialog').getByRole('button', { name: answer }).click();

@@ -47,6 +47,8 @@ export function openPickList(list: PickList): OpenPickList {
   let { options } = list;
   let chosen: readonly string[] = list.selected;
   let isPending = false;
+  /** Settles when the last pick has been stored, or refused. */
+  let stored: Promise<void> = Promise.resolve();
   let isOpen = true;
 
   const heading = make('h3', { dir: 'auto' }, list.caption ?? title);
@@ -67,7 +69,7 @@ export function openPickList(list: PickList): OpenPickList {
         const name = options.find((option) => option.id === id)?.name;
         const chip = make('button', { type: 'button', disabled: isStill }, name ?? 'Unavailable record', icon('close'));
         chip.ariaLabel = name ? `Remove ${name}` : 'Remove unavailable record';
-        chip.addEventListener('click', () => void change(chosen.filter((other) => other !== id)));
+        chip.addEventListener('click', () => change(chosen.filter((other) => other !== id)));
         return chip;
       }),
     );
@@ -95,8 +97,8 @@ export function openPickList(list: PickList): OpenPickList {
     if (description) row.append(make('small', {}, description));
     if (isChosen) row.append(icon('check'));
     row.addEventListener('click', () => {
-      if (isMultiple) void change(isChosen ? chosen.filter((other) => other !== id) : [...chosen, id]);
-      else void change(id ? [id] : []);
+      if (isMultiple) change(isChosen ? chosen.filter((other) => other !== id) : [...chosen, id]);
+      else change(id ? [id] : []);
     });
     if (!list.open) return row;
     const open = make('button', { type: 'button', className: 'bare', ariaLabel: `Open record ${name}` }, 'Open');
@@ -115,8 +117,10 @@ export function openPickList(list: PickList): OpenPickList {
     search.focus({ preventScroll: true });
   };
 
-  const change = async (next: readonly string[]): Promise<void> => {
-    if (isPending || isReadOnly) return;
+  const change = (next: readonly string[]): void => {
+    if (!isPending && !isReadOnly) stored = store(next);
+  };
+  const store = async (next: readonly string[]): Promise<void> => {
     const before = chosen;
     chosen = next;
     isPending = true;
@@ -145,8 +149,9 @@ export function openPickList(list: PickList): OpenPickList {
         search.focus();
         return;
       }
-      if (isPending) return;
-      isPending = create.disabled = true;
+      create.disabled = true;
+      await stored;
+      isPending = true;
       status.textContent = 'Creating…';
       try {
         await list.create!(name);

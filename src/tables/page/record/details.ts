@@ -23,6 +23,8 @@ export function recordDetails(): Block {
   let drawn = '';
   let columns: readonly Column[] = [];
   let stopEscape = (): void => {};
+  /** The record has gone, but what was typed can still be read and copied. */
+  let isLost = false;
   /** By field: why what was typed can't be stored. */
   const faults = new Map<Part, string>();
 
@@ -38,7 +40,7 @@ export function recordDetails(): Block {
 
   const say = (): void => {
     const { saving = false, pending = 0, error = '' } = workspace?.status ?? {};
-    const [fault] = faults.values();
+    const [fault] = isLost ? ['This record no longer exists.'] : faults.values();
     const isSafe = pending > 0 && !saving;
     status.textContent =
       fault ?? (saving ? 'Saving…' : error || (isSafe ? 'Saved on this device; sync pending.' : 'Saved'));
@@ -91,17 +93,16 @@ export function recordDetails(): Block {
     draw() {
       const row = openRecordId ? table().rows.find(({ id }) => id === openRecordId) : undefined;
       if (!row) {
-        const isLost = !element.hidden && !!openRecordId && parts.some((part) => part.isDirty?.());
+        isLost = !element.hidden && !!openRecordId && parts.some((part) => part.isDirty?.());
         if (isLost) {
-          // What was typed can still be read and copied.
-          status.textContent = 'This record no longer exists.';
-          status.classList.add('field-error');
+          say();
           return;
         }
         if (openRecordId && !isBusy()) void openRecord('');
         end();
         return;
       }
+      isLost = false;
       const key = `${table().id}:${row.id}`;
       const isOther = drawn !== key;
       if (isOther || columns !== table().columns) {
