@@ -11,7 +11,7 @@ import { beforeEach } from 'vitest';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
 import { pageMarkup } from '../scripts/build.mjs';
 import type { Scene } from '../src/model/scene.ts';
-import { openPage } from './page.ts';
+import { openPage, prepare } from './page.ts';
 
 declare const pageStart: typeof import('../src/canvas/page/start.ts');
 declare const pageParts: typeof import('../src/page/later.ts');
@@ -107,7 +107,7 @@ export async function openBoard(more: Record<string, string> = {}): Promise<Boar
   beforeEach(() => {
     board.faults.length = 0;
   });
-  await board.page.evaluate(() => {
+  await prepare(board.page, () => {
     boardEdits.boardChanged.hear(() => {
       try {
         validation.validateScene(JSON.parse(JSON.stringify(boardScene.scene)));
@@ -131,7 +131,7 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
     },
   );
   const board = new BoardPage(page);
-  await page.evaluate(() => {
+  await prepare(page, () => {
     pageStart.start();
     return pageParts.loadRest();
   });

@@ -31,10 +31,13 @@ export const pictures = {
 };
 
 let count = 0;
+/** Long ago: the messages of a test are all of one day, also of one that runs at midnight. */
+const noon = new Date(2026, 2, 9, 12).getTime();
+
 /** Somebody writes, in the first board or another place. */
 export function say(author: string, text: string, more: Partial<Message> = {}, place = boardPlace.id): Message {
   const message: Message = {
-    ...{ id: `m${++count}`, seq: count * 10, userId: author, author, text, createdAt: Date.now() - 1000 },
+    ...{ id: `m${++count}`, seq: count * 10, userId: author, author, text, createdAt: noon + count },
     ...{ editedAt: null, deleted: false, mine: author === me, parentId: null, replies: 0 },
     ...{ files: [], gif: null, reactions: [], ...more },
   };

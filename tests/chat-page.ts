@@ -1,7 +1,7 @@
 // The chat's panel in a page of its own, with a core that keeps the messages there (chat-core.ts).
 
 import type { Page } from 'playwright-core';
-import { openPage } from './page.ts';
+import { openPage, prepare } from './page.ts';
 
 declare const events: typeof import('../src/chat/page/panel/events.ts');
 
@@ -21,16 +21,19 @@ const modules = {
 };
 
 /** `more` are modules to reach, by paths from this folder. */
-export async function openChatPage(more: Record<string, string> = {}): Promise<Page> {
+export async function openChatPage(
+  more: Record<string, string> = {},
+  size = { width: 460, height: 780 },
+): Promise<Page> {
   const page = await openPage(
     import.meta.url,
     { ...modules, ...more },
     {
       style: '../src/chat/page/window/chat-window.css',
-      size: { width: 460, height: 780 },
+      size,
       markup: '<div id="toast" hidden></div>',
     },
   );
-  await page.evaluate(() => events.installChatEvents());
+  await prepare(page, () => events.installChatEvents());
   return page;
 }

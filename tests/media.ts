@@ -5,11 +5,12 @@ import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
+import { prepare } from './page.ts';
 
 const types: Record<string, string> = { '.mp4': 'video/mp4', '.gif': 'image/gif', '.png': 'image/png' };
 
 export async function serveMedia(page: Page): Promise<void> {
-  await page.evaluate(() => Object.assign(globalThis, { __quillfenSecret: 'test' }));
+  await prepare(page, () => Object.assign(globalThis, { __quillfenSecret: 'test' }));
   await page.route('http://pelmedia.localhost/**', async (route) => {
     const name = new URL(route.request().url()).pathname.replace(/^.*\//, '');
     const bytes = await readFile(fileURLToPath(new URL(`./media/${name}`, import.meta.url))).catch(() => undefined);

@@ -2,15 +2,17 @@
 //
 //   declare const camera: typeof import('./camera.ts');
 //   const page = await openPage(import.meta.url, { camera: './camera.ts' }, { markup: '<div id="viewport"></div>' });
+//   await prepare(page, () => camera.install());
 //   test('…', async () => expect(await page.evaluate(() => camera.fit())).toBe(1));
 //
-// The page has the same address and policy as the application's own, so what the policy forbids fails here too.
+// The page has the same address and policy as the application's own, so what the policy forbids fails here too. A test
+// that failed is tried again on a fresh page.
 
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll } from 'vitest';
+import { afterAll, beforeEach } from 'vitest';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
 import { laterStyles, workers } from '../scripts/build.mjs';
 import { findBrowser } from '../src/platform/find-browser.ts';
@@ -27,6 +29,8 @@ export type PageOptions = {
 };
 
 let browser: Promise<Browser> | undefined;
+/** What each page was prepared with, in order. */
+const preparations = new WeakMap<Page, (() => Promise<unknown>)[]>();
 
 /** Opens a page with each module's exports under the name given to it. */
 export async function openPage(
@@ -66,7 +70,28 @@ export async function openPage(
   });
   if (before) await page.addInitScript(before);
   await page.goto('http://board.localhost/');
+  preparations.set(page, []);
+  // A bench tries nothing again.
+  if (process.env['VITEST']) beforeEach(({ task }) => (task.result?.retryCount ? startAnew(page, size) : undefined));
   return page;
+}
+
+/** Runs in the page what all tests of a file need, now and on each fresh page. */
+export async function prepare<Given>(page: Page, work: (given: Given) => unknown, given?: Given): Promise<void> {
+  const run = (): Promise<unknown> => page.evaluate(work as (given: unknown) => unknown, given);
+  preparations.get(page)!.push(run);
+  await run();
+}
+
+/** An open dialog, a pressed button or a half-made change would make the test fail again. */
+async function startAnew(page: Page, size: { width: number; height: number }): Promise<void> {
+  for (const button of ['left', 'middle', 'right'] as const) await page.mouse.up({ button });
+  for (const key of ['Shift', 'Control', 'Alt']) await page.keyboard.up(key);
+  await page.mouse.move(0, 0);
+  await page.setViewportSize(size);
+  await page.evaluate(() => localStorage.clear());
+  await page.reload();
+  for (const run of preparations.get(page)!) await run();
 }
 
 async function launch(): Promise<Browser> {

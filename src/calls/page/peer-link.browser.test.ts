@@ -9,7 +9,6 @@ test('a page that tells nonsense of its microphone is one without any', async ()
     async (texts) => {
       const other = new RTCPeerConnection();
       const state = other.createDataChannel('state', { negotiated: true, id: 0 });
-      let heard = 0;
       const own = { microphone: undefined, camera: undefined, screen: undefined };
       const send = async ({ description, candidates = [] }: import('./peer-link.ts').Signal) => {
         if (description) {
@@ -19,22 +18,25 @@ test('a page that tells nonsense of its microphone is one without any', async ()
         }
         for (const candidate of candidates) await other.addIceCandidate(candidate);
       };
-      const peer = new link.PeerLink({ leads: true, servers: [], own, send, changed: () => heard++ });
+      const peer = new link.PeerLink({ leads: true, servers: [], own, send, changed: () => {} });
       other.onicecandidate = ({ candidate }) => candidate && peer.take({ candidates: [candidate.toJSON()] });
       await new Promise((resolve) => (state.onopen = resolve));
-      await new Promise((resolve) => setTimeout(resolve, 200));
-      const on: boolean[] = [];
-      for (const text of texts) {
-        const before = heard;
-        state.send(text);
-        while (heard === before) await new Promise((resolve) => setTimeout(resolve, 20));
-        on.push(!!peer.tracks.microphone);
-      }
-      return on;
+      // What is said before the other end is open gets lost.
+      for (const [text, isOn] of texts)
+        while (!!peer.tracks.microphone !== isOn) {
+          state.send(text);
+          await new Promise((resolve) => setTimeout(resolve, 20));
+        }
+      return true;
     },
-    ['{"microphone":true}', 'null', '{"microphone":true}', '{'],
+    [
+      ['{"microphone":true}', true],
+      ['null', false],
+      ['{"microphone":true}', true],
+      ['{', false],
+    ] as const,
   );
-  expect(shown).toEqual([true, false, true, false]);
+  expect(shown).toBe(true);
 });
 
 test('two people find each other though the first signals get lost, and see what is switched on', async () => {

@@ -6,6 +6,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
 import { besideFresh, standingModules } from '../../../tests/fresh-board.ts';
+import { prepare } from '../../../tests/page.ts';
 import { randomScene } from '../../model/random-scene.ts';
 import type { Scene } from '../../model/scene.ts';
 
@@ -23,7 +24,7 @@ const board = await openBoard({
 });
 const expectAsFresh = await besideFresh(board);
 const { mouse, keyboard } = board.page;
-await board.page.evaluate(() => {
+await prepare(board.page, () => {
   const core = Reflect.get(globalThis, 'board') as object;
   const noWidgets = async () => ({ ok: true, value: [] });
   const get = (_: object, name: string) => (name === 'widgets' ? noWidgets : Reflect.get(core, name));

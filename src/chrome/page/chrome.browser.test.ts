@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { beforeEach, expect, test } from 'vitest';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 
 declare const chrome: typeof import('./chrome.ts');
 
@@ -11,7 +11,7 @@ const page = await openPage(
   { chrome: './chrome.ts' },
   { markup, style: '../../canvas/page/board.css' },
 );
-await page.evaluate(() => {
+await prepare(page, () => {
   chrome.installReskinChrome();
   document.body.className = 'controls-pinned';
   const heard: string[] = [];

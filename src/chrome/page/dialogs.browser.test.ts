@@ -1,30 +1,36 @@
 import { expect, test } from 'vitest';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 
 declare const dialogs: typeof import('./dialogs.ts');
 declare const fieldErrors: typeof import('./field-errors.ts');
+declare let answer: boolean | undefined;
 
 const page = await openPage(import.meta.url, { dialogs: './dialogs.ts', fieldErrors: './field-errors.ts' });
-await page.evaluate(() => {
+await prepare(page, () => {
   dialogs.installDialogDismiss();
   dialogs.installDialogDismiss();
 });
+
+const ask = () =>
+  page.evaluate(() => {
+    Object.assign(globalThis, { answer: undefined });
+    void dialogs.confirmDialog('All of it?').then((given) => (answer = given));
+  });
 
 test.each([
   ['Enter at once', () => page.keyboard.press('Enter'), false],
   ['Escape', () => page.keyboard.press('Escape'), false],
   ['a press beside the dialog', () => page.mouse.click(5, 5), false],
   ['the confirming button', () => page.click('text=Delete'), true],
-])('%s answers the question', async (_, act, answer) => {
-  const asked = page.evaluate(() => dialogs.confirmDialog('All of it?'));
-  await page.waitForSelector('dialog[open]');
+])('%s answers the question', async (_, act, expected) => {
+  await ask();
   await act();
-  expect(await asked).toBe(answer);
+  await expect.poll(() => page.evaluate(() => answer)).toBe(expected);
   expect(await page.locator('dialog').count()).toBe(0);
 });
 
 test('a drag out of a dialog leaves it open, and so does a dialog that refuses to be cancelled', async () => {
-  const asked = page.evaluate(() => dialogs.confirmDialog('All of it?'));
+  await ask();
   const box = (await page.locator('dialog').boundingBox())!;
   await page.mouse.move(box.x + 20, box.y + 20);
   await page.mouse.down();
@@ -37,7 +43,7 @@ test('a drag out of a dialog leaves it open, and so does a dialog that refuses t
   await page.mouse.click(5, 5);
   expect(await page.isVisible('dialog')).toBe(true);
   await page.mouse.click(5, 5);
-  expect(await asked).toBe(false);
+  await expect.poll(() => page.evaluate(() => answer)).toBe(false);
 });
 
 test('a dialog opened again does not close with the answer of the last time', async () => {

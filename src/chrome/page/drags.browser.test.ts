@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 
 declare const windowDrag: typeof import('./window-drag.ts');
 declare const headerDrag: typeof import('./header-drag.ts');
@@ -15,7 +15,7 @@ const page = await openPage(
     size: { width: 1000, height: 800 },
   },
 );
-await page.evaluate(() => {
+await prepare(page, () => {
   Object.assign(globalThis, { heard: [] });
   Object.assign(document.getElementById('panel')!.style, {
     position: 'fixed',

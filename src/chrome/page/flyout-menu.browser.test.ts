@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openPage } from '../../../tests/page.ts';
+import { holdWaits } from '../../../tests/waits.ts';
 
 declare const menu: typeof import('./flyout-menu.ts');
 declare let flyouts: import('./flyout-menu.ts').Flyouts;
 
 const markup = '<div id="canvas-menu"><button>Save</button></div><button id="elsewhere">Elsewhere</button>';
 const page = await openPage(import.meta.url, { menu: './flyout-menu.ts' }, { markup });
+const pass = await holdWaits(page, 200);
 
 beforeEach(async () => {
   await page.mouse.move(900, 700);
@@ -40,11 +42,12 @@ test('a submenu stays open while the pointer travels into it, and closes behind 
   expect(await open()).toEqual(['Labels']);
   await page.mouse.move(442, 400);
   await page.hover('text=Labels Second');
-  await page.waitForTimeout(300);
+  await pass(300);
   expect(await open()).toEqual(['Labels']);
   await page.hover('text=Save');
   expect(await open()).toEqual(['Labels']);
-  await expect.poll(open).toEqual([]);
+  await pass(300);
+  expect(await open()).toEqual([]);
 });
 
 test('the keys go into a submenu and back', async () => {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 
 declare const panelKeys: typeof import('./panel-keys.ts');
 declare const shortcuts: typeof import('./shortcuts.ts');
@@ -13,7 +13,7 @@ const page = await openPage(
       '<button id="lock" title="Lock Layer"></button>',
   },
 );
-await page.evaluate(() => panelKeys.installShortcuts());
+await prepare(page, () => panelKeys.installShortcuts());
 
 beforeEach(async () => {
   await page.evaluate(() => shortcuts.restoreShortcuts());

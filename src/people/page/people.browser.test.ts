@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 import type { MemberNotification } from '../notification.ts';
 
 declare const list: typeof import('./notifications.ts');
@@ -46,7 +46,7 @@ const page = await openPage(
     },
   },
 );
-await page.evaluate(() => dialogs.installDialogDismiss());
+await prepare(page, () => dialogs.installDialogDismiss());
 beforeEach(() => page.evaluate(() => void (core.asked.length = 0)));
 
 const asked = (action: string) =>

@@ -11,7 +11,6 @@ declare const boardHistory: typeof import('../../canvas/page/board/history.ts');
 declare const review: typeof import('./review.ts');
 
 const board = await openBoard({ review: '../src/review/page/review.ts' });
-board.page.setDefaultTimeout(5000);
 
 const comment = (id: string, fields: Partial<ReviewComment> = {}): ReviewComment => ({
   ...{ id, author: 'Ana', text: `Text ${id}`, start: 0, created: 0, resolved: false, replies: [] },

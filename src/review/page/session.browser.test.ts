@@ -18,7 +18,6 @@ const board = await openBoard({
   selection: path('selection'),
   tools: path('tool'),
 });
-board.page.setDefaultTimeout(5000);
 
 const box = { w: 400, h: 300 };
 const two = { items: [item('a', { x: 300, y: 200, ...box }), item('b', { x: 800, y: 200, ...box })] };

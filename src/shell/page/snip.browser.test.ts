@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { openPage } from '../../../tests/page.ts';
 
 type Told = { told: unknown[] };
@@ -23,10 +23,8 @@ const page = await openPage(
         return { url: reader.result, width: 2000, height: 1000 };
       };
       const tell = (what: string) => (value?: unknown) => void told.push(value ?? what);
-      Object.assign(window, {
-        told,
-        snip: { frame, ready: tell('ready'), finish: tell('finish'), cancel: tell('cancel') },
-      });
+      const ready = () => void (document.title = 'ready');
+      Object.assign(window, { told, snip: { frame, ready, finish: tell('finish'), cancel: tell('cancel') } });
     },
   },
 );
@@ -37,8 +35,9 @@ async function drag(...points: [number, number][]): Promise<void> {
   for (const point of points.slice(1)) await page.mouse.move(...point);
 }
 
+beforeEach(() => expect.poll(() => page.title()).toBe('ready'));
+
 test('Escape, a right click and the button cancel', async () => {
-  await expect.poll(told).toEqual(['ready']);
   await page.keyboard.press('Escape');
   await page.mouse.click(500, 300, { button: 'right' });
   await page.click('#cancel');

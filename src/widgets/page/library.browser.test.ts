@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openPage } from '../../../tests/page.ts';
+import { openPage, prepare } from '../../../tests/page.ts';
 
 declare const library: typeof import('./library.ts');
 declare const dialogs: typeof import('../../chrome/page/dialogs.ts');
@@ -24,7 +24,7 @@ const page = await openPage(
     },
   },
 );
-await page.evaluate(() => dialogs.installDialogDismiss());
+await prepare(page, () => dialogs.installDialogDismiss());
 
 beforeEach(() =>
   page.evaluate(() => {

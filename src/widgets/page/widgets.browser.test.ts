@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
+import { prepare } from '../../../tests/page.ts';
 import type { Item, Widget } from '../../model/scene.ts';
 import { item } from '../../model/small-scene.ts';
 import { privateAddress } from '../../platform/frames.ts';
@@ -43,7 +44,7 @@ await page.route('http://vqwidget-*/**', async (route) => {
   const { status, headers, body } = await load({ method: 'GET', url: privateAddress(route.request().url()) });
   await route.fulfill({ status, headers: headers as Record<string, string>, body: String(body) });
 });
-await page.evaluate(() => {
+await prepare(page, () => {
   const page = globalThis as unknown as { askService: unknown; board: object };
   const others = page.board;
   const get = (_: object, name: string) => (name === 'widgets' ? page.askService : Reflect.get(others, name));
@@ -153,21 +154,18 @@ test('the second press of a double click, on a button that has just appeared, ag
   await board.show({ items: [widget({ html: 'Press', js, presentation: 'frame' })] });
   await page.hover('.widget-body');
   await press('Resume');
-  const pressed = page.evaluate(
-    () =>
-      new Promise<void>((done) => {
-        const watch = new MutationObserver(() => {
-          const agree = document.querySelector<HTMLElement>('dialog[open] .primary');
-          if (!agree) return;
-          watch.disconnect();
-          agree.click();
-          done();
-        });
-        watch.observe(document.body, { childList: true, subtree: true, attributes: true });
-      }),
-  );
+  await page.evaluate(() => {
+    const watch = new MutationObserver(() => {
+      const agree = document.querySelector<HTMLElement>('dialog[open] .primary');
+      if (!agree) return;
+      watch.disconnect();
+      agree.click();
+      Object.assign(globalThis, { hasPressed: true });
+    });
+    watch.observe(document.body, { childList: true, subtree: true, attributes: true });
+  });
   await frame.getByText('Press').click();
-  await pressed;
+  await page.waitForFunction(() => 'hasPressed' in globalThis);
   expect(await page.locator('dialog[open]').count()).toBe(1);
   await page.keyboard.press('Escape');
 });

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
+import { holdWaits } from '../../../../tests/waits.ts';
 import type { Scene } from '../../../model/scene.ts';
 import type { Result } from '../../../shell/bridge.ts';
 
@@ -18,7 +20,7 @@ declare const heard: boolean[];
 declare let settle: (result: Result<unknown>) => void;
 
 // A core that answers saves when the test says so.
-await page.evaluate(() => {
+await prepare(page, () => {
   const last = board;
   const saving = {
     autosave: async (text: Blob) => {
@@ -31,26 +33,8 @@ await page.evaluate(() => {
   const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in saving ? saving : target, name) });
   Object.assign(globalThis, { sent: [], heard: [], board: bridge });
 });
-// Waits of a second and more end when the test says so.
-await page.evaluate(() => {
-  const [setReal, clearReal] = [setTimeout, clearTimeout];
-  const waiting = new Map<number, { at: number; work: () => void }>();
-  let [now, last] = [0, 0];
-  Object.assign(window, {
-    setTimeout: (work: () => void, delay = 0) => {
-      if (delay < 1000) return setReal(work, delay);
-      waiting.set(--last, { at: now + delay, work });
-      return last;
-    },
-    clearTimeout: (id: number) => waiting.delete(id) || clearReal(id),
-    pass: (seconds: number) => {
-      now += seconds * 1000;
-      for (const [id, { at, work }] of waiting) if (at <= now && waiting.delete(id)) work();
-    },
-  });
-});
-
-const pass = (seconds: number) => page.evaluate(`pass(${seconds})`);
+const wait = await holdWaits(page, 1000);
+const pass = (seconds: number) => wait(seconds * 1000);
 /** The boards that were sent since the last question, as notation. */
 async function saves(...boards: string[]): Promise<void> {
   await expect.poll(() => page.evaluate(() => sent)).toEqual(boards);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
 import type { SaveChoice } from '../../../boards/board-files.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
@@ -12,7 +13,7 @@ const { page } = canvas;
 declare const chosen: (SaveChoice | undefined)[];
 
 // A core whose account may have boards of its own: a first save to it answers the board as it is there.
-await page.evaluate(() => {
+await prepare(page, () => {
   const last = board;
   const cloud = {
     saveBoardOptions: async () => ({

@@ -2,14 +2,16 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { holdWaits } from '../../../../tests/waits.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 
 const board = await openBoard();
+const pass = await holdWaits(board.page, 200);
 
 type At = readonly [x: number, y: number];
 
-/** Drags from one board point by way of others. Something held waits for the group under it to get ready. */
+/** Drags from one board point by way of others. What is held over a group waits until that is ready. */
 const move =
   (isHeld: boolean) =>
   (...path: readonly At[]) =>
@@ -20,7 +22,8 @@ const move =
       await mouse.move(at.x, at.y, { steps: i ? 3 : 1 });
       if (!i) await mouse.down();
     }
-    if (isHeld) await board.page.waitForSelector('[data-drop=ready]', { timeout: 1000 }).catch(() => {});
+    await board.frame();
+    if (isHeld) await pass(300);
     await mouse.up();
     await board.frame();
   };

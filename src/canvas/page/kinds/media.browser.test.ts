@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { serveMedia } from '../../../../tests/media.ts';
+import { prepare } from '../../../../tests/page.ts';
 import type { Asset, Item, Playback } from '../../../model/scene.ts';
 import { group, item } from '../../../model/small-scene.ts';
 import { withResolvers } from '../../../platform/page-link.ts';
@@ -20,7 +21,7 @@ const board = await openBoard({
 });
 const { page } = board;
 await serveMedia(page);
-await page.evaluate(() => {
+await prepare(page, () => {
   const asset = (type: Asset['type'], file: string, id = file) =>
     boardScene.assets.set(id, { id, name: file, type, url: `pelmedia://asset/${file}` });
   asset('video', 'red-then-blue.mp4');
@@ -87,7 +88,11 @@ test('a video gets its poster once, even if the first try fails, and an undo lea
   await board.show({ items: [clip({ thumbnailVersion: 2 })] });
   await page.waitForFunction(() => boardScene.scene.items[0]!.thumbnail);
   expect(await player(({ poster }) => poster.slice(0, 22))).toBe('data:image/jpeg;base64');
-  await player((video) => video.play());
+  // A busy computer mustn't come to its end.
+  await player((video) => {
+    video.loop = true;
+    return video.play();
+  });
   await board.drag('a', 40, 0);
   await page.evaluate(() => {
     Object.assign(globalThis, { before: document.querySelector('#items video') });
@@ -156,15 +161,12 @@ test('a PDF shows its pages one by one, the last one if the stored page is beyon
 test('a PDF is drawn in the size in which it is seen, and has a name', async () => {
   await board.show({ items: [medium('a', 'pdf', 'three-pages.pdf', { w: 200, h: 283 })] });
   const surface = page.getByRole('img', { name: 'three-pages.pdf' });
-  const isSharp = () =>
-    surface.evaluate((canvas: HTMLCanvasElement) => {
-      const { width, height } = canvas.getBoundingClientRect();
-      return Math.abs(canvas.width - width) <= 1 && Math.abs(canvas.height - height) <= 1;
-    });
-  await expect.poll(isSharp).toBe(true);
+  const size = () => surface.evaluate(({ width, height }: HTMLCanvasElement) => [width, height]);
+  /** To the pixel, more or less. */
+  const isAbout = (wanted: number[]) => (seen: number[]) => seen.every((side, at) => Math.abs(side - wanted[at]!) <= 1);
+  await expect.poll(size).toSatisfy(isAbout([200, 283]));
   await page.evaluate(() => boardCamera.zoomAt(1.7));
-  expect(await isSharp()).toBe(false);
-  await expect.poll(isSharp).toBe(true);
+  await expect.poll(size).toSatisfy(isAbout([340, 481]));
 });
 
 test('a PDF that has not been read yet keeps its page when a key would turn it', async () => {

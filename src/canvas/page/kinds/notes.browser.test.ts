@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { holdWaits } from '../../../../tests/waits.ts';
 import type { Item } from '../../../model/scene.ts';
 import { item } from '../../../model/small-scene.ts';
 
@@ -24,6 +25,7 @@ const board = await openBoard({
 });
 const { page } = board;
 const keys = page.keyboard;
+const pass = await holdWaits(page, 300);
 
 afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
@@ -234,7 +236,8 @@ describe('a checklist', () => {
     await keys.press('End');
     await keys.type('cd');
     expect(await undoSteps()).toBe(0);
-    await page.waitForFunction(() => steps.past.length === 1);
+    await pass(300);
+    expect(await undoSteps()).toBe(1);
     await keys.type('e');
     expect([await rows(), await focused()]).toEqual([['a', 'bcde'], 1]);
     await page.evaluate(() => {

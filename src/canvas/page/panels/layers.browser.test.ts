@@ -3,6 +3,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
 import type { Layer } from '../../../model/scene.ts';
 import { item } from '../../../model/small-scene.ts';
 
@@ -10,7 +11,7 @@ declare const access: typeof import('../board/access.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 
 const board = await openBoard({ access: '../src/canvas/page/board/access.ts' });
-await board.page.evaluate(() => document.getElementById('layers-toggle')!.click());
+await prepare(board.page, () => document.getElementById('layers-toggle')!.click());
 
 /** Layers have capital letters. An item outside of all brackets has a layer of its own. */
 function boardOf(line: string) {

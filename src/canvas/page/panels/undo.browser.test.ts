@@ -3,6 +3,7 @@
 
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { drawing, group, item, board as scene } from '../../../model/small-scene.ts';
 
@@ -15,8 +16,7 @@ const board = await openBoard({
   steps: '../src/canvas/page/board/steps.ts',
   selection: '../src/canvas/page/board/selection.ts',
 });
-board.page.setDefaultTimeout(3000);
-await board.page.evaluate(() => document.body.classList.add('controls-pinned'));
+await prepare(board.page, () => document.body.classList.add('controls-pinned'));
 afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
 const checklist = { version: 1, items: [{ id: 'r', text: 'milk eggs', checked: false }] } as const;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { holdWaits } from '../../../../tests/waits.ts';
 import type { Annotation, Scene } from '../../../model/scene.ts';
 import { drawing, item } from '../../../model/small-scene.ts';
 
@@ -26,6 +27,7 @@ const board = await openBoard({
 });
 const { page } = board;
 const keys = page.keyboard;
+const pass = await holdWaits(page, 300);
 
 afterEach(() => expect(board.faults.splice(0)).toEqual([]));
 
@@ -193,9 +195,10 @@ describe('the format bar', () => {
     await page.focus('[data-style=fontSize]');
     await keys.press('Control+a');
     await keys.type('240');
-    await page.waitForFunction(() => steps.past.length);
+    expect([(await record())!.fontSize, await undoSteps()]).toEqual([240, 0]);
+    await pass(300);
     await keys.type('0');
-    await page.waitForTimeout(350);
+    await pass(300);
     expect([(await record())!.fontSize, await undoSteps()]).toEqual([240, 1]);
   });
 

@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
 import { item } from '../../../model/small-scene.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
@@ -17,9 +18,11 @@ const address = 'http://pelmedia.localhost/half.png';
 await page.route(address, (route) =>
   route.fulfill({ body: half, contentType: 'image/png', headers: { 'Access-Control-Allow-Origin': '*' } }),
 );
-await page.evaluate((url) => {
-  boardScene.assets.set('half', { id: 'half', name: 'half.png', type: 'image', url, hasAlpha: true });
-}, address);
+await prepare(
+  page,
+  (url) => boardScene.assets.set('half', { id: 'half', name: 'half.png', type: 'image', url, hasAlpha: true }),
+  address,
+);
 
 const selected = () =>
   page

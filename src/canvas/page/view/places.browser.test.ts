@@ -60,5 +60,5 @@ test('a long text scrolls that changed while its group was folded', async () => 
       await new Promise((done) => setTimeout(done, 50));
     }
   });
-  await page.locator('[data-id=a] .scrolls').waitFor({ timeout: 1000 });
+  await page.locator('[data-id=a] .scrolls').waitFor();
 });

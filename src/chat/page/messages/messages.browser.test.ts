@@ -13,6 +13,10 @@ const fromEnd = () =>
     return Math.round(list.scrollHeight - list.scrollTop - list.clientHeight);
   });
 
+/** What has been read is drawn in the next frame. */
+const drawn = () =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+
 let places = 0;
 /** Opens a board with so many messages, each a number. */
 async function open(count = 0): Promise<void> {
@@ -28,6 +32,7 @@ async function open(count = 0): Promise<void> {
     },
     [count, ++places],
   );
+  await drawn();
 }
 const say = (text: string, author = 'Ilse') =>
   page.evaluate(
@@ -58,22 +63,25 @@ test('a message is there in the next frame, and stays when the service has it', 
 
 test('a new message builds one row, and news of nothing builds none', async () => {
   await open(40);
-  const built = () =>
-    page.evaluate(() => {
+  /** The service tells of something new, though it may be nothing. */
+  const builtBy = (text = '') =>
+    page.evaluate(async (text) => {
       const added: string[] = [];
       const watch = new MutationObserver((changes) => {
         for (const { addedNodes } of changes)
           for (const node of addedNodes) added.push((node as Element).className || node.nodeName);
       });
       watch.observe(document.querySelector('.bc-list')!, { childList: true, subtree: true });
-      return new Promise<string[]>((resolve) => setTimeout(() => resolve(added), 300));
-    });
-  const quiet = built();
-  await page.evaluate(() => core.ring());
-  expect(await quiet).toEqual([]);
-  const one = built();
-  await say('41');
-  expect(await one).toEqual(['bc-message']);
+      if (text) core.say('Ilse', text);
+      core.asked.length = 0;
+      core.ring();
+      while (!core.asked.includes('list')) await new Promise((later) => setTimeout(later, 10));
+      await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+      watch.disconnect();
+      return added;
+    }, text);
+  expect(await builtBy()).toEqual([]);
+  expect(await builtBy('41')).toEqual(['bc-message']);
 });
 
 test('whoever reads above stays there, and whoever is at the end follows', async () => {
@@ -113,6 +121,7 @@ test('nothing is missing after a long absence', async () => {
     panel.openPanel();
     return loaded.refresh();
   });
+  await drawn();
   const shown = (await texts()).map(Number);
   expect(shown).toEqual(Array.from(shown, (_, at) => shown[0]! + at));
   expect(shown.at(-1)).toBe(200);
@@ -211,7 +220,7 @@ test('what is refused is taken back, and says so', async () => {
   await page.getByTitle('Delete message').click();
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await page.getByText('Delete failed: No connection.').waitFor();
-  expect(await texts()).toEqual(['Mine']);
+  await expect.poll(texts).toEqual(['Mine']);
   await page.evaluate(() => core.failing.clear());
   await page.getByText('Retry delete').click();
   await expect.poll(texts).toEqual(['Message deleted']);
@@ -260,8 +269,8 @@ test('a message that was looked for stays in view while the others get their hei
     panel.openPanel({ isInstant: true });
   });
   await page.waitForTimeout(500);
-  const place = await page.locator('.bc-text', { hasText: 'Here' }).boundingBox();
-  expect(Math.abs(place!.y - row!.y)).toBeLessThan(60);
+  const way = async () => (await page.locator('.bc-text', { hasText: 'Here' }).boundingBox())!.y - row!.y;
+  await expect.poll(async () => Math.abs(await way())).toBeLessThan(60);
   // Whoever goes on from there stays where he went.
   await page.mouse.move(row!.x + 50, row!.y + 10);
   await page.mouse.wheel(0, 5000);

@@ -1,20 +1,26 @@
 import { expect, test } from 'vitest';
 import { openChatPage } from '../../../../tests/chat-page.ts';
+import { prepare } from '../../../../tests/page.ts';
+import { holdWaits } from '../../../../tests/waits.ts';
 
 declare const hover: typeof import('./hover.ts');
 declare const width: typeof import('./width.ts');
 
-const page = await openChatPage({
-  hover: '../src/chat/page/panel/hover.ts',
-  width: '../src/chat/page/panel/width.ts',
-});
-await page.setViewportSize({ width: 1200, height: 700 });
-await page.evaluate(() => {
+const page = await openChatPage(
+  { hover: '../src/chat/page/panel/hover.ts', width: '../src/chat/page/panel/width.ts' },
+  { width: 1200, height: 700 },
+);
+const pass = await holdWaits(page, 150);
+await prepare(page, () => {
   panel.panelParts.add(width.measureWidth);
   hover.installHover({ isTaken: () => document.body.classList.contains('taken'), isBusy: () => false });
   panel.setChatBoard(core.boardPlace);
 });
-const isShown = () => page.locator('#board-chat').isVisible();
+/** Once it has had time to come, or to go. */
+const isShown = async () => {
+  for (const milliseconds of [400, 400, 400]) await pass(milliseconds);
+  return page.locator('#board-chat').isVisible();
+};
 const move = async (x: number, y: number) => {
   await page.mouse.move(x, y);
   await page.mouse.move(x, y + 1);
@@ -22,28 +28,26 @@ const move = async (x: number, y: number) => {
 
 test('the chat comes when the pointer reaches the edge, and goes when it has been left', async () => {
   await move(1180, 84);
-  await page.waitForTimeout(400);
   expect(await isShown()).toBe(false);
   await page.evaluate(() => document.body.classList.add('taken'));
   await move(1180, 90);
-  await page.waitForTimeout(400);
   expect(await isShown()).toBe(false);
   await page.evaluate(() => document.body.classList.remove('taken'));
   await move(1180, 90);
-  await expect.poll(isShown).toBe(true);
+  expect(await isShown()).toBe(true);
   await move(300, 300);
-  await expect.poll(isShown).toBe(false);
+  expect(await isShown()).toBe(false);
 });
 
 test('what is being written keeps it open', async () => {
   await move(1180, 300);
+  expect(await isShown()).toBe(true);
   await page.locator('.bc-rich-input').click();
   await move(300, 300);
-  await page.waitForTimeout(1200);
   expect(await isShown()).toBe(true);
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await move(300, 310);
-  await expect.poll(isShown).toBe(false);
+  expect(await isShown()).toBe(false);
 });
 
 test.each([

@@ -27,12 +27,13 @@ afterEach(async () => {
 const film = { path: 'tests/media/frames-25.mp4', type: 'video', folder: 'Film' } as const;
 const gif = { path: 'tests/media/three-colors.gif', type: 'image', folder: 'Stills' } as const;
 
-async function open(viewport = { width: 1360, height: 900 }): Promise<Page> {
+/** Opens a new link; `file` is one of its three. */
+async function open({ file = '', viewport = { width: 1360, height: 900 } } = {}): Promise<Page> {
   link = await publishReview(mara, [film, gif, 'The shoulder is the signature.']);
   const page = await browser.newPage({ viewport });
   page.on('pageerror', (error) => console.error(error));
   pages.push(page);
-  await page.goto(link.url);
+  await page.goto(link.url + file);
   return page;
 }
 
@@ -59,7 +60,7 @@ test('a guest goes through a video frame by frame and comments on the one that s
   expect(time).toBeGreaterThan(1);
   await page.locator('#position').press('ArrowLeft');
   await page.locator('.review-mark').click();
-  expect(await page.locator('.comment.active').count()).toBe(1);
+  await expect.poll(() => page.locator('.comment.active').count()).toBe(1);
 });
 
 test('he comments on a stretch, draws on a frame, and replies', async () => {
@@ -89,8 +90,7 @@ test('he comments on a stretch, draws on a frame, and replies', async () => {
 });
 
 test('what could not be sent stays, also with another file and after a reload', async () => {
-  const page = await open();
-  await page.goto(`${link.url}#2`);
+  const page = await open({ file: '#2' });
   await page.route('**/threads', (route) => route.abort());
   await page.fill('#text', 'In the blue glaze?');
   await page.fill('#name', 'Henrik');
@@ -109,8 +109,7 @@ test('what could not be sent stays, also with another file and after a reload', 
 });
 
 test('what is written while a comment is on its way stays, and then takes its place', async () => {
-  const page = await open();
-  await page.goto(`${link.url}#3`);
+  const page = await open({ file: '#3' });
   let goOn = (): void => {};
   const mayGoOn = new Promise<void>((resolve) => (goOn = resolve));
   await page.route('**/threads', async (route) => {
@@ -151,13 +150,13 @@ test('a reply that was begun is there after a reload, and takes the focus from n
 });
 
 test('on a phone, the files, one file and writing are views of their own', async () => {
-  const page = await open({ width: 390, height: 800 });
+  const page = await open({ viewport: { width: 390, height: 800 } });
   const isSeen = (id: string) => page.locator(id).isVisible();
   expect(await Promise.all(['#files', '#stage', '#write'].map(isSeen))).toEqual([true, false, false]);
   await page.locator('#files').getByText('frames-25.mp4').click();
   await expect.poll(() => Promise.all(['#files', '#stage', '#write'].map(isSeen))).toEqual([false, true, false]);
   await page.click('#begin');
-  expect(await Promise.all(['#picture', '#write'].map(isSeen))).toEqual([true, true]);
+  await expect.poll(() => Promise.all(['#picture', '#write'].map(isSeen))).toEqual([true, true]);
   await post(page, 'From the train.');
   await page.click('#leave');
   await expect.poll(() => isSeen('#files')).toBe(true);

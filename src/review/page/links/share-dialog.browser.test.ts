@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
 import { group, item } from '../../../model/small-scene.ts';
 import type { PublishedReview, PublishProgress } from '../../published.ts';
 
@@ -22,7 +23,7 @@ const board = await openBoard({
   boardSelection: '../src/canvas/page/board/selection.ts',
 });
 const { page } = board;
-await page.evaluate(() => {
+await prepare(page, () => {
   const stand = new Proxy((globalThis as unknown as { board: object }).board, {
     get(target, name) {
       if (name === 'onReviewProgress') return (hear: typeof core.progress) => Object.assign(core, { progress: hear });
@@ -55,10 +56,16 @@ const asked = () => page.evaluate(() => core.asked.at(-1)!);
 const label = () => page.locator('#share-review-label').textContent();
 const isOpen = () => page.locator('#share-review-dialog').evaluate((dialog) => (dialog as HTMLDialogElement).open);
 
-await board.show({
-  groups: [group('outer'), group('inner', { parentId: 'outer', name: 'Stills' }), group('deep', { parentId: 'inner' })],
-  items: [item('a', { groupId: 'inner' }), item('b', { groupId: 'deep' }), item('c')],
-});
+beforeEach(() =>
+  board.show({
+    groups: [
+      group('outer'),
+      group('inner', { parentId: 'outer', name: 'Stills' }),
+      group('deep', { parentId: 'inner' }),
+    ],
+    items: [item('a', { groupId: 'inner' }), item('b', { groupId: 'deep' }), item('c')],
+  }),
+);
 
 test('a selected group becomes a folder with those in it, and nothing of what is around it', async () => {
   await publish([], ['inner']);

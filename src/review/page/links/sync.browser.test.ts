@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
 import { item } from '../../../model/small-scene.ts';
 import type { OperationResult, Thread } from '../../links/threads.ts';
 import type { PublishedReview } from '../../published.ts';
@@ -20,7 +21,7 @@ declare const links: {
 
 const board = await openBoard({ sync: '../src/review/page/links/sync.ts' });
 const { page } = board;
-await page.evaluate(() => {
+await prepare(page, () => {
   const answer = async (action: string, { id }: { id?: string }) => {
     links.asked.push(id ? `${action} ${id}` : action);
     const value = action === 'list' ? links.reviews : { comments: links.threads, results: links.results };
