@@ -35,8 +35,9 @@ test('a new run clears what the last ones left, and keeps what is still needed',
   await write(`media-cache/${id(1)}/a.png`, `media-cache/clipboard-${id(1)}.png`, `media-cache/snip-${id(1)}.png`);
   await clearLeftovers(folder, Date.now() + 1000);
   assert.deepEqual(await files(), [...kept, journal].sort());
+  const begun = Date.now() - 1000;
   await write(`media-cache/clipboard-${id(3)}.png`);
-  await clearLeftovers(folder, Date.now() - 1000);
+  await clearLeftovers(folder, begun);
   assert.equal((await files()).length, kept.length + 2);
 });
 

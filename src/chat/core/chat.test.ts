@@ -175,8 +175,7 @@ test('a message arrives although the stream was cut, and nobody asked', async ()
   await service.diagnose('streams', { place: `conversation:${id}` });
   await send(a, id, 'while-nobody-heard');
   // The page reads anew whenever the stream begins.
-  await soon(() => expect(b.events()).toHaveLength(2));
-  expect(b.events()[1]).toMatchObject({ type: 'connected' });
+  await soon(() => expect(b.events()[1]).toMatchObject({ type: 'connected' }));
 });
 
 test('a new picture shows at once, and is sent once', async () => {

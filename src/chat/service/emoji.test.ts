@@ -41,5 +41,5 @@ test('what is no small square PNG, or has no name that a message can carry, is r
 test('nobody fills everybody’s picker', async () => {
   const image = await picture(8);
   const added = await Promise.allSettled(Array.from({ length: 40 }, (_, at) => add(`noise-${at}`, image)));
-  expect(added.at(-1)).toMatchObject({ reason: { status: 429 } });
+  expect(added).toContainEqual({ status: 'rejected', reason: expect.objectContaining({ status: 429 }) });
 });

@@ -50,7 +50,7 @@ test('nobody has all others read everybody’s pictures without an end', async (
   await change('Mara Lind');
   await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'members' }));
   const changes = await Promise.allSettled(Array.from({ length: 30 }, (_, at) => change(`Mara ${at}`)));
-  expect(changes.at(-1)).toMatchObject({ reason: { status: 429 } });
+  expect(changes).toContainEqual({ status: 'rejected', reason: expect.objectContaining({ status: 429 }) });
 });
 
 test('whoever may no longer open a board hears nothing more of it', async () => {

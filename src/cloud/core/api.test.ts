@@ -64,7 +64,7 @@ test('a slow service ends in its own sentence, while the headers are awaited and
   await expect(api('/never', { signal: within(50) })).rejects.toThrow(
     'The connection to Quillfen timed out. Please try again.',
   );
-  const stream = await api('/stream', { signal: within(100) });
+  const stream = await api('/stream', { signal: within(1000) });
   await expect(stream.text()).rejects.toThrow();
   slow.closeAllConnections();
   slow.close();

@@ -120,7 +120,7 @@ test('a service that was restored from yesterday takes nobody’s work with it',
 
   const restored = await startTestService({ folder: backup, port });
   member.refresh();
-  await expect.poll(() => ids(member.now), { timeout: 10_000 }).toEqual(['yesterday']);
+  await expect.poll(() => ids(member.now)).toEqual(['yesterday']);
   await expect.poll(() => member.errors.at(-1)).toContain('went back to an older copy of this board. Yours is kept');
   expect(member.kept.map(ids)).toEqual([['yesterday', 'today']]);
   add(member, 'tomorrow');

@@ -4,8 +4,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fc from 'fast-check';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { soon } from '../../../tests/soon.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
@@ -79,11 +80,14 @@ async function type(workspace: TableWorkspace, field: string, text: string): Pro
 
 /** As a user does who presses Retry until all is saved. */
 async function saveAll(workspace: TableWorkspace, preferLocal = false): Promise<void> {
-  for (let round = 0; round < 200; round++) {
+  for (let tries = 0; tries < 200; ) {
     const { pending, error, saving } = workspace.status;
     if (pending === 0 && !error && !saving) return;
     if (saving) await new Promise((resolve) => setTimeout(resolve, 5));
-    else await workspace.retry(preferLocal).catch(() => {});
+    else {
+      tries++;
+      await workspace.retry(preferLocal).catch(() => {});
+    }
   }
   throw new Error(`Still ${workspace.status.pending} to save: ${workspace.status.error}`);
 }
@@ -178,7 +182,7 @@ test('an application that is killed offers unsent edits again, in order and once
   await service.diagnose('rules', { method: 'POST', path, effect: { hangUp: 'after' } });
   await type(first.workspace, 'Ana', 'one');
   void type(first.workspace, 'Ana', 'two');
-  await vi.waitFor(() => expect(first.workspace.status.pending).toBe(2));
+  await soon(() => expect(first.workspace.status.pending).toBe(2));
   await first.workspace.persist();
   first.kill();
   const { workspace } = start(ana!, board);
