@@ -30,8 +30,11 @@ export async function pendingBoards(cache: string, account: string | undefined):
   });
 }
 
-/** Journals in use, by file: a board that is opened again while it is open has the same one. */
-const inUse = new Map<string, { journal: Promise<LiveJournal>; users: number }>();
+/**
+ * Journals in use, by file: a board that is opened again while it is open has the same one. `leaving` are those of its
+ * users who only wait until it is written.
+ */
+const inUse = new Map<string, { journal: Promise<LiveJournal>; users: number; leaving: number }>();
 
 export class LiveJournal {
   readonly #file: string;
@@ -58,7 +61,11 @@ export class LiveJournal {
    */
   static async open(cache: string, boardId: string, accountId: string | undefined): Promise<LiveJournal> {
     const file = join(accountFolder(cache, accountId), boardId + ending);
-    const entry = inUse.get(file) ?? { journal: LiveJournal.#read(cache, file, boardId, accountId), users: 0 };
+    const entry = inUse.get(file) ?? {
+      journal: LiveJournal.#read(cache, file, boardId, accountId),
+      users: 0,
+      leaving: 0,
+    };
     inUse.set(file, entry);
     entry.users++;
     return entry.journal.catch((error) => {
@@ -77,15 +84,17 @@ export class LiveJournal {
 
   async release(): Promise<void> {
     const entry = inUse.get(this.#file)!;
-    entry.users--;
+    entry.leaving++;
     // The next one reads what stands on the disk.
     await this.save().catch(() => {});
-    if (!entry.users && inUse.get(this.#file) === entry) inUse.delete(this.#file);
+    entry.leaving--;
+    if (!--entry.users) inUse.delete(this.#file);
   }
 
   /** Does somebody else work with it as well? */
   get isShared(): boolean {
-    return inUse.get(this.#file)!.users > 1;
+    const { users, leaving } = inUse.get(this.#file)!;
+    return users - leaving > 1;
   }
 
   static async #read(
