@@ -7,7 +7,7 @@ import { changeOf } from '../composer/drafts.ts';
 import { runInChat } from '../state.ts';
 import { resumeEdit } from './edit.ts';
 import { type Follow, followEnd } from './follow.ts';
-import { loadEarlier } from './loaded.ts';
+import { loadEarlier, root } from './loaded.ts';
 import { type MessageRow, messageRow, type Shown } from './message.ts';
 
 export type MessageList = {
@@ -95,11 +95,12 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     const wanted: Element[] = [...(page.hasMore && !first ? [earlier] : []), ...(isThread ? [divider] : [])];
     wanted.push(...(after?.() ?? []));
     const gone = new Set(rows.keys());
-    let lastDay = '';
+    // Replies begin on the day of their message.
+    let lastDay = isThread && root ? chatDayLabel(root.createdAt, now) : '';
     if (!messages.length && page.isRead) wanted.push(empty);
     for (const message of messages) {
       const day = chatDayLabel(message.createdAt, now);
-      if (day !== lastDay && !isThread) {
+      if (day !== lastDay) {
         const label = days.get(day) ?? make('div', { className: 'bc-day', role: 'separator' }, day);
         if (!shownDays.has(day)) wanted.push(label);
         shownDays.set(day, label);

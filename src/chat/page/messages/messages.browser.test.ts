@@ -213,6 +213,21 @@ test('a thread opens below its message', async () => {
   await page.getByText('2 replies →').waitFor();
 });
 
+test('replies of another day than their message say so', async () => {
+  await page.evaluate(() => {
+    const createdAt = Date.now() - 5 * 24 * 60 * 60 * 1000;
+    const { id } = core.say('Ilse', 'Bowl on the wheel', { createdAt });
+    core.say('Matteo', 'Thinner?', { parentId: id, createdAt });
+    core.say('Ilse', 'It cracked', { parentId: id });
+    core.ring();
+  });
+  await page.getByText('2 replies →').click();
+  const rows = page.locator('.bc-thread .bc-rows > *');
+  await expect
+    .poll(() => rows.evaluateAll((all) => all.map((each) => each.className)))
+    .toEqual(['bc-day', 'bc-message', 'bc-day', 'bc-message']);
+});
+
 test('what is refused is taken back, and says so', async () => {
   await say('Mine', 'Noor');
   await page.locator('.bc-message').hover();
