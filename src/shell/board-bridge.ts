@@ -102,7 +102,7 @@ export const boardBridge = {
   memory: plain<[], Memory>('app-memory'),
   /** The page rests after many pictures have come and gone. */
   freeMemory: send<[]>('free-memory'),
-  /** Typed by `askWidgets` in src/media/page. */
+  /** Typed by `askWidgets` in src/widgets/page. */
   widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
   /** Typed by `teamTables` in src/tables/page/state. */
   projectTable: request<[action: string, data: object], unknown>('project-table'),

@@ -1,9 +1,11 @@
 // The team boards that the title bar offers as tabs.
 
 import { isPassing } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
 import { within } from '../../cloud/core/cloud-fetch.ts';
 import { copiedBoards } from '../../cloud/core/live-copy.ts';
 import type { Session } from '../../cloud/core/session.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
 import type { RecentBoard } from '../board-files.ts';
 import { openBoard } from './open-board.ts';
 
@@ -15,8 +17,8 @@ export async function recentBoards(
   { api, accountId }: Pick<Session, 'api' | 'accountId'>,
   cache: string,
 ): Promise<RecentBoard[]> {
-  const boards = await api('/api/boards', { signal: within(15_000) })
-    .then(async (answer) => ((await answer.json()) as { boards: RecentBoard[] }).boards)
+  const boards: RecentBoard[] = await ask(api, boardRoutes.boards, { query: {} }, { signal: within(15_000) })
+    .then((answer) => answer.boards)
     .catch(async (error) => {
       const account = isPassing(error) && (await accountId());
       return account ? copiedBoards(cache, account) : [];

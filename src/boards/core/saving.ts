@@ -4,6 +4,8 @@
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { accountRoutes, type Identity } from '../../cloud/routes.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
 import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
 import type { Scene } from '../../model/scene.ts';
@@ -40,9 +42,6 @@ export type SavingOptions = {
 };
 
 export type BoardSaver = ReturnType<typeof boardSaver>;
-
-/** What the service tells of the signed-in account. */
-type Account = { canCreateBoards?: boolean; user?: { id: string }; team?: { name: string } };
 
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
@@ -177,9 +176,9 @@ export function boardSaver(options: SavingOptions) {
 
   async function saveBoardOptions(): Promise<SaveOptions> {
     if (openBoard().path || openBoard().place) return { needsName: false };
-    const { canCreateBoards, user, team }: Account = await api('/api/me', { signal: AbortSignal.timeout(3000) })
-      .then((answer) => answer.json() as Account)
-      .catch(() => ({}));
+    const signal = AbortSignal.timeout(3000);
+    const account: Partial<Identity> = await ask(api, accountRoutes.me, {}, { signal }).catch(() => ({}));
+    const { canCreateBoards, user, team } = account;
     return {
       needsName: true,
       cloud: canCreateBoards === true && !isHosted(),

@@ -279,7 +279,6 @@ export function setupCloudAccount(options: AccountOptions) {
       if (!closed.aborted) await new Promise((resolve) => closed.addEventListener('abort', resolve));
       return chosen;
     },
-    openDirect: onBoard,
     /** Opens a team board from the canvas, which says that it is on its way; so does Home if it shows. */
     async openBoard(board: string): Promise<boolean> {
       if (testOrigin() || !home.current()) return onBoard(board);

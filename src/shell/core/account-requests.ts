@@ -7,8 +7,10 @@ import { openBoard } from '../../boards/core/open-board.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { TeamBoards } from '../../cloud/core/team-boards.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
@@ -73,9 +75,9 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     return account.access(team.id);
   });
   answer(boardBridge.accountProfile, async (action, data) => {
-    if (action !== 'get' && action !== 'save') throw new Error('Unavailable.');
-    const change = { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(data) };
-    return (await session.api('/api/profile', action === 'save' ? change : {})).json();
+    if (action === 'get') return ask(session.api, accountRoutes.profile, {});
+    if (action === 'save') return ask(session.api, accountRoutes.changeProfile, { body: data ?? {} });
+    throw new Error('Unavailable.');
   });
 
   answer(homeBridge.localBoards, async (action, id) => {

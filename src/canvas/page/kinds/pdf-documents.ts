@@ -7,8 +7,7 @@ import { loadable } from '../../../page/loadable.ts';
 import { assets } from '../board/scene.ts';
 
 /** By asset id. */
-export const pdfDocs: ReadonlyMap<string, Promise<Renderer.PDFDocumentProxy>> = new Map();
-const documents = pdfDocs as Map<string, Promise<Renderer.PDFDocumentProxy>>;
+const documents = new Map<string, Promise<Renderer.PDFDocumentProxy>>();
 
 export function getPdf(assetId: string | undefined): Promise<Renderer.PDFDocumentProxy> {
   const known = documents.get(assetId ?? '');
