@@ -1,7 +1,7 @@
 // Starts the browser: one for each profile, without any window of its own but the first.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readlinkSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -25,8 +25,9 @@ export async function browserFolder(profile: string): Promise<string> {
   }
 }
 
-/** The browser's own mark: a link to the computer's name and the process. */
+/** The browser's own mark: a link to the computer's name and the process, or on Windows a file that goes with it. */
 function isInUse(folder: string): boolean {
+  if (process.platform === 'win32') return existsSync(join(folder, 'lockfile'));
   try {
     process.kill(Number(readlinkSync(join(folder, 'SingletonLock')).replace(/^.*-/, '')), 0);
     return true;

@@ -187,8 +187,8 @@ export type Display = { id: string; bounds: Rect; scale: number };
 export type Screen = {
   displays(): Promise<Display[]>;
   pointer(): Promise<{ x: number; y: number }>;
-  /** Fails where no program may take a picture of the screen. */
-  requireCapture(): void;
+  /** Fails where no program may take a picture of the screen, or the user has not allowed it. */
+  requireCapture(): Promise<void>;
   /** One PNG for each display, at its native size. */
   capture(): Promise<{ display: string; png: Uint8Array }[]>;
 };

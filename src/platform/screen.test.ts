@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { macCamera } from './screen.ts';
+import { macCamera, requirePermission } from './screen.ts';
 
 const display = { id: '1', bounds: { x: -1440, y: 120, w: 1440, h: 900 }, scale: 2 };
 
@@ -21,6 +21,8 @@ test('on macOS the system takes the picture of each screen by its place', async 
   expect(calls()).toMatch(/^-x -t png -R-1440,120,1440,900 \S+screen\.png\n$/);
 });
 
-test('without permission there is no picture', async () => {
-  expect(await macCamera(standIn('exit 1').program)(display, 0)).toHaveLength(0);
+test('without permission there is no picture, and the user is told where to allow it', async () => {
+  const camera = macCamera(standIn('exit 1').program);
+  expect(await camera(display, 0)).toHaveLength(0);
+  await expect(requirePermission(camera)).rejects.toThrow(/^Allow Quillfen in System Settings/);
 });

@@ -39,7 +39,10 @@ export function systemScreen(
       const scale = (await displays())[0]?.scale ?? 1;
       return { x: x / scale, y: y / scale };
     },
-    requireCapture: () => void camera(),
+    async requireCapture() {
+      const shot = camera();
+      if (process.platform === 'darwin') await requirePermission(shot);
+    },
     async capture() {
       const shot = camera();
       return Promise.all(
@@ -73,6 +76,15 @@ export function areaOf(
   return area ?? [Math.round(x * scale), Math.round(y * scale), Math.round(w * scale), Math.round(h * scale)];
 }
 
+/** Fails unless the user lets the application see a single point of the screen. */
+export async function requirePermission(camera: Camera): Promise<void> {
+  const point = { id: '', bounds: { x: 0, y: 0, w: 1, h: 1 }, scale: 1 };
+  if (!(await camera(point, 0)).length)
+    throw new Error(
+      'Allow Quillfen in System Settings > Privacy & Security > Screen & System Audio Recording, then quit and reopen Quillfen.',
+    );
+}
+
 /** macOS asks the user itself whether the application may do this. */
 export const macCamera =
   (program = '/usr/sbin/screencapture'): Camera =>
@@ -81,7 +93,7 @@ export const macCamera =
     const file = join(folder, 'screen.png');
     try {
       await runProgram(program, ['-x', '-t', 'png', `-R${x},${y},${w},${h}`, file], { limit: 10_000 });
-      // Without the user's permission there is no file, which the caller explains.
+      // Without the user's permission there is no file.
       return await readFile(file).catch(() => Buffer.alloc(0));
     } finally {
       await rm(folder, { recursive: true, force: true });

@@ -80,10 +80,16 @@ const secretService: KeyStore = {
   },
 };
 
+/** What that program ends with when it finds nothing. */
+const notThere = 44;
+
 const keychain: KeyStore = {
   async read() {
     const { code, output } = await runProgram('/usr/bin/security', ['find-generic-password', '-s', 'Quillfen', '-w']);
-    return code ? undefined : output.toString().trim();
+    if (code === notThere) return undefined;
+    // A new key in the place of one that is only locked away would lose all that was encrypted with that.
+    if (code) throw new Error('Secure account storage unavailable.');
+    return output.toString().trim();
   },
   async write(key) {
     // As a command on standard input: arguments can be seen by every program.

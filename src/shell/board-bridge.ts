@@ -113,7 +113,7 @@ export const boardBridge = {
   ...chatMembers,
   ...peopleMembers,
   /** Something new may be heard. */
-  onNotificationDing: event<null>('notification-ding'),
+  onDing: event<null>('notification-ding'),
   ...directMembers,
   ...updateMembers,
   /** Typed by `askReports` in src/reports/page. */
@@ -134,7 +134,7 @@ export const boardBridge = {
   onChatWindowReturn: event<ChatSnapshot | null>('chat-window-return'),
   /** Typed by `askReviews` in src/review/page/links. */
   reviewShare: request<[action: string, data: object], unknown>('review-share'),
-  onReviewProgress: event<PublishProgress>('review-share-progress'),
+  onReviewShareProgress: event<PublishProgress>('review-share-progress'),
   ...callMembers,
   filePath: filePath(),
   onCommand: event<Command>('command'),

@@ -30,10 +30,13 @@ export async function isReplaced(profile: string, path: string): Promise<boolean
   return (await folder) === (await its);
 }
 
+/** Windows numbers its files higher than plain numbers can tell apart. */
+const exactly = { bigint: true } as const;
+
 /** Answers the path of the copy that holds the autosave, or null when there is nothing to keep. */
 export async function preserveStartup(profile: string): Promise<string | null> {
   const autosave = autosaveFile(profile);
-  const status = await stat(autosave).catch(() => undefined);
+  const status = await stat(autosave, exactly).catch(() => undefined);
   // A damaged archive counts as full: there may be something in it.
   const content = status && (await contentOf(autosave).catch(() => undefined));
   if (!status || content === 'empty') return null;
@@ -41,7 +44,7 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;
   const kept = await recoveryPath(profile, marker?.id).catch(() => undefined);
   // Two names of one file need no comparing.
-  if (kept && (await stat(kept)).ino === status.ino) return kept;
+  if (kept && (await stat(kept, exactly)).ino === status.ino) return kept;
   const isIntact = async () => kept && marker?.hash === (await hashFile(kept).catch(() => ''));
   if (content && marker?.content === content && (await isIntact())) return kept ?? null;
   const hash = await hashFile(autosave);

@@ -1,6 +1,6 @@
 // What the user decides when changes to a team board never reached the service, or when that can't be reached.
 
-import type { Canvas } from '../../shell/core/canvas-window.ts';
+import type { HostWindow } from '../../platform/host.ts';
 import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { RecoveryChoice, RecoveryQuestion } from './cloud-scenes.ts';
 
@@ -21,7 +21,7 @@ const otherCase: Case = {
 };
 
 export const recoveryQuestions =
-  (canvas: Pick<Canvas, 'window'>, showDialog: ShowDialog) =>
+  (parent: () => HostWindow, showDialog: ShowDialog) =>
   async ({ name, offline, canResume, completeCache }: RecoveryQuestion): Promise<RecoveryChoice> => {
     const { message, answers } = offline ? offlineCase : canResume ? resumeCase : otherCase;
     const known = completeCache
@@ -31,7 +31,7 @@ export const recoveryQuestions =
       ? 'Recovered changes will retry saving to this team board.'
       : 'The recovery copy will open as a local scene without replacing the team board.';
     const choices = Object.keys(answers) as RecoveryChoice[];
-    const { response } = await showDialog(canvas.window(), {
+    const { response } = await showDialog(parent(), {
       ...{ title: `Recover ${name}`, message, detail: `${known} ${next}` },
       ...{ buttons: Object.values(answers), defaultId: 0, cancelId: choices.length - 1 },
     });

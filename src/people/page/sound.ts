@@ -8,7 +8,7 @@ export function installSound(): void {
     sound?.pause();
     if (sound) sound.currentTime = 0;
   };
-  board.onNotificationDing(() => {
+  board.onDing(() => {
     stop();
     sound ??= new Audio('mobile-sounds/notification.wav');
     // Without a sound device there is none.

@@ -78,7 +78,8 @@ export function answerBoardRequests(
     buildOn: saver.buildOn,
   });
   answerHosting(collaboration, opener);
-  const chooseRecovery = recoveryQuestions(canvas, showDialog);
+  // The board may have been chosen on Home, which lies over the canvas.
+  const chooseRecovery = recoveryQuestions(() => host.focused() ?? canvas.window(), showDialog);
   const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery });
   const saveToCloud = cloudBoardSaver({
     ...{ directory: join(profile, 'cloud-save-checkpoints'), api, saveLocal: saver.saveInBackground },

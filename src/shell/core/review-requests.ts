@@ -30,7 +30,7 @@ export function answerReviewRequests({ host, setting, session, canvas, stills }:
       findAsset,
       stillOf: async (id) => (await stillAddresses(stills, [[id, stillSize]]))[0] ?? null,
       canShare: () => openBoard().team?.access !== 'viewer',
-      progress: (progress) => canvas.window().tell(boardBridge.onReviewProgress.channel, progress),
+      progress: (progress) => canvas.window().tell(boardBridge.onReviewShareProgress.channel, progress),
     }),
   );
 }

@@ -84,7 +84,7 @@ export async function startServices(
       if (collaboration.session) throw new Error('Leave the hosted board before opening a notification.');
       return account.openBoard(id);
     },
-    ring: () => canvas.window().tell(boardBridge.onNotificationDing.channel, null),
+    ring: () => canvas.window().tell(boardBridge.onDing.channel, null),
   });
   answer(boardBridge.notifications, notifications.answer);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app);

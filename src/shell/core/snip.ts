@@ -35,8 +35,9 @@ export function setupSnipping(host: SnipHost, cacheDir: string): (board: HostWin
 
   answerWindow(snipBridge.frame, async (window) => {
     await current?.opened;
-    const { picture, size } = overlayOf(window)?.capture ?? unavailable();
-    return { url: `data:image/png;base64,${Buffer.from(picture).toString('base64')}`, width: size.w, height: size.h };
+    const { picture, size, display } = overlayOf(window)?.capture ?? unavailable();
+    const url = `data:image/png;base64,${Buffer.from(picture).toString('base64')}`;
+    return { url, width: size.w, height: size.h, view: { w: display.bounds.w, h: display.bounds.h } };
   });
   answerWindow(snipBridge.ready, (window) => overlayOf(window)?.paint());
   answerWindow(snipBridge.finish, (window, area) => {
@@ -49,14 +50,14 @@ export function setupSnipping(host: SnipHost, cacheDir: string): (board: HostWin
 
   return async (board) => {
     if (current) throw new Error('A screen snip is already in progress.');
-    // Before anything is hidden for it.
-    host.screen.requireCapture();
-    if (!board.isOpen()) throw new Error('The viewer is unavailable.');
     const snip = newSnip();
     current = snip;
     const wasVisible = board.isVisible();
     let selection: Selection | null;
     try {
+      // Before anything is hidden for it.
+      await host.screen.requireCapture();
+      if (!board.isOpen()) throw new Error('The viewer is unavailable.');
       await board.hide();
       // It takes the window this long to be gone from the screen.
       await wait(220);

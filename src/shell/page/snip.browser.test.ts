@@ -20,7 +20,7 @@ const page = await openPage(
         const reader = new FileReader();
         reader.readAsDataURL(await canvas.convertToBlob());
         await new Promise((resolve) => (reader.onload = resolve));
-        return { url: reader.result, width: 2000, height: 1000 };
+        return { url: reader.result, width: 2000, height: 1000, view: { w: 1000, h: 500 } };
       };
       const tell = (what: string) => (value?: unknown) => void told.push(value ?? what);
       const ready = () => void (document.title = 'ready');

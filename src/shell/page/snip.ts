@@ -6,9 +6,8 @@ import type { SnipFrame } from '../snip-bridge.ts';
 
 const [capture, selection, size] = [byId<HTMLImageElement>('capture'), byId('selection'), byId('size')];
 
-/** The window may be a pixel off the size of its screen; the picture may not. */
-const { width, height } = screen;
-Object.assign(capture, { width, height });
+/** Of the screen. The window may be a pixel off, and begins its life on another one; the picture may not. */
+let [width, height] = [0, 0];
 
 /** There once the picture shows, and gone once a selection was sent. */
 let frame: SnipFrame | undefined;
@@ -16,6 +15,8 @@ let start: { x: number; y: number } | undefined;
 
 async function show(): Promise<void> {
   const next = await snip.frame();
+  ({ w: width, h: height } = next.view);
+  Object.assign(capture, { width, height });
   capture.src = next.url;
   await capture.decode();
   frame = next;

@@ -26,7 +26,8 @@ const { page } = board;
 await prepare(page, () => {
   const stand = new Proxy((globalThis as unknown as { board: object }).board, {
     get(target, name) {
-      if (name === 'onReviewProgress') return (hear: typeof core.progress) => Object.assign(core, { progress: hear });
+      if (name === 'onReviewShareProgress')
+        return (hear: typeof core.progress) => Object.assign(core, { progress: hear });
       if (name !== 'reviewShare') return Reflect.get(target, name);
       return async (action: string, data: (typeof core.asked)[number]) => {
         if (action === 'list') return { ok: true, value: [] };

@@ -126,5 +126,5 @@ export function installShareDialog(): void {
   boardLeaves.hear(() => {
     if (!requestId) dialog.close('cancel');
   });
-  board.onReviewProgress(showProgress);
+  board.onReviewShareProgress(showProgress);
 }
