@@ -25,8 +25,10 @@ export const passesGate = ({ url = '' }: IncomingMessage): boolean => url.starts
 export function openTunnels(server: Server, isOpen: (door: string) => boolean): void {
   server.on('connect', ({ url: door = '' }, inside, head) => {
     inside.on('error', () => {});
-    if (!isOpen(door)) return inside.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-    const { hostname, port } = new URL(`tunnel://${door}`);
+    const address = `tunnel://${door}`;
+    // What is thrown here would end the application.
+    if (!isOpen(door) || !URL.canParse(address)) return inside.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+    const { hostname, port } = new URL(address);
     const outside = connect(Number(port), hostname.replace(/^\[|\]$/g, ''));
     const refuse = () => inside.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
     outside.once('error', refuse);

@@ -5,6 +5,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { isAt } from './gate.ts';
 import { listen } from './launch.ts';
 import { answerPort } from './server.ts';
 
@@ -21,7 +22,7 @@ const loopback = await listen();
 const { port } = loopback;
 const server = answerPort(loopback, join(folder, 'pages'), {
   documentReady: async () => {},
-  isOpen: (door) => door === site,
+  isOpen: (door) => door === site || isAt(door, ['calls.example']),
   enter: (token, host) =>
     token === 'right' && host === 'board.localhost'
       ? { socket: () => heard.push('socket'), body: (name) => heard.push(name) }
@@ -101,10 +102,9 @@ test('what is encrypted passes to the site of a window, and to nothing else', as
     socket.destroy();
     return text.split('\r\n')[0]!;
   };
-  expect([await tunnel(site), await tunnel('127.0.0.1:9')]).toEqual([
-    'HTTP/1.1 200 Connected',
-    'HTTP/1.1 403 Forbidden',
-  ]);
+  const refused = 'HTTP/1.1 403 Forbidden';
+  expect(await tunnel(site)).toBe('HTTP/1.1 200 Connected');
+  expect([await tunnel('127.0.0.1:9'), await tunnel('a[.calls.example:443')]).toEqual([refused, refused]);
 });
 
 test('only what was let in has been heard', () => {
