@@ -30,7 +30,10 @@ export async function upload(paths?: readonly string[], isPaste = false): Promis
   if (!context) return;
   const place = context;
   const draft = draftOf(place.id, threadId);
-  if (isUploading(draft)) return;
+  if (isUploading(draft)) {
+    showStatus('Other files are still on their way. Try again in a moment.', true);
+    return;
+  }
   const requestId = uid();
   const upload: Upload = { draft, files: new Set(), removed: new Set() };
   uploads.set(requestId, upload);
