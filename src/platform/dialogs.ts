@@ -69,6 +69,8 @@ const onMac: Chooser = async ({ kind, title, filters, several, path }, attach) =
   const script = `function run([text]) {
     const ask = JSON.parse(text), app = Application.currentApplication();
     app.includeStandardAdditions = true;
+    // Else the dialog may open behind the board; better there than not at all.
+    try { app.activate(); } catch {}
     const options = { withPrompt: ask.title };
     if (ask.folder) options.defaultLocation = Path(ask.folder);
     try {

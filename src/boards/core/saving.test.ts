@@ -147,6 +147,15 @@ test('save as asks for a place, and a board that is invalid never gets that far'
   assert.equal(await read(path), 'b');
 });
 
+test('a copy of a board that is kept elsewhere leaves that as saved as it was', async () => {
+  const save = () => Promise.reject(new Error('Not asked for.'));
+  switchBoard(null, { place: { save, autosave: save } });
+  heardDirty(false);
+  chosen = join(profile, 'Copy.pelliton');
+  await saver.save(board('a'), true);
+  assert.deepEqual([await read(chosen), openBoard().dirty], ['a', false]);
+});
+
 test('what a page sends is never saved into another board', async () => {
   chosen = join(profile, 'a.pelliton');
   await saver.save(board('a'), true);

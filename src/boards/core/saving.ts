@@ -112,8 +112,8 @@ export function boardSaver(options: SavingOptions) {
     if (await isReplaced(profile, target))
       throw new Error('Quillfen keeps its own copies in this file. Choose another name.');
     if (!(target === chosen || (await mayWrite(target)))) return null;
-    // The page may have gone on beside the dialog, and only it can tell.
-    board.dirty = true;
+    // The page may have gone on beside the dialog, and only it can tell. A copy of a team board changes nothing for that.
+    if (!place) board.dirty = true;
     return queueWrite(() => write(board, target, checked));
   }
 
