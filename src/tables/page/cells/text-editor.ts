@@ -80,7 +80,9 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   });
   field.addEventListener('paste', (event) => {
     const text = event.clipboardData!.getData('text/plain').trimEnd();
-    if (!isUntouched() || !(isLong ? /\t/ : /[\t\n]/).test(text)) return;
+    // Nothing can be pasted into a field for dates.
+    const isForCells = field.type === 'date' || (isLong ? /\t/ : /[\t\n]/).test(text);
+    if (!isUntouched() || !isForCells) return;
     end();
     void run(pasteCells)(event);
   });

@@ -25,6 +25,13 @@ const shots = (): Table =>
   );
 const column = async (name: string) => (await tables.rows()).map((row) => row[name]);
 
+const paste = (text: string) =>
+  page.evaluate((text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  }, text);
+
 /** What the user has selected, as "r1 Note : r3 Takes". */
 const selected = () =>
   page.evaluate(() => {
@@ -77,12 +84,6 @@ test('a range is filled, emptied, copied and pasted, calculated cells left alone
   await tables.cell('r2', 'Code').click();
   await keys('7');
   expect(await page.textContent('#toast')).toBe('Code is filled in by itself.');
-  const paste = (text: string) =>
-    page.evaluate((text) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', text);
-      document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
-    }, text);
   await tables.cell('r3', 'Code').click();
   await keys('ArrowLeft', 'ArrowLeft');
   await paste('"two\nlines"\t5\nnew\t6');
@@ -137,6 +138,9 @@ test('half a date stays in the cell, and empties nothing', async () => {
   expect(await page.getByRole('alert').filter({ hasText: 'Check Due.' }).isVisible()).toBe(true);
   await keys('Escape');
   expect(await column('Due')).toEqual(['2026-09-18']);
+  await tables.cell('r1', 'Due').click();
+  await paste('2026-12-24');
+  await expect.poll(() => column('Due')).toEqual(['2026-12-24']);
 });
 
 test('a large table has only what is in view in the page, wherever the active cell goes', async () => {
