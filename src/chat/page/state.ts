@@ -46,9 +46,7 @@ export const isOpen = (): boolean => isShown;
 export const otherMember = ({ members: people = [] }: ChatContext, self = me): Member | undefined =>
   people.find(({ id }) => id !== self);
 
-/** Asks about a conversation, whether it is still shown or not. */
-export const askFor = askPlace;
-/** Asks about the one that is shown. */
+/** Asks about the conversation that is shown; `askPlace` asks about any. */
 export function ask<Action extends keyof PlaceActions>(
   action: Action,
   data: PlaceActions[Action][0],

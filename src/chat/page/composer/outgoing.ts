@@ -6,7 +6,8 @@ import { sentence } from '../../../shell/bridge.ts';
 import { composeModel, composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
 import { longestText, type Message, mostFiles } from '../../messages.ts';
-import { askFor, type ChatContext, context, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
+import { askPlace } from '../ask-chat.ts';
+import { type ChatContext, context, me, members, refreshWanted, showStatus, threadId } from '../state.ts';
 import { type Draft, emptyDraft, resumeDraft } from './drafts.ts';
 import { isUploading } from './uploads.ts';
 
@@ -117,7 +118,7 @@ export async function deliver({ id }: Pick<Message, 'id'>): Promise<void> {
   mark({ inFlight: true, failed: false });
   const { place, text, parentId, files, gif, mentions } = message;
   try {
-    await askFor('send', place, { id, text, parentId, files: files.map((file) => file.id), gif, mentions });
+    await askPlace('send', place, { id, text, parentId, files: files.map((file) => file.id), gif, mentions });
     mark({ inFlight: false, isSent: true });
     if (context?.id === place.id) refreshWanted.tell();
   } catch (error) {

@@ -6,7 +6,8 @@ import { uid } from '../../../page/ids.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import type { Attachment } from '../../messages.ts';
 import type { ChatProgress } from '../../requests.ts';
-import { askFor, context, showStatus, threadId } from '../state.ts';
+import { askPlace } from '../ask-chat.ts';
+import { context, showStatus, threadId } from '../state.ts';
 import { changeDraft, type Draft, draftOf } from './drafts.ts';
 
 type Upload = {
@@ -41,8 +42,8 @@ export async function upload(paths?: readonly string[], isPaste = false): Promis
   showStatus('');
   try {
     const files = isPaste
-      ? await askFor('paste-image', place, { requestId })
-      : await askFor('upload', place, { requestId, paths });
+      ? await askPlace('paste-image', place, { requestId })
+      : await askPlace('upload', place, { requestId, paths });
     if (uploads.has(requestId)) for (const file of files) put(upload, file);
   } catch (error) {
     // What has arrived stays.

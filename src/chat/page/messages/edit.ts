@@ -2,9 +2,10 @@
 
 import { make } from '../../../page/elements.ts';
 import { sentence } from '../../../shell/bridge.ts';
+import { askPlace } from '../ask-chat.ts';
 import { changeOf, keepChange } from '../composer/drafts.ts';
 import { upload } from '../composer/uploads.ts';
-import { askFor, context, runInChat, showStatus } from '../state.ts';
+import { context, runInChat, showStatus } from '../state.ts';
 import { refresh, revise } from './loaded.ts';
 import type { MessageRow } from './message.ts';
 import { deleteMessage } from './own-changes.ts';
@@ -54,7 +55,7 @@ function editForm(row: MessageRow): HTMLElement {
     const next = field.value;
     try {
       if (next !== text) {
-        await askFor('edit', place, { id, text: next });
+        await askPlace('edit', place, { id, text: next });
         revise({ ...row.message, text: next, editedAt: Date.now() });
       }
       close();

@@ -1,12 +1,13 @@
 // Pictures of a conversation: small ones are asked for as they come into view, a few at a time, and shown large on a
 // press.
 
+import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import type { Attachment } from '../../messages.ts';
 import { isPictureName } from '../../naming.ts';
-import { askFor, type ChatContext, context } from '../state.ts';
+import { type ChatContext, context } from '../state.ts';
 
 /** In pixels, from the view: so near a picture or a video is asked for. */
 export const near = 240;
@@ -76,7 +77,7 @@ function missing({ name }: Attachment, image: HTMLElement, load: () => void): HT
 function preview(key: string, place: ChatContext, { id }: Attachment): Promise<string> {
   const known = kept.get(key) ?? running.get(key);
   if (known) return Promise.resolve(known);
-  const job = inTurn(() => askFor('preview', place, { id }));
+  const job = inTurn(() => askPlace('preview', place, { id }));
   running.set(key, job);
   job.then(
     (address) => keep(key, address),
@@ -122,7 +123,7 @@ export function openChatImage(file: Attachment, shown: string): HTMLDialogElemen
   return quillfenImages.open({
     ...(shown && { preview: shown }),
     description: name || 'Shared image',
-    download: async () => void (await askFor('download', here('download'), { id, name })),
-    load: async () => askFor('preview', here('open'), { id, large: true }),
+    download: async () => void (await askPlace('download', here('download'), { id, name })),
+    load: async () => askPlace('preview', here('open'), { id, large: true }),
   });
 }

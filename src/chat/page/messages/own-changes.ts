@@ -5,7 +5,8 @@ import { announcement } from '../../../page/announcement.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import type { Message } from '../../messages.ts';
 import { toggleReaction } from '../../reactions.ts';
-import { askFor, context, me, members, showStatus } from '../state.ts';
+import { askPlace } from '../ask-chat.ts';
+import { context, me, members, showStatus } from '../state.ts';
 import { messageOf, refresh, revise } from './loaded.ts';
 
 /** Names the message. */
@@ -43,7 +44,7 @@ export async function react({ id }: Pick<Message, 'id'>, emoji: string): Promise
   ownChange.tell(id);
   const isHere = (): boolean => context?.id === place.id;
   try {
-    await askFor('reaction', place, { id, emoji, remove });
+    await askPlace('reaction', place, { id, emoji, remove });
     const now = messageOf(id);
     // Older messages aren't read again by themselves.
     if (now) revise(asSeen(now));
@@ -64,7 +65,7 @@ export async function deleteMessage({ id }: Pick<Message, 'id'>): Promise<void> 
   ownChange.tell(id);
   const isHere = (): boolean => context?.id === place.id;
   try {
-    await askFor('delete', place, { id });
+    await askPlace('delete', place, { id });
     const now = messageOf(id);
     if (now) revise(withoutContent(now));
     if (isHere()) await refresh();

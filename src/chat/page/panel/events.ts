@@ -1,6 +1,7 @@
 // What the chat hears: news of its conversation, of all others, and of another member having signed in.
 
 import type { ChatEvent } from '../../requests.ts';
+import { askPlace } from '../ask-chat.ts';
 import { clearDrafts } from '../composer/drafts.ts';
 import { clearOutgoing } from '../composer/outgoing.ts';
 import { heardProgress } from '../composer/uploads.ts';
@@ -10,7 +11,6 @@ import { places } from '../messages/feed.ts';
 import { forgetPreviews } from '../messages/image-preview.ts';
 import { forgetPages, refresh } from '../messages/loaded.ts';
 import {
-  askFor,
   canvasBoard,
   context,
   contextChanged,
@@ -81,8 +81,8 @@ export function installChatEvents(): void {
   // On the canvas, whoever shows the others on the board listens to it already, as long as it is open.
   const listens = (kind: unknown): boolean => !!kind || place !== 'board';
   contextChanged.hear((before) => {
-    if (before && listens(before.kind)) askFor('unsubscribe', before, {}).catch(() => {});
-    if (context && listens(context.kind)) askFor('subscribe', context, {}).catch(() => {});
+    if (before && listens(before.kind)) askPlace('unsubscribe', before, {}).catch(() => {});
+    if (context && listens(context.kind)) askPlace('subscribe', context, {}).catch(() => {});
   });
   // Somebody may have named the group that is shown.
   inboxChanged.hear(() => {
