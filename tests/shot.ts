@@ -31,7 +31,6 @@ const [width = 1360, height = 900] = values.size.split('x').map(Number);
 const app = await startApp({
   ...(values.display && { display: values.display }),
   ...(values.profile && { profile: values.profile }),
-  env: { QUILLFEN_WINDOW: values.size },
 });
 try {
   app.page.on('console', (message) => console.log(message.text()));

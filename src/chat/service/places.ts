@@ -15,7 +15,7 @@ export type Place = {
 } & ({ board: BoardRow; conversation?: undefined } | { conversation: ConversationRow; board?: undefined });
 
 /** Undefined for whoever isn't in it, and for those who have left. */
-export const conversationOf = (store: Store, id: string, account: string): ConversationRow | undefined =>
+const conversationOf = (store: Store, id: string, account: string): ConversationRow | undefined =>
   store.get<ConversationRow>(
     `SELECT id, kind, name FROM conversations JOIN conversation_members ON conversation = id
      WHERE id = ? AND account = ? AND has_left = 0`,

@@ -21,7 +21,7 @@ export function withdraw({ store }: Service, email: string): void {
 }
 
 /** The secret of an invitation follows from the service's key, so that the owner can see the link again. */
-export const invitationCode = ({ key }: Service, { email, invited_at }: Invitation): string =>
+const invitationCode = ({ key }: Service, { email, invited_at }: Invitation): string =>
   createHmac('sha256', key).update(`invitation ${invited_at} ${email.toLowerCase()}`).digest('base64url').slice(0, 22);
 
 export const invitationLink = (service: Service, invitation: Invitation): string =>

@@ -5,9 +5,7 @@
 const editing = new Set(['a', 'c', 'v', 'x', 'y', 'z']);
 const browserKeys = /^(F([1-9]|1[0-2])|Browser\w+|Launch\w+)$/;
 
-export function isBrowserChord(
-  event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>,
-): boolean {
+function isBrowserChord(event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   // Alt+F4 closes the window, which the core may refuse.
   if (browserKeys.test(key)) return !(altKey && key === 'F4');

@@ -23,7 +23,7 @@ type Parts = {
 };
 
 /** Whose view this is; nothing in the application of somebody real. */
-export function viewedUser(profile: string): View['user'] | undefined {
+function viewedUser(profile: string): View['user'] | undefined {
   const isView = process.env['QUILLFEN_TEST_USER_VIEW'] === '1' && existsSync(infoFile(profile));
   return isView ? JSON.parse(readFileSync(infoFile(profile), 'utf8')) : undefined;
 }

@@ -13,7 +13,7 @@ export type TableTemplate = {
   readonly columns: readonly Column[];
 };
 
-export const templateLimit = 50;
+const templateLimit = 50;
 
 /** What a template keeps of a field. Templates are compared by their texts, so the order counts. */
 const kept = [

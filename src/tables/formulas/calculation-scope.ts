@@ -14,7 +14,7 @@ export class Failure {
 }
 
 /** What the scope knows about one table object. Two copies of a table never share a cell. */
-export class TableScope {
+class TableScope {
   /** The fields by name; nothing where several have it. */
   readonly columns = new Map<string, Column | undefined>();
   /** Per record field: the records that link to an id. */

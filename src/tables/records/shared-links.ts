@@ -3,7 +3,7 @@
 import { isAmong, type Provider, sharedLinkHosts } from '../../imports/hosts.ts';
 import type { Link } from '../table.ts';
 
-export const addressLimit = 4000;
+const addressLimit = 4000;
 
 export function isWebAddress(value: unknown): value is string {
   return typeof value === 'string' && value.length <= addressLimit && /^https?:\/\//i.test(value);

@@ -17,7 +17,7 @@ export type Rails = readonly Rail[];
 /** "elbow" has a branch to this line, "end" is the last of its section, "past" leads on to later lines, "" isn't there. */
 export type Rail = 'elbow' | 'elbow end' | 'past' | 'end' | '';
 
-export const rowHeights = { short: 24, medium: 28, tall: 64, extra: 104 } as const;
+const rowHeights = { short: 24, medium: 28, tall: 64, extra: 104 } as const;
 const groupHeight = 26;
 const unsectionedHeight = 22;
 const coveredHeight = 48;

@@ -47,7 +47,7 @@ export function feedUpdater({ provider, installer, folder, current }: Options): 
   };
 }
 
-export function isNewer(version: string, than: string): boolean {
+function isNewer(version: string, than: string): boolean {
   const [a, b] = [version, than].map((text) => text.split('.').map(Number)) as [number[], number[]];
   const at = a.findIndex((part, at) => part !== (b[at] ?? 0));
   return at >= 0 && a[at]! > (b[at] ?? 0);

@@ -11,7 +11,7 @@ export function visibleChatWidth(box: Box, windowWidth: number, windowHeight: nu
   return isThere ? Math.max(0, Math.min(windowWidth, windowWidth - box.left)) : 0;
 }
 
-export let chatWidth = 0;
+let chatWidth = 0;
 const widthChanged = announcement<number>();
 
 /** Hears the width at once, and whenever it changes. Answers the way to stop. */

@@ -58,7 +58,7 @@ export async function refreshSharedReviews(isForced = false): Promise<void> {
 
 export const reviewOfItem = (id: string): PublishedReview | undefined => covered.get(id);
 
-export function reviewOf(items: readonly string[], groups: readonly string[]): PublishedReview | undefined {
+function reviewOf(items: readonly string[], groups: readonly string[]): PublishedReview | undefined {
   if (!covered.size) return undefined;
   // Most boards hold far more than any link shows.
   const isPossible = groups.length > 0 || items.every((id) => covered.has(id));

@@ -68,7 +68,7 @@ const separators: readonly Pick[] = [
   { id: 'none', name: 'No separator' },
 ];
 
-export function openNameBuilder(id: string, cell: HTMLElement): void {
+function openNameBuilder(id: string, cell: HTMLElement): void {
   const parts = make('div', { className: 'name-parts' });
   const preview = make('output', { title: 'Generated name', dir: 'auto' });
   const finish = (): void => {

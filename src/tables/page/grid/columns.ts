@@ -11,7 +11,7 @@ export const gutter = 42;
 /** In a table without records the button there says what it is for. */
 export const endWidth = (): number => (table().rows.length ? 56 : 160);
 
-export const narrowest = 160;
+const narrowest = 160;
 const widest = 800;
 const usual = 230;
 
@@ -25,7 +25,7 @@ export type ColumnPlace = {
 
 /** Of first fields, by table: as wide as the names in them were at first. */
 const fitted = new Map<string, number>();
-export const widthOf = (column: Column): number =>
+const widthOf = (column: Column): number =>
   view.widths[column.id] ?? (column === table().columns[0] ? fitted.get(table().id) : undefined) ?? usual;
 export const withinWidths = (width: number): number => Math.min(widest, Math.max(narrowest, width));
 

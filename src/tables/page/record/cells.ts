@@ -114,7 +114,7 @@ export const asset: CellKind = {
   edit: (_, { row, column }) => pickAsset(row, column),
 };
 
-export const pickAsset = (row: Row, column: Column): void =>
+const pickAsset = (row: Row, column: Column): void =>
   pickMedia('Link board asset', (itemId) => attach(row, itemId, { asset: column }));
 
 /** The record's newest medium, and where its original lies. */
