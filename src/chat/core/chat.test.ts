@@ -1,6 +1,6 @@
 // The core's side of the chat, against a real service, with windows that only write down what they are told.
 
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -25,6 +25,8 @@ import { placeRequests } from './place-requests.ts';
 
 let service: TestService;
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-chat-'));
+/** Where files of messages are saved. */
+const saved = join(folder, 'saved');
 beforeAll(async () => {
   service = await startTestService();
 });
@@ -69,7 +71,14 @@ function application(first: TestMember) {
   const video = chatVideo({ serve: (_, handler) => (serve = handler) });
   const notifications = { heard: vi.fn(), setUnread: vi.fn(), notice: vi.fn(async () => false) };
   const requests = placeRequests({
-    ...{ api, video, canvas, dialogs: {} as never, clipboard: {} as never, demandOpen: () => {} },
+    ...{
+      api,
+      video,
+      canvas,
+      dialogs: { save: async () => saved } as never,
+      clipboard: {} as never,
+      demandOpen: () => {},
+    },
     progress: (record) => told.push({ channel: chatMembers.onChatProgress.channel, news: record }),
   });
   const answer = directChat({ api, events, canvas, requests, notifications });
@@ -270,7 +279,7 @@ test('whatever the network does, everybody ends with the same messages, each onc
 
 test('a file goes into a message although answers are lost, and a video plays from any place in it', async () => {
   const { a, b, id } = await two(['Sami', 'Tove']);
-  const bytes = Buffer.alloc(3_000_000, 'film ');
+  const bytes = Buffer.alloc(9_000_000, 'film ');
   const path = join(folder, 'take.mp4');
   writeFileSync(path, bytes);
   await service.diagnose('rules', { method: 'PUT', path: '/api/media-uploads/*', effect: { hangUp: 'after' } });
@@ -288,10 +297,12 @@ test('a file goes into a message although answers are lost, and a video plays fr
     return { status, range: headers['Content-Range'], bytes: Buffer.concat(parts) };
   };
   expect((await read()).bytes.equals(bytes)).toBe(true);
-  const rest = await read('bytes=2500000-');
-  expect(rest).toMatchObject({ status: 206, range: 'bytes 2500000-2999999/3000000' });
-  expect(rest.bytes.equals(bytes.subarray(2_500_000))).toBe(true);
+  const rest = await read('bytes=8500000-');
+  expect(rest).toMatchObject({ status: 206, range: 'bytes 8500000-8999999/9000000' });
+  expect(rest.bytes.equals(bytes.subarray(8_500_000))).toBe(true);
   expect((await b.serve({ method: 'GET', url: 'vqchat://nothing/video' })).status).toBe(404);
+  expect(await b.ask('download', id, { id: file.id, name: 'take.mp4' })).toBe(true);
+  expect(readFileSync(saved).equals(bytes)).toBe(true);
 });
 
 test('nothing is sent when one of the files is empty', async () => {
