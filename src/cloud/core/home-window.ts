@@ -29,6 +29,8 @@ export function homeWindow(options: HomeWindowOptions) {
   const { host, parent, background, address, site, mayGo, arrived, lost, leave } = options;
   let opening: Promise<HostWindow> | undefined;
   let current: HostWindow | undefined;
+  /** Settles when the window that is being left is gone. */
+  let closing: Promise<void> | undefined;
   let origin = '';
   /** Ends when the user closes the window. */
   let closed = new AbortController();
@@ -92,10 +94,18 @@ export function homeWindow(options: HomeWindowOptions) {
     await old.destroy();
   }
 
+  async function closeWindow(): Promise<void> {
+    const window = current;
+    if (window && origin) await leave(window).catch(() => {});
+    await window?.destroy();
+  }
+
   return {
     current: (): HostWindow | undefined => current,
     /** Opens the window on one of our pages, or brings it to the front as it is. Answers whether it is new. */
     async show(page: HomePage, begin?: Begin): Promise<boolean> {
+      // Whoever wants it back that soon gets another one.
+      await closing;
       if (!opening) {
         await open(page, begin);
         return true;
@@ -104,10 +114,9 @@ export function homeWindow(options: HomeWindowOptions) {
       return false;
     },
     isClosed: (): AbortSignal => closed.signal,
-    async close(): Promise<void> {
-      const window = current;
-      if (window && origin) await leave(window).catch(() => {});
-      await window?.destroy();
+    close(): Promise<void> {
+      closing ??= closeWindow().finally(() => (closing = undefined));
+      return closing;
     },
     /** The path of the service's page that shows, with its query; nothing while one of ours does. */
     path: (): string | undefined => current && pathOf(current.shown()),
