@@ -11,6 +11,7 @@ import { boardOpener } from '../../boards/core/opening.ts';
 import { recentBoards } from '../../boards/core/recent-boards.ts';
 import { listRecoveries } from '../../boards/core/recovery-startup.ts';
 import { boardSaver } from '../../boards/core/saving.ts';
+import { writesDone } from '../../boards/core/write-queue.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { cloudBoardSaver } from '../../cloud/core/first-save.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
@@ -90,7 +91,11 @@ export function answerBoardRequests(
   answer(boardBridge.open, opener.open);
   answer(boardBridge.newScene, opener.newScene);
   answer(boardBridge.recover, opener.recover);
-  answer(boardBridge.recoveries, () => listRecoveries(profile));
+  answer(boardBridge.recoveries, async () => {
+    // Right after a start, the copy of the last autosave may still be on its way there.
+    await writesDone();
+    return listRecoveries(profile);
+  });
   answer(boardBridge.openRecovery, opener.openRecovery);
   answer(boardBridge.openLink, (text) => host.openLink(linkToOpen(text)));
   answer(boardBridge.recentBoards, () => recentBoards(session, join(profile, 'team-board-cache')));
