@@ -12,7 +12,7 @@ export const review = later(
   ({ installReview }) => installReview(),
 );
 
-/** Their commands are there at once: a menu that is open shows no new ones. */
+/** Their commands are there at once, so that no menu has to wait for them. */
 const links = later(
   () => import('./links/links.ts'),
   ({ installReviewLinks }) => installReviewLinks(),

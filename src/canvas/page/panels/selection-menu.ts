@@ -6,6 +6,7 @@ import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { loadRest } from '../../../page/later.ts';
 import { canEdit } from '../board/access.ts';
 import { viewport } from '../board/camera.ts';
 import { isCommand } from '../board/command-table.ts';
@@ -88,6 +89,8 @@ export function installSelectionMenu(): void {
     if (isOpen) nextFrame(work);
   };
   hearAll([selectionChanged, shownChanged, boardChanged], soon);
+  // Some of its entries come with parts of the page that are still to be loaded.
+  void loadRest().then(soon, () => {});
   hearAll([menusClose, boardLeaves], closeSelectionMenu);
   addEventListener('blur', closeSelectionMenu);
   addEventListener(
