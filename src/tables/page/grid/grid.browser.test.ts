@@ -4,6 +4,7 @@ import { tableOf } from '../../example.ts';
 import type { Table } from '../../table.ts';
 
 declare const tableView: typeof import('../state/view.ts');
+declare const tableState: typeof import('../state/tables.ts');
 declare const tableSelection: typeof import('../state/selection.ts');
 
 const tables = await openTables({
@@ -55,6 +56,19 @@ test('what is typed comes behind the text, and Enter, Tab and Escape lead on as 
   await expect.poll(() => column('Note')).toEqual(['ab', 'cd', '']);
   await keys('Control+y');
   await expect.poll(() => column('Note')).toEqual(['abx', 'cd', '']);
+});
+
+test('a cell that is pressed while the tables are being read opens once they are there', async () => {
+  await tables.show(shots());
+  const press = (cell: Element) => {
+    void tableState.load();
+    for (const type of ['pointerdown', 'pointerup']) cell.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  };
+  await tables.cell('r2', 'Note').evaluate(press);
+  await tables.cell('r2', 'Note').locator('input').waitFor();
+  await keys('x', 'Enter');
+  await tables.saved();
+  expect(await column('Note')).toEqual(['ab', 'cdx', '']);
 });
 
 test('a drag selects a range; a value written into it goes into each of its cells', async () => {

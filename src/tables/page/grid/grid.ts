@@ -9,7 +9,7 @@ import { cellKinds } from '../cells/kinds.ts';
 import { editedName } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, range } from '../state/selection.ts';
-import { isCellLocked, lockReason, table } from '../state/tables.ts';
+import { isBusy, isCellLocked, lockReason, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
@@ -40,6 +40,8 @@ export function gridView(): TableView {
   let lines: readonly Line[] = [];
   let drawnFrom: readonly unknown[] = [];
   let lastActive: typeof range;
+  /** A cell that was pressed while the tables were being read: it opens as soon as that is done. */
+  let awaited: CellId | undefined;
   /** The grid's own size and place, so that drawing needs no measuring. */
   const seen = { left: 0, top: 0, width: 0, height: 0 };
   const sizes = new ResizeObserver(([entry]) => {
@@ -148,6 +150,7 @@ export function gridView(): TableView {
     if (!field) return;
     const kind = cellKinds[field.type];
     const isLocked = isCellLocked(row, field);
+    awaited = isLocked && isBusy() && !asks ? at : undefined;
     if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column: field, isLocked }, typed);
     else if (asks) toast(lockReason(field), true);
   };
@@ -177,6 +180,11 @@ export function gridView(): TableView {
     if (!drawing) begin();
     drawLines();
     refreshMove();
+    if (awaited && !isBusy()) {
+      const { row, column } = awaited;
+      awaited = undefined;
+      if (range?.end.row === row && range.end.column === column) edit();
+    }
     if (lastActive?.end === range?.end) return;
     lastActive = range;
     if (!range) return;
