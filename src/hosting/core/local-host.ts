@@ -26,6 +26,9 @@ export type LocalHost = {
 /** There as long as nobody has stopped the host, whatever else has ended it. */
 const mark = ({ folder }: LocalHost): string => join(folder, 'hosting');
 
+/** In milliseconds. A busy computer takes its time. */
+const longestStart = 20_000;
+
 const origin = ({ port }: LocalHost): string => `http://127.0.0.1:${port}`;
 
 /** Where the host is, and what makes it obey this user. */
@@ -55,7 +58,7 @@ export async function runningHost(host: LocalHost): Promise<{ server: string; ad
       ...{ program, folder, args: [folder, String(port)], log: join(folder, 'host.log'), appends: true },
       node: process.env['PELLITON_NODE'],
     });
-    for (let tries = 0; tries < 40 && !found && !hasEnded(); tries++) {
+    for (const end = Date.now() + longestStart; !found && !hasEnded() && Date.now() < end; ) {
       await wait(150);
       found = await health(host, 500);
     }
