@@ -10,6 +10,6 @@ console.log(`Three people came to the same board ${times} times.`);
 
 const { torture, clearTorture } = await runTypeScript('tests/torture.ts');
 const faults = await torture(times, console.log);
-clearTorture();
+await clearTorture();
 console.log(faults.length ? `${faults.length} rounds lost something.` : 'Nothing was lost.');
 process.exit(faults.length ? 1 : 0);

@@ -3,35 +3,26 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type App, startApp, until } from './app.ts';
-import { startTestService, type TestMember, type TestService } from './service.ts';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type App, closedBy, startApp } from './app.ts';
+import { homeOf } from './home.ts';
+import { startTestService, type TestService } from './service.ts';
 
 let service: TestService;
-let mara: TestMember;
 let app: App;
-beforeAll(async () => {
+beforeEach(async () => {
   service = await startTestService();
-  mara = service.member('Mara');
-  app = await startApp({ member: mara });
+  app = await startApp({ member: service.member('Mara') });
 });
-afterAll(async () => {
+afterEach(async () => {
   await app.stop();
   await service.stop();
 });
 
-async function openHome(): Promise<Page> {
-  await app.page.click('#titlebar .brand');
-  return until(() => app.pages().find((page) => /localhost\/(home|loading)\/|127\.0\.0\.1/.test(page.url())));
-}
 const read = (home: Page) => async () =>
   (await home.textContent('h1', { timeout: 1000 }).catch(() => '')) +
   (await home.textContent('#status', { timeout: 100 }).catch(() => ''))!;
-const close = async (home: Page) => {
-  const closed = home.waitForEvent('close');
-  await home.click('text=Back to canvas');
-  await closed;
-};
+const leave = (home: Page) => closedBy(home, () => home.click('text=Back to canvas'));
 
 test('passing trouble is one sentence with a way on, and signs nobody out', async () => {
   const unreachable =
@@ -45,32 +36,29 @@ test('passing trouble is one sentence with a way on, and signs nobody out', asyn
   for (const [effect, sentence] of cases) {
     // Not only Home asks who is signed in.
     await service.diagnose('rules', { ...me, count: 1000, effect });
-    const home = await openHome();
+    const home = await homeOf(app);
     await expect.poll(read(home)).toBe(`Could not load Home${sentence}`);
     await service.diagnose('rules', { ...me, count: 0 });
-    await close(home);
+    await leave(home);
   }
-  const home = await openHome();
-  await expect.poll(read(home)).toBe('My boards');
-  await home.click('[aria-label="Close"]');
+  await expect.poll(read(await homeOf(app))).toBe('My boards');
 });
 
 test('without a service there are still the boards of this computer', async () => {
-  const { port } = new URL(service.origin);
   await service.stop();
-  const home = await openHome();
+  const home = await homeOf(app);
   await expect.poll(read(home)).toContain('Could not reach Quillfen.');
-  await close(home);
+  await leave(home);
   app.setClipboard({ formats: { 'text/plain': 'Still here' } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => app.page.textContent('.reference')).toContain('Still here');
   expect(existsSync(join(app.profile, 'cloud-account.enc'))).toBe(true);
-  service = await startTestService({ port: Number(port) });
 });
 
 test('a sign-in that has ended leads to the welcome page', async () => {
-  // This service is another one, which knows nobody.
-  const home = await openHome();
-  await expect.poll(read(home)).toContain('Make room for');
+  await service.stop();
+  // Another one in its place, which knows nobody.
+  service = await startTestService({ port: Number(new URL(service.origin).port) });
+  await expect.poll(read(await homeOf(app))).toContain('Make room for');
   expect(existsSync(join(app.profile, 'cloud-account.enc'))).toBe(false);
 });

@@ -4,35 +4,35 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { type App, startApp, until } from './app.ts';
+import { homeOf } from './home.ts';
+
+vi.setConfig({ testTimeout: 240_000 });
 
 let browser: Browser;
-let app: App;
-let mara: BrowserContext;
-let invitation = '';
-beforeAll(async () => {
-  [browser, app] = await Promise.all([chromium.launch({ executablePath: findBrowser() }), startApp()]);
-  mara = await browser.newContext();
+const apps: App[] = [];
+beforeEach(async () => {
+  browser = await chromium.launch({ executablePath: findBrowser() });
 });
-afterAll(async () => {
-  await Promise.all([browser.close(), app.stop()]);
+afterEach(async () => {
+  await Promise.all([browser.close(), ...apps.splice(0).map((app) => app.stop())]);
 });
 
-/** The Home window, whatever it shows. It is opened if it isn't there. */
-async function homeOf(one: App): Promise<Page> {
-  const find = () => one.pages().find((page) => /localhost\/(home|loading)\/|127\.0\.0\.1/.test(page.url()));
-  if (!find()) await one.page.click('#titlebar .brand');
-  return until(find);
+async function start(env: Record<string, string> = {}): Promise<App> {
+  const app = await startApp({ env });
+  apps.push(app);
+  return app;
 }
-const heading = async (one: App): Promise<string | null> =>
-  (await homeOf(one)).textContent('h1', { timeout: 1000 }).catch(() => null);
+
+const heading = async (app: App): Promise<string | null> =>
+  (await homeOf(app)).textContent('h1', { timeout: 1000 }).catch(() => null);
 
 /** Goes where the application sends the user, with the code that Home has shown. */
-async function followLink(one: App, context: BrowserContext): Promise<{ page: Page; code: string }> {
-  const address = await until(() => one.links.splice(0)[0]);
-  const home = await homeOf(one);
+async function followLink(app: App, context: BrowserContext): Promise<{ page: Page; code: string }> {
+  const address = await until(() => app.links.splice(0)[0]);
+  const home = await homeOf(app);
   const sentence = 'In your browser, confirm the matching code: ';
   await expect.poll(() => home.textContent('#status')).toContain(sentence);
   const code = (await home.textContent('#status'))!.replace(sentence, '');
@@ -52,16 +52,20 @@ async function confirm(page: Page, code: string): Promise<void> {
   await page.click('text=Yes, sign me in');
 }
 
-test('a newcomer signs up, makes a board, deletes it and gets it back', async () => {
+test('a newcomer signs up, makes boards, asks a colleague in, switches accounts and signs out', async () => {
+  const app = await start();
   await (await homeOf(app)).click('#signin');
-  const { page, code } = await followLink(app, mara);
-  await fill(page, { name: 'Mara Aune', email: 'mara@northlight.example', password: 'a long enough one' });
-  await confirm(page, code);
+  const mara = await followLink(app, await browser.newContext());
+  await fill(mara.page, { name: 'Mara Aune', email: 'mara@northlight.example', password: 'a long enough one' });
+  await confirm(mara.page, mara.code);
   await expect.poll(() => heading(app)).toBe('My boards');
 
+  // A board opens as soon as it is made, and Home gives way to it.
   await (await homeOf(app)).click('text=New board');
   await (await homeOf(app)).fill('dialog input[name="name"]', 'Chairs');
   await (await homeOf(app)).dblclick('dialog button.primary');
+  const { page: canvas } = app;
+  await expect.poll(() => canvas.title()).toBe('Chairs - Quillfen');
   await expect.poll(async () => (await homeOf(app)).isVisible('.board-tile >> text=Chairs')).toBe(true);
 
   const home = await homeOf(app);
@@ -70,59 +74,50 @@ test('a newcomer signs up, makes a board, deletes it and gets it back', async ()
   await home.click('dialog[open] button.danger');
   await expect.poll(() => home.textContent('.home-note')).toMatch(/^Board deleted\./);
   expect(await home.isVisible('.board-tile')).toBe(false);
-  await home.click('text=Recently deleted');
-  await home.click('text=Restore');
-  await home.click('text=My boards');
+  await home.getByRole('link', { name: 'Recently deleted' }).click();
+  await home.getByRole('button', { name: 'Restore' }).click();
+  await home.getByText('Nothing here.').waitFor();
+  await home.getByRole('link', { name: 'My boards' }).click();
   await home.waitForSelector('.board-tile >> text=Chairs');
-});
 
-test('a colleague who was invited signs in on a profile of his own', async () => {
-  const home = await homeOf(app);
+  // A colleague who was invited signs in on a profile of his own.
   await home.click('#home-account > summary');
   await home.click('text=Members and invitations');
   await fill(home, { invite: 'jon@northlight.example' });
-  invitation = await home.inputValue('.link input');
+  const invitation = await home.inputValue('.link input');
+  const his = await start({ QUILLFEN_SERVICE: new URL(invitation).origin });
+  await (await homeOf(his)).click('#signin');
+  const jon = await followLink(his, await browser.newContext());
+  await jon.page.click('text=Create an account');
+  await fill(jon.page, {
+    ...{ name: 'Jon', email: 'jon@northlight.example', password: 'another long one' },
+    invited: invitation,
+  });
+  await confirm(jon.page, jon.code);
+  await expect.poll(() => heading(his)).toBe('My boards');
+  expect(await (await homeOf(his)).isVisible('.board-tile')).toBe(false);
 
-  const second = await startApp({ env: { QUILLFEN_SERVICE: new URL(invitation).origin } });
-  try {
-    await (await homeOf(second)).click('#signin');
-    const { page, code } = await followLink(second, await browser.newContext());
-    await page.click('text=Create an account');
-    await fill(page, {
-      ...{ name: 'Jon', email: 'jon@northlight.example', password: 'another long one' },
-      invited: invitation,
-    });
-    await confirm(page, code);
-    await expect.poll(() => heading(second)).toBe('My boards');
-    expect(await (await homeOf(second)).isVisible('.board-tile')).toBe(false);
-  } finally {
-    await second.stop();
-  }
-});
-
-test('accounts are switched in the menu, and signing out leads back to the welcome page', async () => {
+  // Nobody sees on the canvas what was there for another account.
   const menu = async (...rows: string[]) => {
     const home = await homeOf(app);
     await home.click('#home-account > summary');
     for (const row of rows) await home.click(`#home-account >> text=${row}`);
   };
-  await (await homeOf(app)).click('text=Back to boards');
+  await home.click('text=Back to boards');
   await expect.poll(() => heading(app)).toBe('My boards');
-  const { page: canvas } = app;
   await canvas.evaluate(() => document.getElementById('new')!.click());
   await expect.poll(() => canvas.title()).toBe('Untitled board - Quillfen');
   app.setClipboard({ formats: { 'text/plain': 'Of Mara alone' } });
   await canvas.keyboard.press('Control+v');
   await canvas.waitForSelector('.reference');
   await menu('Switch account…', 'Use another account');
-  const { page, code } = await followLink(app, await browser.newContext());
-  await fill(page, { email: 'jon@northlight.example', password: 'another long one' });
-  await confirm(page, code);
+  const again = await followLink(app, await browser.newContext());
+  await fill(again.page, { email: 'jon@northlight.example', password: 'another long one' });
+  await confirm(again.page, again.code);
   const person = async () => (await homeOf(app)).textContent('.menu-head strong', { timeout: 1000 }).catch(() => null);
   await expect.poll(person).toBe('Jon');
   expect(await canvas.locator('.reference').count()).toBe(0);
-  const kept = await canvas.evaluate(() => board.recoveries());
-  expect(JSON.stringify(kept)).toContain('Before account switch');
+  expect(JSON.stringify(await canvas.evaluate(() => board.recoveries()))).toContain('Before account switch');
 
   await menu('Switch account…', 'Mara Aune');
   await expect.poll(person).toBe('Mara Aune');

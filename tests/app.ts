@@ -86,11 +86,19 @@ export class App {
   /** Answers a message box by one of its buttons, or by a key pressed on it, and waits until the box is gone. */
   async answerBox(label: string, key?: string): Promise<void> {
     const box = await this.window('dialog');
-    const closed = box.waitForEvent('close');
     const button = box.getByRole('button', { name: label });
-    // The box may be gone before the press has been reported back.
-    await (key ? button.press(key) : button.click()).catch(() => {});
-    await closed;
+    await closedBy(box, () => (key ? button.press(key) : button.click()));
+  }
+
+  /** Waits until the page shows what was done: the window's title, for instance, follows in the next frame. */
+  async drawn(): Promise<void> {
+    await this.page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
+  }
+
+  /** Waits until the core knows all that has happened so far, such as that a window has closed, and has told the page. */
+  async heard(): Promise<void> {
+    // The browser is asked for this, and tells one thing after the other.
+    await this.page.evaluate(() => board.memory());
   }
 
   /** The answer to the next file dialog; null is Cancel. */
@@ -122,13 +130,20 @@ export class App {
     await this.#browser.close().catch(() => {});
     if (this.core.exitCode === null) this.core.kill();
     await this.ended;
-    if (!this.#keep) rmSync(this.profile, { recursive: true, force: true, maxRetries: 5 });
+    // What is left of a browser that was killed may still write there for a moment.
+    if (!this.#keep) rmSync(this.profile, { recursive: true, force: true, maxRetries: 20 });
   }
 
   #rehearse(message: Rehearsal): void {
     // One that has been killed meanwhile needs no answer.
     this.core.send({ rehearse: message }, () => {});
   }
+}
+
+/** Presses what closes a page, and waits until it is gone. */
+export async function closedBy(page: Page, press: () => Promise<unknown>): Promise<void> {
+  // It may be gone before the press has been reported back.
+  await Promise.all([page.waitForEvent('close'), press().catch(() => {})]);
 }
 
 /** Starts the core as a user does: nothing can attach to its windows. */

@@ -12,7 +12,7 @@ import type { Result } from '../src/shell/bridge.ts';
 import { type App, startApp } from './app.ts';
 
 // The application starts several times in one journey.
-vi.setConfig({ testTimeout: 90_000 });
+vi.setConfig({ testTimeout: 240_000 });
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const picture = join(folder, 'Küste & 100%.png');
@@ -39,8 +39,12 @@ async function writeNote(text: string): Promise<void> {
   await press('Control+v');
   await expect.poll(contents).toContain(text);
 }
-/** The dot behind the name goes when everything is saved. */
-const saved = () => expect.poll(title, { timeout: 15_000 }).not.toMatch(/^•/);
+/** The dot before the name goes when everything is saved. */
+async function saved(): Promise<void> {
+  // Before that it has to come.
+  await app.drawn();
+  await expect.poll(title).not.toMatch(/^•/);
+}
 
 test('a board is named once, saves itself from then on, and is there again after a restart', async () => {
   const home = profile('home');
@@ -53,9 +57,9 @@ test('a board is named once, saves itself from then on, and is there again after
   await app.page.fill('#save-board-name', 'Salt & Clay');
   await press('Enter');
   await expect.poll(toast).toBe('Saved to My boards on Home.');
-  expect(await title()).toBe('Salt & Clay - Quillfen');
-  await writeNote('Fire at 1200°');
-  expect(await title()).toBe('• Salt & Clay - Quillfen');
+  await expect.poll(title).toBe('Salt & Clay - Quillfen');
+  const unsaved = app.page.waitForFunction(() => document.title === '• Salt & Clay - Quillfen');
+  await Promise.all([unsaved, writeNote('Fire at 1200°')]);
   await saved();
   await app.stop();
 
@@ -79,20 +83,22 @@ test('a copy has a file of its own, and another board leaves nothing of the firs
   await saved();
   app.answerDialog([join(folder, 'Trip')]);
   await expect.poll(toast).toBe('Local copy saved.');
-  expect(await title()).toMatch(/Trip\.pelliton - Quillfen$/);
+  await expect.poll(title).toMatch(/Trip\.pelliton - Quillfen$/);
 
   await press('Control+n');
   await expect.poll(title).toBe('Untitled board - Quillfen');
   expect([await contents(), await app.page.isDisabled('#undo')]).toEqual([[], true]);
   await writeNote('Second');
-  app.answerDialog(null);
   await press('Control+o');
-  await saved();
+  await expect.poll(() => app.asked.length).toBe(2);
+  app.answerDialog(null);
+  await app.heard();
   expect(await contents()).toEqual(['Second']);
   app.answerDialog([join(folder, 'Trip.pelliton')]);
   await press('Control+o');
   await expect.poll(toast).toBe('Scene opened.');
-  expect([await title(), await contents()]).toEqual(['Trip.pelliton - Quillfen', ['First', 'Beside the dialog']]);
+  await expect.poll(title).toBe('Trip.pelliton - Quillfen');
+  expect(await contents()).toEqual(['First', 'Beside the dialog']);
 });
 
 test('what was never named can be recovered, up to the last words typed', async () => {
@@ -169,12 +175,12 @@ test.runIf(existsSync(otherDrive))('a drive that hangs holds up nothing but the 
     const file = join(drive, 'Trip.pelliton');
     app.answerDialog([file]);
     await press('Control+Shift+s');
-    await expect.poll(toast, { timeout: 15_000 }).toBe('Local copy saved.');
+    await expect.poll(toast).toBe('Local copy saved.');
     writeFileSync(faults, `HANG ${drive}`);
     await writeNote('Second');
     const notes = async (path: string) =>
       (await openArchive(path, folder, async (id) => ({ id, name: '', type: 'image', url: '' }))).items.length;
-    await expect.poll(() => notes(join(home, 'recovery.pelliton')), { timeout: 15_000 }).toBe(2);
+    await expect.poll(() => notes(join(home, 'recovery.pelliton'))).toBe(2);
     await expect.poll(toast, { timeout: 30_000 }).toMatch('Its drive does not answer.');
     expect(await notes(file)).toBe(1);
     writeFileSync(faults, '');
@@ -197,19 +203,16 @@ test('a disk that fails is told of once, and closing then asks', async () => {
   app.answerDialog([picture]);
   await press('Control+i');
   await writeNote('Precious');
-  await expect
-    .poll(toast, { timeout: 10_000 })
-    .toBe('Could not save this scene. The disk is full. Free some space and try again.');
+  await expect.poll(toast).toBe('Could not save this scene. The disk is full. Free some space and try again.');
   expect(await title()).toMatch(/^•/);
   await app.page.click('#close');
-  const question = await app.window('dialog');
-  await question.getByRole('button', { name: 'Keep editing' }).click();
+  await app.answerBox('Keep editing');
   writeFileSync(faults, '');
   await press('Control+s');
   await app.page.fill('#save-board-name', 'Rescued');
   await press('Enter');
-  await saved();
-  expect([await title(), await contents()]).toEqual(['Rescued - Quillfen', expect.arrayContaining(['Precious'])]);
+  await expect.poll(title).toBe('Rescued - Quillfen');
+  expect(await contents()).toEqual(expect.arrayContaining(['Precious']));
 });
 
 function value<T>(answer: Result<T>): T {

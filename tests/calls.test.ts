@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, callRoutes, conversationRoutes, directCallRoutes } from '../src/cloud/routes.ts';
-import { type App, startApp } from './app.ts';
+import { type App, closedBy, startApp } from './app.ts';
 import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
@@ -65,10 +65,10 @@ test('three members see and hear each other in the call of their board', async (
   const { board: made } = await ask(people[0]!, boardRoutes.createBoard, {
     body: { name: 'Chairs', visibility: 'team' },
   });
-  const boards: Page[] = [];
+  const boards: App[] = [];
   const join = async (member: TestMember, at: number): Promise<Page> => {
     const app = await start(member);
-    boards[at] = app.page;
+    boards[at] = app;
     await app.page.evaluate((id) => board.openLinkedBoard(id), made.id);
     expect(await app.page.evaluate((id) => board.openCall(id), made.id)).toEqual({ ok: true, value: true });
     return app.window('call');
@@ -103,15 +103,19 @@ test('three members see and hear each other in the call of their board', async (
   await expect.poll(() => jonas.locator('.tile.screen').count()).toBe(0);
   // What is written in the call's chat goes on beside the board.
   await jonas.locator('.bc-rich-input').fill('One more thing');
-  await wait(500);
-  await jonas.click('#leave').catch(() => {});
-  await boards[2]!.click('#board-chat-open');
-  await expect.poll(() => boards[2]!.locator('.bc-rich-input').textContent()).toBe('One more thing');
+  // A moment later it is safe; the page's own clock says when.
+  await jonas.evaluate(() => new Promise((done) => setTimeout(done, 500)));
+  await closedBy(jonas, () => jonas.click('#leave'));
+  const { page } = boards[2]!;
+  await boards[2]!.heard();
+  await page.click('#board-chat-open');
+  await expect.poll(() => page.locator('.bc-rich-input').textContent()).toBe('One more thing');
   await expect.poll(() => status(mara)).toBe('Connected · 2 people · mic on · camera on');
   await mara.click('#end');
   await mara.click('#end').catch(() => {});
   await expect.poll(() => [ilse, mara, jonas].every((page) => page.isClosed())).toBe(true);
-  expect((await ask(people[0]!, callRoutes.boardCall, { board: made.id })).participants).toEqual([]);
+  const participants = async () => (await ask(people[0]!, callRoutes.boardCall, { board: made.id })).participants;
+  await expect.poll(participants).toEqual([]);
 });
 
 test('a call rings at the other person, and both see each other once it is answered', async () => {
@@ -123,6 +127,11 @@ test('a call rings at the other person, and both see each other once it is answe
     return Promise.all([mara.window('direct-call'), ilse.window('direct-call')]);
   };
   const areClosed = (...pages: Page[]) => expect.poll(() => pages.every((page) => page.isClosed())).toBe(true);
+  /** Until then, the next call would only bring the last one's window to the front. */
+  const areOver = async (...pages: Page[]) => {
+    await areClosed(...pages);
+    await Promise.all([mara.heard(), ilse.heard()]);
+  };
 
   // Declined, and taken back.
   for (const [end, isCallers] of [
@@ -135,7 +144,7 @@ test('a call rings at the other person, and both see each other once it is answe
       .getByRole('button', { name: end })
       .click()
       .catch(() => {});
-    await areClosed(outgoing, incoming);
+    await areOver(outgoing, incoming);
   }
 
   const [outgoing, incoming] = await call();
@@ -148,11 +157,11 @@ test('a call rings at the other person, and both see each other once it is answe
   // A click brings the controls back.
   await outgoing.mouse.click(20, 20);
   await outgoing.click('#end').catch(() => {});
-  await areClosed(outgoing, incoming);
+  await areOver(outgoing, incoming);
 
   // The caller's application ends while it rings.
   const [, unanswered] = await call();
   await mara.stop();
   await areClosed(unanswered);
-  expect((await ask(called, directCallRoutes.calls, {})).calls).toEqual([]);
+  await expect.poll(async () => (await ask(called, directCallRoutes.calls, {})).calls).toEqual([]);
 });

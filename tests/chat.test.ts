@@ -57,16 +57,19 @@ test('two members write to each other, one of them in a window of its own', asyn
   await ilse.page.getByTitle('Pop chat into a window').click();
   const window = await ilse.window('chat-window');
   await expect.poll(() => texts(window)).toEqual(['Bowl on the wheel']);
-  expect(await ilse.page.locator('#board-chat').count()).toBe(0);
+  await expect.poll(() => ilse.page.locator('#board-chat').count()).toBe(0);
   await window.waitForFunction(() => document.activeElement?.classList.contains('bc-rich-input'));
   await window.keyboard.type('ner rim?');
   await window.keyboard.press('Enter');
   await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?']);
+  // What is still on its way would keep the chat where it is.
+  await expect.poll(() => window.locator('.bc-message.sending').count()).toBe(0);
 
   await write(window, 'And ');
   await window.getByTitle('Dock chat back into app').click();
   const input = ilse.page.locator('.bc-rich-input');
   await expect.poll(() => input.textContent()).toBe('And ');
+  await ilse.page.waitForFunction(() => document.activeElement?.classList.contains('bc-rich-input'));
   await ilse.page.keyboard.type('now');
   await ilse.page.keyboard.press('Enter');
   await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?', 'And now']);

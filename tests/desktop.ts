@@ -1,7 +1,7 @@
 // A desktop of a test's own, which nobody sees: an X server, a window manager, and the pointer's real moves.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { createClient, type Display } from 'x11';
+import { type Client, createClient, type Display } from 'x11';
 // @ts-expect-error: plain JavaScript, so that a fresh clone can run it.
 import { startDisplay } from '../scripts/display.mjs';
 import { X11 } from '../src/platform/x11.ts';
@@ -30,15 +30,28 @@ export type Desktop = {
 const keys = { Control: 37, i: 31 };
 const size = { w: 1920, h: 1200 };
 
+/** Resolves when the window manager works: what opened before it would get neither its place nor the keys. */
+async function managed(client: Client, root: number): Promise<void> {
+  const mark = await new Promise<number>((resolve, reject) =>
+    client.InternAtom(false, '_NET_SUPPORTING_WM_CHECK', (error, atom) => (error ? reject(error) : resolve(atom))),
+  );
+  const isThere = () =>
+    new Promise<boolean>((resolve) =>
+      client.GetProperty(0, root, mark, 0, 0, 1, (error, found) => resolve(!error && found.data.length > 0)),
+    );
+  while (!(await isThere())) await wait(20);
+}
+
 export async function startDesktop(): Promise<Desktop> {
   const display: string = await startDisplay(`${size.w}x${size.h}`);
-  const { client } = await new Promise<Display>((resolve, reject) =>
+  const { client, screen: screens } = await new Promise<Display>((resolve, reject) =>
     createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
   );
   client.on('error', () => {});
   const input = await new Promise<Input>((resolve, reject) =>
     client.require('xtest', (error, extension) => (error ? reject(error) : resolve(extension as Input))),
   );
+  await managed(client, screens[0].root);
   const screen = (await X11.connect(display))!;
   const moveTo = async ({ x, y }: Point): Promise<void> => {
     input.FakeInput(input.MotionNotify, 0, 0, 0, Math.round(x), Math.round(y));

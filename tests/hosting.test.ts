@@ -36,7 +36,8 @@ afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const status = ({ page }: App) => page.textContent('#collab-status');
 const toast = ({ page }: App) => page.textContent('#toast');
-const notes = ({ page }: App) => page.locator('.reference:not(:has(img))').allTextContents();
+/** By the alphabet: each computer has them in the order in which they came there. */
+const notes = async ({ page }: App) => (await page.locator('.reference:not(:has(img))').allTextContents()).sort();
 const pictures = ({ page }: App) =>
   page.evaluate(() =>
     [...document.querySelectorAll<HTMLImageElement>('.reference img')].map(({ naturalWidth }) => naturalWidth).sort(),
@@ -93,10 +94,10 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   await expect.poll(() => pictures(mara)).toEqual([300, 301]);
   await writeNote(ilse, 'Ash');
   await writeNote(mara, 'Beech');
-  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Oak or ash?', 'Ash', 'Beech']);
+  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Ash', 'Beech', 'Oak or ash?']);
   // Each takes back their own work alone.
   await ilse.page.keyboard.press('Control+z');
-  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Oak or ash?', 'Beech']);
+  for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Beech', 'Oak or ash?']);
   await ilse.page.keyboard.press('Control+n');
   await expect.poll(() => toast(ilse)).toBe('Leave the shared board before starting another scene.');
 
@@ -111,8 +112,9 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
 
   // What lets people in is written down nowhere.
   const secret = JSON.parse(Buffer.from(code.slice(4), 'base64url').toString()).invite;
-  const files = readdirSync(profile, { recursive: true }).map((name) => join(profile, String(name)));
-  const texts = files.filter((file) => /collaboration-host/.test(file) && statSync(file).isFile());
+  const host = join(profile, 'collaboration-host');
+  const files = readdirSync(host, { recursive: true }).map((name) => join(host, String(name)));
+  const texts = files.filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile());
   expect(texts.length).toBeGreaterThan(3);
   for (const file of texts) expect(readFileSync(file).includes(secret), file).toBe(false);
 
@@ -134,7 +136,7 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   expect(statSync(copy).size).toBeGreaterThan(1000);
 
   await share(ilse);
-  expect(await status(ilse)).toBe('Untitled board · editor · Connection lost');
+  await expect.poll(() => status(ilse)).toBe('Untitled board · editor · Connection lost');
   await ilse.page.click('#collab-leave');
   await expect.poll(() => toast(ilse)).toBe('Left the shared board. This copy can be saved or edited locally.');
   await ilse.page.click('#collab-resume');
@@ -143,5 +145,5 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
     .toBe('Could not reach the host of this board. Its computer may be off, or no longer hosting.');
   await ilse.page.click('#collab-close');
   await writeNote(ilse, 'Mine');
-  expect(await notes(ilse)).toEqual(['Oak or ash?', 'Beech', 'Mine']);
+  expect(await notes(ilse)).toEqual(['Beech', 'Mine', 'Oak or ash?']);
 });

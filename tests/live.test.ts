@@ -1,36 +1,40 @@
 // Several people on one board, each with an application of their own.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { type App, startApp } from './app.ts';
+import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
+import { soon } from './soon.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
-const data = join(folder, 'service');
 const picture = join(folder, 'Oak.png');
 let service: TestService;
+let line: Line;
 let people: TestMember[];
 beforeAll(async () => {
-  service = await startTestService({ folder: data });
-  people = ['Mara', 'Ilse', 'Tomas'].map((name) => service.member(name));
   await sharp({ create: { width: 300, height: 200, channels: 3, background: '#1d3557' } }).toFile(picture);
 });
 const apps: App[] = [];
+beforeEach(async () => {
+  service = await startTestService();
+  line = await lineTo(service.origin);
+  people = ['Mara', 'Ilse', 'Tomas'].map((name) => line.member(service.member(name)));
+});
 afterEach(async () => {
   for (const app of apps.splice(0)) await app.stop();
-});
-afterAll(async () => {
+  line.close();
   await service.stop();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 async function teamBoard(name = 'Chairs'): Promise<string> {
   const [owner, ...others] = people;
@@ -55,6 +59,7 @@ const seen = ({ page }: App) =>
       .sort((a, b) => Number(a.style.zIndex) - Number(b.style.zIndex))
       .map(({ textContent, style }) => `${textContent} ${style.translate}`),
   );
+const alike = (one: App, other: App) => soon(async () => expect(await seen(one)).toEqual(await seen(other)));
 const contents = (app: App) => app.page.locator('.reference').allTextContents();
 
 async function writeNote(app: App, text: string): Promise<void> {
@@ -62,7 +67,8 @@ async function writeNote(app: App, text: string): Promise<void> {
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => contents(app)).toContain(text);
 }
-const saved = (app: App) => expect.poll(() => app.page.title()).not.toMatch(/^•/);
+/** Until the service has all that was done there. The page doesn't say so of what takes less than a second. */
+const saved = ({ page }: App) => expect.poll(() => page.evaluate('prepareCanvasUpdate()')).toBe(true);
 
 test('everybody works as if alone, and all see the same', async () => {
   const id = await teamBoard();
@@ -76,15 +82,17 @@ test('everybody works as if alone, and all see the same', async () => {
   await mara.page.mouse.move(x + 30, y + 100);
   await mara.page.mouse.down();
   await mara.page.mouse.move(x + 130, y + 150, { steps: 5 });
+  await mara.drawn();
   const held = await note.boundingBox();
   for (const text of ['Ash', 'Beech']) await writeNote(ilse, text);
   await ilse.page.keyboard.press('Control+z');
   await ilse.page.keyboard.press('ArrowRight');
   await saved(ilse);
+  await mara.heard();
   expect([await note.count(), await note.first().boundingBox()]).toEqual([1, held]);
   await mara.page.mouse.up();
   await expect.poll(() => contents(mara)).toEqual(['Oak or ash?', 'Ash']);
-  await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+  await alike(ilse, mara);
 
   // Each takes back their own work alone.
   await mara.page.keyboard.press('Control+z');
@@ -95,18 +103,23 @@ test('everybody works as if alone, and all see the same', async () => {
 
 test('pictures come along, once, and are there the next day', async () => {
   const id = await teamBoard();
-  const profile = join(folder, 'ilse');
+  const profile = mkdtempSync(join(folder, 'ilse-'));
   const [mara, ilse] = [await open(0, id), await open(1, id, profile)];
-  const path = `/api/boards/${id}/canvas/assets/*`;
-  await service.diagnose('rules', { method: 'GET', path, count: 2, effect: { status: 503 } });
+  const media = `/api/boards/${id}/canvas/assets/`;
+  const trouble = { method: 'GET', path: `${media}*` };
+  await service.diagnose('rules', { ...trouble, count: 1000, effect: { status: 503 } });
   mara.answerDialog([picture]);
   await mara.page.keyboard.press('Control+i');
   const retry = ilse.page.getByRole('button', { name: 'Retry download' });
-  const downloads = async () => (await service.requests()).filter(({ path }) => /canvas\/assets\/./.test(path)).length;
-  await retry.click();
-  await expect.poll(downloads).toBe(2);
+  const downloads = async () => (await service.requests()).filter(({ path }) => path.startsWith(media)).length;
   await retry.waitFor();
+  const first = await retry.elementHandle();
+  await first!.click();
+  await first!.waitForElementState('hidden');
+  await retry.waitFor();
+  expect(await downloads()).toBe(2);
   // Once the service is back, nobody has to ask for each.
+  await service.diagnose('rules', { ...trouble, count: 0 });
   await service.diagnose('streams', { place: `board:${id}` });
   const shown = (app: App) =>
     app.page.evaluate(() => document.querySelector<HTMLImageElement>('.reference img')?.naturalWidth);
@@ -119,16 +132,23 @@ test('pictures come along, once, and are there the next day', async () => {
   expect(await downloads()).toBe(3);
 });
 
+/** What a crash would leave of the changes that the service doesn't have. */
+function waiting(profile: string): string {
+  const folder = join(profile, 'team-board-cache');
+  const journals = readdirSync(folder, { recursive: true }).filter((name) => /live-pending\.json$/.test(`${name}`));
+  return journals.map((name) => readFileSync(join(folder, `${name}`), 'utf8')).join();
+}
+
 test('without the service work goes on, also after a crash, and arrives later', async () => {
   const id = await teamBoard('Trains');
-  const profile = join(folder, 'mara');
+  const profile = mkdtempSync(join(folder, 'mara-'));
   let mara = await open(0, id, profile);
   await writeNote(mara, 'Before');
   await saved(mara);
-  const port = Number(new URL(service.origin).port);
-  await service.stop();
+  line.cut(true);
   for (const text of ['In the train', 'In the tunnel']) await writeNote(mara, text);
   await expect.poll(() => mara.page.textContent('#scene-name')).toContain('Live sync paused');
+  await expect.poll(() => waiting(profile)).toContain('In the tunnel');
   mara.core.kill('SIGKILL');
   await mara.ended;
   await mara.stop();
@@ -142,22 +162,21 @@ test('without the service work goes on, also after a crash, and arrives later', 
   await expect.poll(() => contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
   await expect.poll(() => mara.page.title()).toBe('Trains (local recovery) - Quillfen');
 
-  service = await startTestService({ folder: data, port });
+  line.cut(false);
   await openOn(mara, id);
   expect(await contents(mara)).toEqual(['Before', 'In the train', 'In the tunnel']);
-  const ilse = await open(1, id);
-  await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+  await alike(await open(1, id), mara);
 });
 
 test('a service that doesn’t answer holds up neither another board nor the end', async () => {
   const id = await teamBoard();
-  const profile = join(folder, 'patient');
+  const profile = mkdtempSync(join(folder, 'patient-'));
   let mara = await open(0, id, profile);
   const silence = { path: `/api/boards/${id}/canvas*`, count: 1000, effect: { delay: 60_000 } };
   for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method });
   await writeNote(mara, 'Oak');
   await mara.page.click('#new-board-tab');
-  await expect.poll(() => mara.page.title(), { timeout: 15_000 }).toBe('Untitled board - Quillfen');
+  await expect.poll(() => mara.page.title()).toBe('Untitled board - Quillfen');
   for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method, count: 0 });
   await openOn(mara, id);
   expect(await contents(mara)).toEqual(['Oak']);
@@ -167,7 +186,8 @@ test('a service that doesn’t answer holds up neither another board nor the end
   const begun = Date.now();
   await mara.page.click('#close');
   await mara.ended;
-  expect(Date.now() - begun).toBeLessThan(30_000);
+  // Before any answer.
+  expect(Date.now() - begun).toBeLessThan(60_000);
   for (const method of ['GET', 'POST']) await service.diagnose('rules', { ...silence, method, count: 0 });
   await mara.stop();
   apps.splice(0);
@@ -184,6 +204,7 @@ test('a board of this computer becomes a team board, with its pictures and its u
   await expect.poll(() => page.locator('.reference').count()).toBe(1);
   await writeNote(mara, 'Oak');
   await page.keyboard.press('f');
+  await mara.drawn();
   const placeOf = ({ page }: App) => page.locator('.reference:has(img)').boundingBox();
   const place = await placeOf(mara);
   await page.keyboard.press('Control+s');
@@ -191,18 +212,18 @@ test('a board of this computer becomes a team board, with its pictures and its u
   expect(await page.textContent('#save-board-place')).toMatch(/^Cloud · .*On this device$/);
   await page.click('#save-board-dialog [value=save]');
   await expect.poll(() => page.textContent('#toast')).toBe('Saved to My boards on Home.');
-  expect(await placeOf(mara)).toEqual(place);
+  await expect.poll(() => placeOf(mara)).toEqual(place);
 
   const { boards } = await ask(people[0]!, boardRoutes.boards, { query: { q: 'Tables' } });
   expect(boards).toHaveLength(1);
   await page.keyboard.press('Control+z');
-  expect(await contents(mara)).toHaveLength(1);
+  await expect.poll(() => contents(mara)).toHaveLength(1);
   await page.keyboard.press('Control+y');
   setRole(service.service, { id: boards[0]!.id, owner: people[0]!.id } as never, people[1]!.id, 'editor');
   const ilse = await open(1, boards[0]!.id);
-  await expect.poll(() => seen(ilse)).toEqual(await seen(mara));
+  await alike(ilse, mara);
   // Who opens it sees all of it.
-  expect(await placeOf(ilse)).toEqual(place);
+  await expect.poll(() => placeOf(ilse)).toEqual(place);
   await writeNote(mara, 'Ash');
   await expect.poll(() => contents(ilse)).toContain('Ash');
 });

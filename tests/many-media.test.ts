@@ -3,16 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 
 let app: App;
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
-beforeAll(async () => void (app = await startApp()));
-afterAll(async () => {
-  await app.stop();
-  rmSync(folder, { recursive: true });
-});
+beforeEach(async () => void (app = await startApp()));
+afterEach(() => app.stop());
+afterAll(() => rmSync(folder, { recursive: true }));
 
 test('a board of many media shows a still of each, which the core makes, and the one that is selected as it is', async () => {
   const picture = join(folder, 'wide.png');

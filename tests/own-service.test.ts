@@ -6,14 +6,16 @@ import { cpSync, existsSync, mkdtempSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { type ServiceAddress, serviceAddress } from '../src/cloud/core/service-address.ts';
+import { makeSettings, writeSettings } from '../src/service/settings.ts';
 import { builtApp } from './build.ts';
-import { killPrograms } from './programs.ts';
+import { freePort, killPrograms } from './programs.ts';
 
 const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const folder = join(profile, 'Quillfen Service');
+// Else it might share the usual port, which it leaves for a moment, with the services of other tests.
+writeSettings(folder, { ...makeSettings(folder), port: await freePort() });
 // The services end by themselves when their folder is gone.
 afterAll(() => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }));
 
@@ -47,16 +49,16 @@ test.runIf(process.platform === 'linux')(
     kill();
     const thief = await takePort(Number(new URL(origin).port));
     // The system frees the port a moment before it tells that the connection has gone.
-    await wait(50);
+    await expect.poll(() => first.origin()).not.toBe(origin);
     const moved = await first.origin();
-    expect(moved).not.toBe(origin);
-    expect(await second.origin()).toBe(moved);
+    await expect.poll(() => second.origin()).toBe(moved);
     expect(thief.asked.every((path) => path.startsWith('/api/service?challenge='))).toBe(true);
     thief.close();
 
     // Links contain the port, so it stays where it is now.
     kill();
-    await expect.poll(() => first.origin()).toBe(moved);
+    await expect.poll(async () => (await fetch(`${await first.origin()}/auth/signin`)).status).toBe(200);
+    expect(await first.origin()).toBe(moved);
   },
 );
 
@@ -65,7 +67,7 @@ test.runIf(process.platform === 'linux')('a newer application and a service for 
   const before = await (await address()).origin();
   const newer = `${build}-newer`;
   for (const part of ['service', 'core', 'reskin']) cpSync(join(build, part), join(newer, part), { recursive: true });
-  utimesSync(join(newer, 'service/main.js'), new Date(), new Date(Date.now() + 60_000));
+  utimesSync(join(newer, 'service/main.js'), new Date(), new Date(Date.now() + 3_600_000));
   try {
     const env = { PELLITON_TEST_PROFILE: profile };
     expect(await serviceAddress(newer, profile, env).origin()).toBe(before);

@@ -1,6 +1,6 @@
 // What people ask of each other on a team board reaches them, wherever they are, and leads them to it.
 
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
@@ -14,14 +14,14 @@ let service: TestService;
 let mara: TestMember;
 let ilse: TestMember;
 const apps: App[] = [];
-beforeAll(async () => {
+beforeEach(async () => {
   service = await startTestService();
   [mara, ilse] = [service.member('Mara Lind'), service.member('Ilse Verhoeven')];
 });
 afterEach(async () => {
   for (const app of apps.splice(0)) await app.stop();
+  await service.stop();
 });
-afterAll(() => service.stop());
 
 async function open(member: TestMember, boardId?: string): Promise<App> {
   const app = await startApp({ member });

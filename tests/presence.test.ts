@@ -47,6 +47,7 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
   expect((await held.boundingBox())!.x).toBeCloseTo(note.x, 0);
 
   // Nothing of the board lies on a table.
+  await ilse.page.mouse.move(600, 1);
   await ilse.page.click('#organize-tab');
   await expect.poll(() => held.isVisible()).toBe(false);
   await ilse.page.getByRole('tab', { name: 'Board' }).click();
@@ -55,9 +56,14 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
   // Far away, and back where Mara is.
   await ilse.page.mouse.move(600, 500);
   for (let turns = 0; turns < 8; turns++) await ilse.page.mouse.wheel(0, -300);
-  await face.click();
-  const { x } = (await mara.page.locator('.reference').boundingBox())!;
-  await expect.poll(async () => (await ilse.page.locator('.reference').boundingBox())!.x).toBeCloseTo(x, 0);
+  const placeOf = async ({ page }: App) => (await page.locator('.reference').boundingBox())?.x;
+  const place = await placeOf(mara);
+  const jump = async () => {
+    await face.click();
+    return placeOf(ilse);
+  };
+  // The last turns of the wheel may reach the page after a click.
+  await expect.poll(jump).toBeCloseTo(place!, 0);
   if (process.env['SHOT']) await ilse.page.screenshot({ path: process.env['SHOT'] });
 
   // What she writes in a review is signed, for those who read it.

@@ -80,6 +80,7 @@ test('pictures and texts are pasted, and pictures copied', async () => {
 });
 
 test('a link in a note opens outside the application', async () => {
+  app.links.length = 0;
   app.setClipboard({ formats: { 'text/plain': 'See https://example.com/clay' } });
   await press('Control+v');
   await app.page.click('.note a');

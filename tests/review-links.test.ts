@@ -2,28 +2,29 @@
 
 import { resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, liveRoutes } from '../src/cloud/routes.ts';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { type App, startApp } from './app.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
-vi.setConfig({ testTimeout: 180_000 });
+// The board and its guests look every ten seconds for what the others have done, and later if they are busy.
+vi.setConfig({ testTimeout: 180_000, expect: { poll: { timeout: 40_000 } } });
 
 let service: TestService;
 let mara: TestMember;
 let app: App;
 let browser: Browser;
 let guest: Page;
-beforeAll(async () => {
+beforeEach(async () => {
   service = await startTestService();
   mara = service.member('Mara');
   app = await startApp({ member: mara });
   browser = await chromium.launch({ executablePath: findBrowser() });
   guest = await browser.newPage({ viewport: { width: 1360, height: 900 } });
 });
-afterAll(async () => {
+afterEach(async () => {
   await browser.close();
   await app.stop();
   await service.stop();
@@ -115,5 +116,5 @@ test('on a team board the same holds, also when it is opened again', async () =>
   const card = page.locator('.review-comment', { hasText: 'Logo smaller?' });
   await card.getByRole('button', { name: 'Delete comment' }).click();
   await expect.poll(() => guest.locator('.comment', { hasText: 'Logo smaller?' }).count()).toBe(0);
-  expect(await texts()).toEqual(['Could the light come later?']);
+  await expect.poll(texts).toEqual(['Could the light come later?']);
 });

@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { ask, askBytes } from '../src/cloud/core/ask.ts';
 import { boardRoutes, uploadRoutes } from '../src/cloud/routes.ts';
+import { until } from './app.ts';
 import { builtApp } from './build.ts';
 import { startTestService, type TestMember } from './service.ts';
 
@@ -63,9 +64,9 @@ test('nothing that was acknowledged is lost when the service is killed', async (
       if (found === revision) expect(await archive.text()).toBe(text);
     }
     const work = ['a', 'b', 'c'].map((name) => save(`${name}${round}`).catch(() => {}));
-    await wait(300 + Math.random() * 700);
+    await until(() => [...kept.values()].some(({ revision }) => revision > 0));
+    await wait(Math.random() * 1000);
     running.service.kill('SIGKILL');
     await Promise.all(work);
   }
-  expect([...kept.values()].some(({ revision }) => revision > 0)).toBe(true);
 });

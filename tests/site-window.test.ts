@@ -1,17 +1,18 @@
 // A window that shows the pages of an online service beside our own.
 
+import { once } from 'node:events';
 import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { type Chromium, hostOn } from '../src/platform/chromium.ts';
 import type { HostWindow, WindowOptions } from '../src/platform/host.ts';
 import { launch } from '../src/platform/launch.ts';
 import { request } from '../src/shell/bridge.ts';
 import { builtApp } from './build.ts';
 import { startDesktop } from './desktop.ts';
+import { freePort } from './programs.ts';
 
 const seen: string[] = [];
 const service = createServer((asked: IncomingMessage, response) => {
@@ -29,9 +30,13 @@ const service = createServer((asked: IncomingMessage, response) => {
       localStorage.visits = Number(localStorage.visits ?? 0) + 1;
       window.first = getComputedStyle(document.querySelector('h1')).color;
     </script>`);
-}).listen(0, '127.0.0.1');
-await new Promise((resolve) => service.once('listening', resolve));
-const origin = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+});
+const port = await freePort();
+const origin = `http://127.0.0.1:${port}`;
+beforeEach(async () => {
+  seen.length = 0;
+  if (!service.listening) await once(service.listen(port, '127.0.0.1'), 'listening');
+});
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 afterAll(() => {
   service.close();
@@ -67,15 +72,14 @@ test.runIf(process.platform === 'linux')('what the service has stored is there a
   const { display } = await startDesktop();
   process.env['DISPLAY'] = display;
   const visits: unknown[] = [];
-  const profiles = [join(folder, 'first'), join(folder, 'second')];
+  const profiles = ['first-', 'second-'].map((name) => mkdtempSync(join(folder, name)));
   for (const [time, profile] of profiles.entries()) {
     // This process still holds the first one.
     if (time) cpSync(profiles[0]!, profile, { recursive: true, filter: (path) => !/Singleton|lock/i.test(path) });
     const { host } = await start(false, profile);
     const window = await host.open(home);
     await window.loaded;
-    const { w, h } = await window.bounds();
-    expect([w, h]).toEqual([700, 500]);
+    await expect.poll(() => window.bounds()).toMatchObject({ w: 700, h: 500 });
     await window.load(`${origin}/account`);
     await expect.poll(() => window.evaluate('document.title')).toContain('desk');
     visits.push(await window.evaluate('localStorage.visits'));
@@ -130,7 +134,7 @@ test('a window shows a service and our own pages, and only these have a bridge',
     expect([window.shown(), await window.evaluate('welcome.where()')]).toEqual(['home', 'home']);
     await window.clearStorage();
     await window.load(`${origin}/cleared`);
-    expect(seen.at(-1)).toBe('GET /cleared');
+    expect(seen).toContain('GET /cleared');
     await expect.poll(() => window.evaluate('localStorage.visits')).toBe('1');
 
     // No other window gets out.

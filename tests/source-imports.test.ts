@@ -2,13 +2,13 @@
 
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { readLiveCopy } from '../src/cloud/core/live-copy.ts';
 import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
 import { tableOf } from '../src/tables/example.ts';
-import { type App, startApp } from './app.ts';
+import { type App, type AppOptions, startApp } from './app.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 import { type SharedSites, startSharedSites } from './shared-sites.ts';
 
@@ -19,9 +19,16 @@ beforeAll(async () => {
   [service, sites] = await Promise.all([startTestService(), startSharedSites()]);
   mara = service.member('Mara');
 });
+let app: App;
+const start = async (options: AppOptions = {}): Promise<App> => {
+  app = await startApp({ ...options, env: sites.env });
+  return app;
+};
+afterEach(() => app.stop());
 afterAll(() => Promise.all([service.stop(), sites.stop()]));
 
-const staged = ({ profile }: App): string[] => readdirSync(join(profile, 'media-cache/project-imports'));
+/** What waits to be taken over by the board. */
+const staged = (): string[] => readdirSync(join(app.profile, 'media-cache/project-imports'));
 
 test('a reviewed video becomes the next version of a record, and a failed upload is repeated alone', async () => {
   sites.review('s/view/stair', { name: 'Stair.mp4', comments: [['Ana', '00:00:01:00', 'Darker']] });
@@ -31,18 +38,18 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   const body = { operationId: 'first', catalogRevision: 0, operations };
   await ask(mara, tableRoutes.transaction, { board: id, body });
 
-  const app = await startApp({ member: mara, env: sites.env });
-  const { page } = app;
+  const { page } = await start({ member: mara });
   expect(await page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
+  const uploads = { method: 'POST', path: '/api/media-uploads' };
+  // The application also tries by itself.
+  const busy = { count: 1000, effect: { status: 503, error: 'Storage is busy.' } };
+  await service.diagnose('rules', { ...uploads, ...busy });
   const importInVain = async (): Promise<void> => {
     await page.locator('td[data-col="Source"]').click();
     await page.getByRole('button', { name: 'Add source' }).click();
     await page.getByLabel('Shared file link').fill('https://next.frame.io/share/s/view/stair');
-    // The application also tries by itself.
-    const busy = { status: 503, error: 'Storage is busy.' };
-    await service.diagnose('rules', { method: 'POST', path: '/api/media-uploads', count: 8, effect: busy });
     await page.getByRole('button', { name: 'Import to board' }).click();
     await page.getByRole('heading', { name: 'Import needs attention' }).waitFor();
     expect(await page.getByRole('dialog').getByRole('status').textContent()).toBe('Storage is busy.');
@@ -52,20 +59,17 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
   await expect.poll(() => page.locator('.reference').count()).toBe(0);
   // The next start takes it away.
-  await expect.poll(() => staged(app)).toEqual([expect.any(String), expect.stringMatching(/\.uploaded$/)]);
-  const givenUp = staged(app);
+  await expect.poll(staged).toEqual([expect.any(String), expect.stringMatching(/\.uploaded$/)]);
+  const givenUp = staged();
 
   await importInVain();
-  expect(staged(app)).toHaveLength(3);
+  expect(staged()).toHaveLength(3);
   const asked = sites.requests.length;
-  const version = page.getByText('v1 · Stair.mp4');
-  const retry = page.getByRole('button', { name: 'Retry' });
-  for (let tries = 0; tries < 8 && !(await version.isVisible()); tries++) {
-    await retry.click();
-    await version.or(retry).waitFor();
-  }
+  await service.diagnose('rules', { ...uploads, count: 0 });
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('v1 · Stair.mp4').waitFor();
   expect(sites.requests).toHaveLength(asked);
-  await expect.poll(() => staged(app)).toEqual(givenUp);
+  await expect.poll(staged).toEqual(givenUp);
   const state = await ask(mara, liveRoutes.live, { board: id, query: {} });
   const [item] = 'scene' in state ? state.scene.items : [];
   expect(item).toMatchObject({ name: 'Stair.mp4', frameio: { fileId: 'stair' } });
@@ -79,15 +83,13 @@ test('a reviewed video becomes the next version of a record, and a failed upload
   await page.getByRole('button', { name: 'Source actions' }).click();
   await page.getByRole('menuitem', { name: 'Fetch comments' }).click();
   await page.getByText('1 comments imported or updated.').waitFor();
-  await app.stop();
 });
 
 test('a board of this computer takes shared files, too, but none that can’t be shown', async () => {
   const picture = { type: 'image/jpeg', body: readFileSync('docs/board.jpg') };
   sites.file('www.dropbox.com/s/1/coast.jpg', picture);
   sites.file('www.dropbox.com/s/1/broken.jpg', { ...picture, body: picture.body.subarray(0, 100) });
-  const app = await startApp({ env: sites.env });
-  const { page } = app;
+  const { page } = await start();
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
   await page.getByRole('button', { name: 'New table' }).click();
@@ -105,12 +107,10 @@ test('a board of this computer takes shared files, too, but none that can’t be
   };
   await importFile('broken.jpg');
   await page.getByText('Could not read broken.jpg.').waitFor();
-  expect(staged(app)).toEqual([]);
+  await expect.poll(staged).toEqual([]);
   await page.getByRole('button', { name: 'Close', exact: true }).last().click();
 
   await importFile('coast.jpg');
   await page.getByText('v1 · coast.jpg').waitFor();
-  const [file, mark] = staged(app);
-  expect(mark).toBe(`${file}.uploaded`);
-  await app.stop();
+  await expect.poll(() => staged()[1]).toBe(`${staged()[0]}.uploaded`);
 });

@@ -33,6 +33,13 @@ async function startedInVain(env: Record<string, string>): Promise<{ said: strin
   return new Promise((resolve) => core.once('close', (code) => resolve({ said, code })));
 }
 
+/** All that the core has complained of so far. What it says last may come after its end. */
+function saidBy(core: App['core']): () => string {
+  let said = '';
+  core.stderr!.on('data', (text) => (said += text));
+  return () => said;
+}
+
 test('the board opens themed, with its bridge, and is gone when its window is closed', async () => {
   const { page, ended } = await start();
   expect(page.url()).toBe('http://board.localhost/board/');
@@ -92,6 +99,7 @@ test('closing an unsaved board asks once, and "Keep editing" keeps it', async ()
   });
   await app.answerBox('Keep editing', 'Escape');
   expect(app.pages()).toEqual([app.page]);
+  await app.heard();
 
   await app.page.evaluate(() => board.window('close'));
   await app.answerBox('Discard changes');
@@ -105,8 +113,10 @@ test('a question about the board can be answered while the board is in an endles
       for (;;);
     };
     Object.assign(window, {
-      async prepareCanvasUpdate() {
-        setTimeout(spin, 50);
+      prepareCanvasUpdate: async () => false,
+      // The last that the page is asked before the question comes.
+      isHandedOver() {
+        setTimeout(spin);
         return false;
       },
     });
@@ -129,9 +139,9 @@ test('work that fails while nobody waits for it leaves the board as it is', asyn
   const fail = `process.once('SIGUSR2', () => Promise.reject(new Error('Unheard')))`;
   const NODE_OPTIONS = `--import data:text/javascript,${encodeURIComponent(fail)}`;
   const { core, page } = await start({ env: { NODE_OPTIONS }, stdio: 'pipe' });
-  const said = new Promise((resolve) => core.stderr?.once('data', resolve));
+  const said = saidBy(core);
   core.kill('SIGUSR2');
-  expect(String(await said)).toContain('Unheard');
+  await expect.poll(said).toContain('Unheard');
   expect(await page.evaluate(() => board.memory())).toBeTruthy();
 });
 
@@ -168,12 +178,11 @@ test.each([
 
 test('a browser that dies takes the application with it, and says so', async () => {
   const { core, ended } = await start({ stdio: 'pipe' });
-  let said = '';
-  core.stderr?.on('data', (text) => (said += text));
+  const said = saidBy(core);
   const browsers = execFileSync('pgrep', ['-P', String(core.pid)], { encoding: 'utf8' })
     .trim()
     .split('\n');
   process.kill(Number(browsers[0]), 'SIGKILL');
   expect(await ended).toBe(1);
-  expect(said).toContain('Start Quillfen again');
+  await expect.poll(said).toContain('Start Quillfen again');
 });

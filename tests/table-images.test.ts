@@ -2,7 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
@@ -13,7 +13,7 @@ import { startTestService, type TestService } from './service.ts';
 let service: TestService;
 let app: App;
 
-beforeAll(async () => {
+beforeEach(async () => {
   service = await startTestService();
   const mara = service.member('Mara');
   const { board: made } = await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } });
@@ -30,7 +30,7 @@ beforeAll(async () => {
   await app.page.mouse.move(600, 1);
   await app.page.click('#organize-tab');
 });
-afterAll(async () => {
+afterEach(async () => {
   await app.stop();
   await service.stop();
 });

@@ -1,6 +1,6 @@
 // What the owner of a team board decides about its tables, with the real service behind it.
 
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
@@ -11,7 +11,7 @@ import { startTestService, type TestService } from './service.ts';
 let service: TestService;
 let app: App;
 
-beforeAll(async () => {
+beforeEach(async () => {
   service = await startTestService();
   const mara = service.member('Mara');
   const boardOf = async (name: string, visibility: 'private' | 'team') =>
@@ -31,7 +31,7 @@ beforeAll(async () => {
   await app.page.click('#organize-tab');
   await app.page.click('.table-sidebar-toggle');
 });
-afterAll(async () => {
+afterEach(async () => {
   await app.stop();
   await service.stop();
 });
@@ -48,7 +48,6 @@ test('a calendar can follow the schedule until the owner ends it', async () => {
   await dialog().getByText('Disable subscription').click();
   await dialog().getByText('Subscription disabled.').waitFor();
   expect(await calendar()).not.toContain('Bridge');
-  await app.page.keyboard.press('Escape');
 });
 
 test('records are shared with a board, which a team must have confirmed, and taken back', async () => {
@@ -65,7 +64,6 @@ test('records are shared with a board, which a team must have confirmed, and tak
   await dialog().getByText('Everyone · 1 records · 1 fields').waitFor();
   await dialog().getByText('Revoke sharing').click();
   await expect.poll(toast).toContain('Sharing revoked.');
-  await app.page.keyboard.press('Escape');
 });
 
 test('the owner says which fields assigned members may update', async () => {
@@ -74,6 +72,7 @@ test('the owner says which fields assigned members may update', async () => {
   await dialog().getByText('Add missing standard work fields').click();
   await expect.poll(toast).toContain('Fields saved.');
   await open();
+  await dialog().getByText('Save work policy').waitFor();
   expect(await dialog().getByText('Disable assigned-work policy').isVisible()).toBe(false);
   for (const [label, field] of [
     ['Direct assignee', 'Assigned to'],

@@ -3,7 +3,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
@@ -12,13 +12,17 @@ import { tableOf } from '../src/tables/example.ts';
 import { type App, startApp } from './app.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
-const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+vi.setConfig({ testTimeout: 180_000 });
+
+let profile: string;
 let service: TestService;
 let mara: TestMember;
 let ilse: TestMember;
 let id: string;
+const apps: App[] = [];
 
-beforeAll(async () => {
+beforeEach(async () => {
+  profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
   service = await startTestService();
   [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
   ({ id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } })).board);
@@ -33,7 +37,8 @@ beforeAll(async () => {
     body: { operationId: 'first', catalogRevision: 0, operations },
   });
 });
-afterAll(async () => {
+afterEach(async () => {
+  await Promise.all(apps.splice(0).map((app) => app.stop()));
   await service.stop();
   rmSync(profile, { recursive: true, maxRetries: 5 });
 });
@@ -41,8 +46,13 @@ afterAll(async () => {
 const openTeamBoard = async ({ page }: App) =>
   expect(await page.evaluate((id) => board.openLinkedBoard(id), id)).toEqual({ ok: true, value: true });
 
-async function openTable(member: TestMember, profile?: string): Promise<App> {
+async function start(member: TestMember, profile?: string): Promise<App> {
   const app = await startApp({ member, ...(profile && { profile }) });
+  apps.push(app);
+  return app;
+}
+async function openTable(member: TestMember, profile?: string): Promise<App> {
+  const app = await start(member, profile);
   await openTeamBoard(app);
   // The tab comes with the title bar.
   await app.page.mouse.move(600, 1);
@@ -52,11 +62,19 @@ async function openTable(member: TestMember, profile?: string): Promise<App> {
 
 const cell = ({ page }: App, column: string) => page.locator(`td[data-row="r1"][data-col="${column}"]`);
 
-async function write(app: App, column: string, text: string): Promise<void> {
+/** Opens the field over a cell. While it is there, nothing new is seen of others. */
+async function open(app: App, column: string): Promise<void> {
   await cell(app, column).click();
-  await app.page.keyboard.press('Control+a');
-  await app.page.keyboard.type(text);
-  await app.page.keyboard.press('Enter');
+  await cell(app, column).locator('.project-cell-input').waitFor();
+}
+async function type({ page }: App, text: string): Promise<void> {
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+}
+async function write(app: App, column: string, text: string): Promise<void> {
+  await open(app, column);
+  await type(app, text);
 }
 
 test('what one writes the other reads, also what the service got only after a crash', async () => {
@@ -65,12 +83,12 @@ test('what one writes the other reads, also what the service got only after a cr
   await write(first, 'Name', 'Weir');
   await expect.poll(() => cell(hers, 'Name').textContent()).toBe('Weir');
 
-  const path = `/api/boards/${id}/tables/transaction`;
-  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'before' } });
+  const changes = { method: 'POST', path: `/api/boards/${id}/tables/transaction` };
+  const isCutOff = ({ page }: App) => page.locator('.project-recovery', { hasText: 'Could not reach Quillfen.' });
+  await service.diagnose('rules', { ...changes, count: 1000, effect: { hangUp: 'before' } });
   await write(first, 'Light', 'dusk');
-  await expect.poll(() => first.page.getByText('Could not reach Quillfen.').count()).toBeGreaterThan(0);
+  await isCutOff(first).waitFor();
   first.core.kill('SIGKILL');
-  await first.ended;
   await first.stop();
 
   const second = await openTable(mara, profile);
@@ -78,8 +96,9 @@ test('what one writes the other reads, also what the service got only after a cr
   expect(await cell(hers, 'Light').textContent()).toBe('noon');
   // That fails once more, and then goes on by itself.
   await second.page.getByRole('button', { name: 'Retry save' }).click();
+  await isCutOff(second).waitFor();
+  await service.diagnose('rules', { ...changes, count: 0 });
   await expect.poll(() => cell(hers, 'Light').textContent()).toBe('dusk');
-  await Promise.all([hers.stop(), second.stop()]);
 });
 
 test('two who write at the same time are only asked about what both have changed', async () => {
@@ -90,7 +109,8 @@ test('two who write at the same time are only asked about what both have changed
       .poll(async () => [await cell(app, 'Name').textContent(), await cell(app, 'Light').textContent()])
       .toEqual(['Ferry', 'dawn']);
 
-  await Promise.all([write(hers, 'Light', 'rain'), write(his, 'Light', 'fog')]);
+  await Promise.all([open(hers, 'Light'), open(his, 'Light')]);
+  await Promise.all([type(hers, 'rain'), type(his, 'fog')]);
   const asked = () => Promise.all([hers, his].map(({ page }) => page.getByText('Review conflicts').isVisible()));
   await expect.poll(asked).toContain(true);
   const [isHers] = await asked();
@@ -99,7 +119,6 @@ test('two who write at the same time are only asked about what both have changed
   expect(await slower.page.getByRole('dialog').textContent()).toMatch(/Light.*Server: .*Your draft: /);
   await slower.page.getByText('Apply my conflicting values').click();
   for (const app of [hers, his]) await expect.poll(() => cell(app, 'Light').textContent()).toBe(mine);
-  await Promise.all([hers.stop(), his.stop()]);
 });
 
 test('a new version takes the place of the last, also when it was stored late', async () => {
@@ -115,10 +134,11 @@ test('a new version takes the place of the last, also when it was stored late', 
   };
   await add('frames-25.mp4');
   await expect.poll(() => page.getByText('Saved', { exact: true }).isVisible()).toBe(true);
-  const path = `/api/boards/${id}/tables/transaction`;
-  await service.diagnose('rules', { method: 'POST', path, effect: { hangUp: 'after' } });
+  const changes = { method: 'POST', path: `/api/boards/${id}/tables/transaction` };
+  await service.diagnose('rules', { ...changes, count: 1000, effect: { hangUp: 'after' } });
   await add('frames-60.mp4');
   await page.locator('.project-recovery').waitFor();
+  await service.diagnose('rules', { ...changes, count: 0 });
   // It is sent again without being asked for, even if nobody looks.
   await page.click('#board-tab');
   await expect.poll(() => shown()).toBe(1);
@@ -126,7 +146,7 @@ test('a new version takes the place of the last, also when it was stored late', 
   // Whoever only looks, at another table if at any, sees the same.
   const guest = service.member('Odile');
   setRole(service.service, { id, owner: mara.id } as never, guest.id, 'viewer');
-  const hers = await startApp({ member: guest });
+  const hers = await start(guest);
   await hers.page.evaluate((key) => localStorage.setItem(key, 'days'), `table-active:${guest.id}:${id}`);
   await openTeamBoard(hers);
   const media = () => hers.page.locator('.reference').count();
@@ -141,12 +161,10 @@ test('a new version takes the place of the last, also when it was stored late', 
     await page.locator('.project-table-panel').getByRole('button', { name: step }).click();
     await expect.poll(media).toBe(left);
   }
-  await Promise.all([app.stop(), hers.stop()]);
 });
 
 test('tables of a board that moves to a team look as they did, and can still be undone', async () => {
-  const app = await startApp({ member: mara });
-  const { page } = app;
+  const { page } = await start(mara);
   await page.mouse.move(600, 1);
   await page.click('#organize-tab');
   await page.getByRole('button', { name: 'New table' }).click();
@@ -167,5 +185,4 @@ test('tables of a board that moves to a team look as they did, and can still be 
   await page.getByText('Stair', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Undo table change' }).click();
   await page.getByText('Stair', { exact: true }).waitFor({ state: 'detached' });
-  await app.stop();
 });

@@ -1,25 +1,31 @@
 // The owner of a workspace looks at a board with the eyes of a test user: a second application, which ends by itself.
 
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, testUserRoutes } from '../src/cloud/routes.ts';
 import { debuggingPort } from '../src/platform/rehearsal.ts';
-import { startApp } from './app.ts';
+import { type App, startApp } from './app.ts';
 import { attach } from './attach.ts';
-import { startTestService } from './service.ts';
+import { startTestService, type TestMember, type TestService } from './service.ts';
 
-const service = await startTestService();
-const mara = service.member('Mara');
-const { board: chairs } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } });
-const { board: desks } = await ask(mara, boardRoutes.createBoard, { body: { name: 'Desks', visibility: 'team' } });
-const app = await startApp({ member: mara });
-afterAll(async () => {
+let service: TestService;
+let mara: TestMember;
+let app: App;
+beforeEach(async () => {
+  service = await startTestService();
+  mara = service.member('Mara');
+  app = await startApp({ member: mara });
+});
+afterEach(async () => {
   await app.stop();
   await service.stop();
 });
 
 test('a test user is invited, seen through, and left again', async () => {
+  const boardOf = async (name: string, visibility: 'private' | 'team') =>
+    (await ask(mara, boardRoutes.createBoard, { body: { name, visibility } })).board;
+  const [chairs, desks] = [await boardOf('Chairs', 'private'), await boardOf('Desks', 'team')];
   const { page } = app;
   await page.waitForSelector('#desktop-test-users', { state: 'attached' });
   await page.click('#header-more');
@@ -49,7 +55,7 @@ test('a test user is invited, seen through, and left again', async () => {
   await expect.poll(() => text('#scene-name .board-name')).toBe('Chairs');
   await expect.poll(() => text('.test-user-banner')).toContain(`Viewing as ${user!.name}`);
   expect(await view.run(() => document.title)).toBe(`Test user · ${user!.name} · Quillfen`);
-  expect(await text('.board-unsaved')).toBe('View only');
+  await expect.poll(() => text('.board-unsaved')).toBe('View only');
   const { boards } = await ask(mara, boardRoutes.boards, { query: {} });
   expect(new Set(boards.map(({ id }) => id))).toEqual(new Set([chairs.id, desks.id]));
 

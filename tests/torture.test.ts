@@ -51,5 +51,4 @@ test('a page that crashes begins with an empty board, which is never saved over 
   await page.run(() => document.getElementById('paste')?.click());
   await until(() => run.saved > before);
   expect(await noteIn()).toBe(before);
-  await app.stop();
 });

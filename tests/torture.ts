@@ -25,7 +25,10 @@ for (const path of pictures)
   }).toFile(path);
 const bytes = pictures.map((path) => readFileSync(path));
 
-export const clearTorture = (): void => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+export async function clearTorture(): Promise<void> {
+  await running?.stop();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+}
 
 /** From now on what is written to the board's folder, or to the profile, fails with the code; none heals it. */
 export const breakDisk = (code: string, where: 'boards' | 'profile' = 'boards'): void =>
@@ -42,9 +45,12 @@ export type Run = {
 
 /** The last note that was written, in this run or an earlier one. */
 let last = 0;
+let running: App | undefined;
 
 export async function startRun(): Promise<Run> {
   breakDisk('');
+  // It still holds the profile if a check has failed.
+  await running?.stop();
   const app = await startApp({
     profile,
     env: {
@@ -54,6 +60,7 @@ export async function startRun(): Promise<Run> {
       QUILLFEN_TEST_USER_VIEW: '1',
     },
   });
+  running = app;
   const run: Run = { app, saved: 0, failure: '' };
   app.core.on('message', ({ saved }: { saved?: number }) => {
     run.saved = saved ?? run.saved;

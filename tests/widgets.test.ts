@@ -38,6 +38,17 @@ async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
   }
 }
 
+/** Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press. */
+async function pressWidget(x: number, y: number): Promise<void> {
+  const { page } = app;
+  const box = (await page.locator('.widget-body iframe').boundingBox())!;
+  const focused = async () => {
+    await page.mouse.click(box.x + x, box.y + y);
+    return page.evaluate(() => document.activeElement!.tagName);
+  };
+  await expect.poll(focused).toBe('IFRAME');
+}
+
 /** A program on this computer at whose door nobody may knock. */
 async function listen(heard: () => void): Promise<{ port: number; close(): void }> {
   const tcp = createServer((socket) => {
@@ -108,6 +119,7 @@ test('a link in a widget opens nothing, however it is pressed', async () => {
   await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">x</a>`, js }]);
   const { page } = app;
   page.context().on('page', (other) => opened.push(other.url()));
+  await pressWidget(100, 100);
   const box = (await page.locator('.widget-body iframe').boundingBox())!;
   const press = (button?: 'middle') => page.mouse.click(box.x + 100, box.y + 100, button && { button });
   await press('middle');
@@ -135,17 +147,17 @@ const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time
 test('a widget that never ends leaves the board alone, and can be stopped', async () => {
   await run([{ js: 'setTimeout(() => { for (;;); })' }]);
   await wait(200);
-  expect(await tenFrames()).toBeLessThan(1000);
+  await expect.poll(tenFrames).toBeLessThan(1000);
   await app.page.locator('.widget-name').dispatchEvent('contextmenu');
   await app.page.getByText('Pause', { exact: true }).dispatchEvent('click');
-  await expect.poll(frames, { timeout: 5000 }).toBe(0);
+  await expect.poll(frames).toBe(0);
 });
 
 test('a widget that floods the board with messages is stopped', async () => {
   await run([{ js: 'setInterval(() => { for (let i = 0; i < 1000; i++) parent.postMessage(i, "*"); })' }]);
   await expect.poll(frames).toBe(0);
   expect(await app.page.textContent('#toast')).toBe('This widget was stopped because it sent too many messages.');
-  expect(await tenFrames()).toBeLessThan(1000);
+  await expect.poll(tenFrames).toBeLessThan(1000);
 });
 
 test('a widget that sends the board more than it can read is stopped', async () => {
@@ -168,8 +180,7 @@ test('a widget fills the clipboard only when the user copies, and learns no secr
         addEventListener('message', ({ data }) => data.address && tell(data)),
       ),
   );
-  const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
-  await page.mouse.click(x + 50, y + 30);
+  await pressWidget(50, 30);
   const { copied, address } = await told;
   const secret = await page.evaluate(() => (window as unknown as { __quillfenSecret: string }).__quillfenSecret);
   expect([copied, address.includes(secret)]).toEqual([false, false]);
@@ -187,7 +198,7 @@ test('a widget that takes the keyboard back from the board is stopped', async ()
     return heard;
   });
   const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
-  await page.mouse.click(x + 100, y + 100);
+  await pressWidget(100, 100);
   // Longer than any doubt about the press.
   await wait(600);
   await page.keyboard.type('mine');
@@ -232,7 +243,13 @@ test('a widget that crashes says so, and shows how it last looked', async () => 
       (await find('.widget-choices > button')).click();
     });
     const widget = await attach(port, 'http://vqwidget-');
-    await wait(1500);
+    const picture = () =>
+      page.run(async () => {
+        const { id: key } = document.querySelector<HTMLElement>('.widget-reference')!.dataset;
+        const kept = await board.widgets('readSnapshot', { key: key! });
+        return kept.ok && kept.value;
+      });
+    await expect.poll(picture).toMatch(/^data:/);
     void widget.send('Page.crash');
     const look = () =>
       page.run(() => [
