@@ -147,9 +147,15 @@ const watch = (page: AttachedPage, at?: Spot): Promise<void> =>
     for (const event of ['pointerdown', 'keydown'])
       addEventListener(event, ({ timeStamp }) => (start = timeStamp), { capture: true, once: true });
     held.moved = new Promise((done) => {
-      const look = (): unknown =>
-        requestAnimationFrame(item.style.translate === place ? look : (now) => done(now - start));
-      look();
+      let frame = 0;
+      const hasMoved = (): boolean => item.style.translate !== place;
+      const look = (now: number): void => {
+        frame = now;
+        if (!hasMoved()) requestAnimationFrame(look);
+        // What a frame's own work has written already shows in that frame.
+        setTimeout(() => hasMoved() && done(frame - start));
+      };
+      requestAnimationFrame(look);
     });
   }, at);
 
