@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { saveArchive } from '../src/boards/core/save-archive.ts';
+import { board as boardOf, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
 import { freePort } from './programs.ts';
 
@@ -146,4 +148,36 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   await ilse.page.click('#collab-close');
   await writeNote(ilse, 'Mine');
   expect(await notes(ilse)).toEqual(['Beech', 'Mine', 'Oak or ash?']);
+});
+
+test('what records are linked to can still be deleted, though the tables stay as they are', async () => {
+  const note = { type: 'note', noteColor: '#ffe98f', w: 200, h: 120, y: 200 } as const;
+  const items = [item('oak', { ...note, x: 200, text: 'Oak' }), item('ash', { ...note, x: 500, text: 'Ash' })];
+  const table = {
+    ...{ id: 'trees', name: 'Trees', sections: [], savedViews: [] },
+    columns: [{ id: 'name', name: 'Name', type: 'text' as const }],
+    rows: [{ id: 'r1', values: { name: 'Oak' }, links: [{ id: 'oak', kind: 'item' as const }] }],
+  };
+  const localTables = {
+    version: 1,
+    id: 'forest',
+    revision: 0,
+    tables: [{ table, revision: 0 }],
+    receipts: [],
+    trash: {},
+  };
+  const file = join(folder, 'trees.pelliton');
+  await saveArchive(file, boardOf({ items, localTables }), (path) => ({ path }));
+  mara.answerDialog([file]);
+  await mara.page.keyboard.press('Control+o');
+  await expect.poll(() => notes(mara)).toEqual(['Oak', 'Ash']);
+  await share(mara);
+  await mara.page.fill('#collab-name', 'Mara');
+  await mara.page.click('#collab-host');
+  await expect.poll(() => status(mara)).toContain('owner');
+  await mara.page.click('#collab-close');
+
+  await mara.page.keyboard.press('Control+a');
+  await mara.page.keyboard.press('Delete');
+  await expect.poll(() => notes(mara)).toEqual([]);
 });

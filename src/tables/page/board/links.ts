@@ -3,6 +3,7 @@
 
 import type { Copied } from '../../../canvas/copying.ts';
 import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
+import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import { make } from '../../../page/elements.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
@@ -14,8 +15,9 @@ import { isLocked, mutate, prepare, state, table } from '../state/tables.ts';
 
 const silence = 'skip-linked-delete-warning';
 
-/** Answers whether the objects may go. Their links are gone by then. */
+/** Answers whether the objects may go. Their links are gone by then, but for a hosted board: its tables can't be changed. */
 export async function unlink(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<boolean> {
+  if (hosted) return true;
   if (!(await mayGo(items))) return false;
   try {
     await collectionChange((copy) => removeAssetReferences(copy, items, groups));
@@ -58,6 +60,7 @@ function askToDelete(): Promise<boolean> {
 
 /** Copies of objects belong to the same records. */
 export async function copyLinks(copies: readonly Copied[]): Promise<void> {
+  if (hosted) return;
   try {
     await collectionChange((copy) => {
       const assets = copy.columns.filter(({ type }) => type === 'asset');
