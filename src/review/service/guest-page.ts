@@ -1,6 +1,7 @@
 // The page behind a review link. The first file stands in its markup, so that it loads beside the script.
 
 import { teamName } from '../../cloud/service/accounts.ts';
+import { mark } from '../../cloud/service/pages/frame.ts';
 import { html, Markup } from '../../cloud/service/pages/html.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Service } from '../../service/subject.ts';
@@ -22,10 +23,6 @@ const policy = [
   "base-uri 'none'",
   "frame-ancestors 'none'",
 ].join('; ');
-
-/** The brand's mark, for the tab. */
-const mark =
-  "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 36 36'%3E%3Crect width='36' height='36' rx='10' fill='%231d3557'/%3E%3Cpath d='M17 10.2a7.8 7.8 0 1 0 0 15.6 7.8 7.8 0 0 0 0-15.6zM20.2 21.2l6 6' fill='none' stroke='%23fff' stroke-width='3' stroke-linecap='round'/%3E%3Ccircle cx='27.5' cy='8.5' r='3' fill='%23e63946'/%3E%3C/svg%3E";
 
 const page = ({ assets: { guest } }: Service, status: number, title: string, body: Markup): Reply =>
   new Reply(
