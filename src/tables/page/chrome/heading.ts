@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { BoardSplit } from '../board/split.ts';
-import { isBusy, isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
+import { isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
 import { capacity } from './capacity.ts';
 import { button } from './dialog.ts';
 import { type Block, tableEntries } from './order.ts';
@@ -62,8 +62,8 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
       name.disabled = isLocked();
       const said = table ? saveStatus : '';
       if (status.textContent !== said) status.textContent = said;
-      undo.disabled = isBusy() || !workspace?.canUndo;
-      redo.disabled = isBusy() || !workspace?.canRedo;
+      undo.disabled = isLocked() || !workspace?.canUndo;
+      redo.disabled = isLocked() || !workspace?.canRedo;
     },
   };
 }

@@ -72,8 +72,10 @@ export const isBusy = (): boolean => isLoading || isStepping;
 /** Nothing can be changed before the tables are read again. */
 export const isStale = (): boolean => isBusy() || hasFailed;
 
-/** Whether fields, records, sections and tables can't be changed now. */
-export const isLocked = (): boolean => isStale() || (state?.access !== 'owner' && state?.access !== 'editor');
+const isEditor = (): boolean => state?.access === 'owner' || state?.access === 'editor';
+
+/** Whether fields, records, sections and tables can't be changed now, nor steps taken back. */
+export const isLocked = (): boolean => isStale() || !isEditor();
 
 /** Whether the user can't change this cell, be it that nobody can. */
 export function isCellLocked(row: Row, column: Column): boolean {
@@ -344,7 +346,7 @@ export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
 }
 
 async function move(direction: 'undo' | 'redo'): Promise<void> {
-  if (!workspace || !state) return;
+  if (!workspace || !isEditor()) return;
   const from = workspace;
   await flush();
   isStepping = true;
