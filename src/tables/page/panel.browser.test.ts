@@ -182,6 +182,17 @@ test('another board takes its own tables along', async () => {
   await page.getByText('This board has no tables yet.').waitFor();
 });
 
+test('tables that can not be read leave the board in view, with the reason', async () => {
+  await tables.show(shots());
+  await board.show('a300,300');
+  await page.evaluate(() => {
+    tableState.getWorkspace().open = () => Promise.reject(new Error('The service is busy.'));
+    document.getElementById('organize-tab')!.click();
+  });
+  await expect.poll(() => page.textContent('#toast')).toBe('The service is busy.');
+  expect(await page.isVisible('.project-table-panel')).toBe(false);
+});
+
 test('over the board, nothing is pasted onto it, and Ctrl+S saves it', async () => {
   await tables.show(shots());
   const before = await board.text();

@@ -89,7 +89,10 @@ export function installShell(): void {
 
   let drawnWidth: number | undefined;
   const draw = (): void => {
-    if (!isOpen || !state) return;
+    if (!isOpen) return;
+    // Nothing of the last board is seen until the tables of this one are there.
+    panel.ariaBusy = String(!state);
+    if (!state) return;
     const { table } = state;
     content.hidden = !table;
     empty.element.hidden = !!table;

@@ -205,7 +205,13 @@ function toldStored(): void {
 /** Opens the panel with the table that was open last. */
 export async function load(): Promise<void> {
   setOpen(true);
-  if (await reading((from) => from.current(true))) toldStored();
+  try {
+    if (await reading((from) => from.current(true))) toldStored();
+  } catch (error) {
+    // There is nothing to show.
+    if (!state) close();
+    throw error;
+  }
 }
 
 export async function selectTable(tableId: string): Promise<void> {
