@@ -22,7 +22,8 @@ export function isSameRecord(a: Row | undefined, b: Row | undefined): boolean {
   return JSON.stringify(a) === JSON.stringify(b) || canonicalText(withoutAudit(a)) === canonicalText(withoutAudit(b));
 }
 
-const withoutAudit = ({ audit: _, ...row }: Row): Row => row;
+/** A record without who changed it when. */
+export const withoutAudit = ({ audit: _, ...row }: Row): Row => row;
 
 function withDefaults(column: Column): Column {
   const { type, colors = {}, colorize, format = 'number', separator } = column;

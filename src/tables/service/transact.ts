@@ -8,7 +8,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
 import { assertAllowed, assertValid } from '../changes/allowed.ts';
-import { isSameRecord } from '../changes/canonical-table.ts';
+import { isSameRecord, withoutAudit } from '../changes/canonical-table.ts';
 import type { Catalog, StoredTable, Transaction } from '../changes/requests.ts';
 import { assertCurrent, transacted } from '../changes/transaction.ts';
 import { type Row, TABLE_BYTES, TABLE_LIMIT } from '../table.ts';
@@ -86,8 +86,6 @@ function assertReadable({ columns }: StoredTable): void {
   );
   if (!isReadable) throw new Refusal(400, 'The online service could not read this request.');
 }
-
-const withoutAudit = ({ audit: _, ...row }: Row): Row => row;
 
 /** The table as it is stored. */
 function completed(
