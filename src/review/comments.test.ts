@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ReviewComment } from '../model/scene.ts';
-import { initials, type NoteFilter, newComment, shownComments, visibility } from './comments.ts';
+import { authorInitials, type NoteFilter, newComment, shownComments, visibility } from './comments.ts';
 
 const comment = (id: string, fields: Partial<ReviewComment> = {}): ReviewComment => ({
   ...{ id, author: 'Ana', text: id, start: 0, created: 0, resolved: false },
@@ -42,7 +42,7 @@ test.each([
   ['  zoë', 'Z'],
   ['   ', 'Y'],
 ])('"%s" is shown as %s', (name, letters) => {
-  expect(initials(name)).toBe(letters);
+  expect(authorInitials(name)).toBe(letters);
 });
 
 test('a new comment fits into a board, whoever wrote it', () => {

@@ -2,6 +2,7 @@
 // replaced as a whole, as everything is that hangs in a record.
 
 import { type Item, limits, type ReviewComment, type ReviewReply } from '../model/scene.ts';
+import { initials } from '../people/initials.ts';
 
 const noteFilters = ['all', 'client', 'internal'] as const;
 export type NoteFilter = (typeof noteFilters)[number];
@@ -73,11 +74,5 @@ export const shownComments = (
 export const visibility = (comment: ReviewComment): string =>
   isInternal(comment) ? 'Internal' : comment.reviewOrigin === 'guest' ? 'Client' : 'Shared';
 
-/** The first letters of a name's first two words. */
-export const initials = (name: string): string =>
-  name
-    .split(/\s+/)
-    .filter(Boolean)
-    .slice(0, 2)
-    .map((word) => [...word][0]!.toUpperCase())
-    .join('') || 'Y';
+/** Whoever gave no name is "You". */
+export const authorInitials = (name: string): string => initials(name) || 'Y';

@@ -1,9 +1,9 @@
 // The people in a call: a tile for each camera and each shared screen, and a player for each voice. An element lives as
 // long as what it shows.
 
-import { initials } from '../../chat/presence.ts';
 import { byId, make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
+import { initials } from '../../people/initials.ts';
 import { columnsFor } from '../tile-grid.ts';
 import type { Meeting, Person } from './meeting.ts';
 import { play } from './tracks.ts';

@@ -27,8 +27,9 @@ import { nextFrame } from '../../page/frames.ts';
 import { iconButton } from '../../page/icons.ts';
 import { uid } from '../../page/ids.ts';
 import { keep, kept } from '../../page/storage.ts';
+import { initials } from '../../people/initials.ts';
 import { ownNames } from '../../review/page/settings.ts';
-import { colorOf, initials, type Member, others, type Presence, type Report } from '../presence.ts';
+import { colorOf, type Member, others, type Presence, type Report } from '../presence.ts';
 import { askChat } from './ask-chat.ts';
 
 const sessionId = uid();

@@ -3,6 +3,7 @@
 import { make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
+import { initials } from '../../people/initials.ts';
 import type { Accounts } from '../../shell/home-bridge.ts';
 
 type Account = Accounts['accounts'][number];
@@ -64,7 +65,6 @@ function row(picture: IconName, label: string, action: () => unknown): HTMLButto
 
 function accountRow({ name, email }: Account, isCurrent: boolean, choose: () => unknown): HTMLButtonElement {
   const hasName = name && name !== email;
-  const initials = (hasName ? name.split(/\s+/) : [email]).slice(0, 2).map((word) => word[0]);
   const notes = [
     ...(hasName ? [make('span', {}, email)] : []),
     ...(isCurrent ? [hasName ? '\u00a0· Current' : 'Current'] : []),
@@ -75,7 +75,7 @@ function accountRow({ name, email }: Account, isCurrent: boolean, choose: () => 
     make(
       'span',
       { className: isCurrent ? 'avatar' : 'avatar other', ariaHidden: 'true' },
-      initials.join('').toUpperCase(),
+      initials(hasName ? name : email),
     ),
     make('span', {}, make('strong', {}, hasName ? name : email), make('small', {}, ...notes)),
   );

@@ -7,9 +7,9 @@ import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
 import { textPainted } from '../../text/page/paint.ts';
 import {
+  authorInitials,
   changeComment,
   commentsOf,
-  initials,
   newReply,
   requireRoomForNotes,
   setComments,
@@ -91,7 +91,7 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
       const { start, end, resolved } = comment;
       element.classList.toggle('resolved', resolved);
       element.classList.toggle('active', isActive);
-      say(avatar, 'textContent', initials(comment.author));
+      say(avatar, 'textContent', authorInitials(comment.author));
       say(name, 'textContent', comment.author);
       say(
         time,

@@ -2,7 +2,7 @@
 // several lets the user choose.
 
 import { make } from '../../page/elements.ts';
-import { initials } from '../comments.ts';
+import { authorInitials } from '../comments.ts';
 import { type Entry, type Mark, timelineMarks } from '../markers.ts';
 
 type Options = {
@@ -28,7 +28,7 @@ export function timelineStrip(strip: HTMLElement, { label, isChosen, jumpTo, loo
       entries.length > 1
         ? `${entries.length} ${first.kind}s near ${time}`
         : `${isComment ? 'Comment' : 'Drawing'} at ${time}: ${first.text}`;
-    const text = entries.length > 1 ? String(entries.length) : isComment ? initials(first.author ?? '') : '';
+    const text = entries.length > 1 ? String(entries.length) : isComment ? authorInitials(first.author ?? '') : '';
     const button = make('button', { type: 'button', title, ariaLabel: title }, text);
     button.className = `review-mark ${first.kind} ${look?.(first) ?? ''}`;
     button.classList.toggle('chosen', isComment && entries.some(isChosen));

@@ -1,7 +1,7 @@
 // The page behind a review link. The first file stands in its markup, so that it loads beside the script.
 
 import { teamName } from '../../cloud/service/accounts.ts';
-import { mark } from '../../cloud/service/pages/frame.ts';
+import { icon, mark } from '../../cloud/service/pages/frame.ts';
 import { html, Markup } from '../../cloud/service/pages/html.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Service } from '../../service/subject.ts';
@@ -47,8 +47,6 @@ const page = ({ assets: { guest } }: Service, status: number, title: string, bod
 </html>
 `.text,
   );
-
-const icon = (name: string): Markup => html`<svg class="vq-icon" aria-hidden="true"><use href="#icon-${name}" /></svg>`;
 
 const brand = html`<svg class="vq-brand-icon" aria-hidden="true"><use href="#brand" /></svg>`;
 

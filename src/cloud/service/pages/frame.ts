@@ -2,6 +2,7 @@
 // controls to them; a browser gets the same style sheet from here.
 
 import type { OutgoingHttpHeaders } from 'node:http';
+import { initials } from '../../../people/initials.ts';
 import { Reply } from '../../../service/reply.ts';
 import type { Service } from '../../../service/subject.ts';
 import { when } from '../../when.ts';
@@ -78,11 +79,6 @@ const closeHome = html`<a class="circle desktop-only" href="/desktop/quit" aria-
 /** A moment; the page's script puts it into the reader's own time zone. */
 export const moment = (at: number, now: number, withTime = false): Markup =>
   html`<time datetime="${new Date(at).toISOString()}" ${withTime && html`data-time`}>${when(at, now, withTime)}</time>`;
-
-export function initials(name: string): string {
-  const [first = '', second = ''] = name.split(/\s+/);
-  return ((first[0] ?? '') + (second[0] ?? '')).toUpperCase();
-}
 
 export const avatar = (
   { id, name, hasPicture }: { id: string; name: string; hasPicture?: unknown },

@@ -6,7 +6,7 @@ import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
 import type { Row } from '../../../page/row-list.ts';
-import { initials } from '../../comments.ts';
+import { authorInitials } from '../../comments.ts';
 import type { GuestThread } from '../../links/guests.ts';
 import { type CardList, cardHeight, cardList } from '../../page/card-list.ts';
 import { jumpTo } from './playback.ts';
@@ -14,7 +14,7 @@ import { beginReply, isReplying, replyForm } from './reply.ts';
 import { choose, chosen, commentsOn, file, fileShown, shown, threadsChanged } from './review.ts';
 
 const avatar = (author: string, origin: GuestThread['origin']): HTMLElement =>
-  make('span', { className: origin === 'app' ? 'who team' : 'who', ariaHidden: 'true' }, initials(author));
+  make('span', { className: origin === 'app' ? 'who team' : 'who', ariaHidden: 'true' }, authorInitials(author));
 
 function card(thread: GuestThread): HTMLElement {
   const { id, author, text, time, end_time: end, origin, resolved, strokes } = thread;
