@@ -102,7 +102,6 @@ export type HostWindow = {
   setOnTop(on: boolean): Promise<void>;
   /** Without a frame, over all of the screen. */
   setFullscreen(on: boolean): Promise<void>;
-  setTitle(title: string): void;
   /** In device-independent pixels of the screen. */
   bounds(): Promise<Rect & { state: WindowState }>;
   /** Its place and size before it was maximised. */

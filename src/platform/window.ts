@@ -160,10 +160,6 @@ export class BrowserWindow implements HostWindow {
     await this.#setState(on ? 'fullscreen' : 'normal');
   }
 
-  setTitle(title: string): void {
-    this.evaluate(`document.title = ${JSON.stringify(title)}; 0`).catch(() => {});
-  }
-
   async bounds(): Promise<Rect & { state: WindowState }> {
     const { ids, devtools } = this.#parts;
     const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId: ids.window });
