@@ -6,8 +6,9 @@ import { drawing, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardCamera: typeof import('../board/camera.ts');
+declare const selection: typeof import('../board/selection.ts');
 
-const board = await openBoard();
+const board = await openBoard({ selection: '../src/canvas/page/board/selection.ts' });
 
 const drag =
   (id: string, dx: number, dy = 0) =>
@@ -47,6 +48,19 @@ test('a picture is dragged by a locked stroke that is on it', async () => {
   await board.show({ items: [item('a', { x: 300, y: 300, w: 200, h: 200 })], annotations: [stroke] });
   await board.drag('a', 40, 0);
   expect(await board.text()).toBe('a340,300 !~s0.1,0.5');
+});
+
+test('a rectangle drawn beside a picture that fills the window selects what it meets on the board', async () => {
+  await board.show('a300,300 b180,180');
+  const { mouse } = board.page;
+  await mouse.dblclick(350, 350);
+  await board.page.locator('#asset-focus').waitFor();
+  await mouse.move(170, 170);
+  await mouse.down();
+  await mouse.move(290, 290);
+  await mouse.up();
+  await board.frame();
+  expect(await board.page.evaluate(() => [...selection.selected])).toEqual(['b']);
 });
 
 test('a second finger lets go of what the first one drags', async () => {

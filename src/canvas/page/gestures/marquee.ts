@@ -4,6 +4,7 @@ import { marqueeGroups, marqueeSelection } from '../../../model/marquee.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { drawnRect } from '../../placing.ts';
 import { drawingsIn } from '../../strokes.ts';
+import { toWorld } from '../board/camera.ts';
 import { scene } from '../board/scene.ts';
 import {
   groupSelection,
@@ -21,6 +22,8 @@ import type { Start } from './gesture.ts';
 export const marquee: Start = (press) => {
   if (press.on !== 'board') return undefined;
   if (assetFocus) leaveAssetFocus();
+  // The way back to the board may have moved it under the pointer.
+  const start = toWorld(press.screen);
   const more = press.event.shiftKey;
   const seed = {
     items: more ? [...selected] : [],
@@ -34,7 +37,7 @@ export const marquee: Start = (press) => {
       const box = drawnRect(press.screen, screen);
       if (box.w + box.h < 5) return;
       showOutline(box);
-      const area = drawnRect(press.at, at);
+      const area = drawnRect(start, at);
       withSceneIndex(scene, () => {
         const { itemById } = sceneIndex(scene);
         const items = [...marqueeSelection(scene, area, seed.items)].filter(
