@@ -170,6 +170,13 @@ test('the rows of a table on what they are about', async () => {
   const [tag, picture] = [page.getByText('Shot 1'), page.locator('[data-id=a]')];
   const [{ x, y }, box] = [(await tag.boundingBox())!, (await picture.boundingBox())!];
   expect([Math.abs(x - box.x) < 10, Math.abs(y - box.y) < 30]).toEqual([true, true]);
+  // Beside an asset that fills the window, the others aren't seen.
+  await page.evaluate(() => {
+    const [item] = boardScene.scene.items;
+    boardEdits.edit(() => boardScene.scene.items.push({ ...item!, id: 'b' }));
+    focus.fitAsset(boardScene.scene.items[1]);
+  });
+  await tag.waitFor({ state: 'hidden' });
   await board.show('a300,300');
   expect(await tag.count()).toBe(0);
 });

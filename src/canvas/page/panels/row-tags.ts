@@ -12,7 +12,15 @@ import { seenBounds } from '../../strokes.ts';
 import { cameraMoved, onScreen, viewport } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
-import { drawingHidden, isGroupHidden, isHidden, parentOf, reviewId, shownChanged } from '../board/shown.ts';
+import {
+  assetFocus,
+  drawingHidden,
+  isGroupHidden,
+  isHidden,
+  parentOf,
+  reviewId,
+  shownChanged,
+} from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { nodes } from '../view/items.ts';
 
@@ -85,6 +93,7 @@ function boundsOf({ kind, id }: Linked): Rect | undefined {
   }
   if (kind === 'item') {
     const item = itemById.get(id);
+    if (assetFocus && assetFocus.id !== id) return undefined;
     return item && !isHidden(item) ? turnedBounds(item, item.rotation) : undefined;
   }
   const drawing = scene.annotations.find((record) => record.id === id);
