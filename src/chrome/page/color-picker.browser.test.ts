@@ -106,6 +106,14 @@ test('swatches and palettes are kept for the board', async () => {
   expect(await stored()).toEqual({ swatches: ['#336699'], palettes: [{ name: 'Sea', colors: ['#336699'] }] });
 });
 
+test('the press that ends the naming of a palette does what it is meant for', async () => {
+  await button('+ New palette').click();
+  await page.keyboard.type('Sea');
+  await button('Save current swatch').click();
+  expect(await stored()).toEqual({ swatches: ['#336699'], palettes: [{ name: 'Sea', colors: [] }] });
+  expect(await page.getByRole('group', { name: 'Sea' }).isVisible()).toBe(true);
+});
+
 test('a palette is made from the pictures that can be read', async () => {
   await button('Generate from selection').click();
   await page.getByText('Select images to generate colors.').waitFor();

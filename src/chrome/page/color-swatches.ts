@@ -52,7 +52,7 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
     { className: 'color-tools' },
     action('+ New palette', () => {
       addPalette('My', []);
-      rename(library.palettes.at(-1)!, palettes.lastElementChild!);
+      rename(library.palettes.at(-1)!, palettes.lastElementChild as HTMLElement);
     }),
     action('Save swatches', () => {
       if (library.swatches.length) addPalette('My', library.swatches);
@@ -70,8 +70,9 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
   const paletteSection = section('Palettes', tools, palettes);
   paint();
 
+  const store = (): void => keep(key, JSON.stringify(library));
   function save(): void {
-    keep(key, JSON.stringify(library));
+    store();
     paint();
   }
 
@@ -134,7 +135,7 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
     return element;
   }
 
-  function rename(palette: NamedPalette, element: Element): void {
+  function rename(palette: NamedPalette, element: HTMLElement): void {
     if (element.querySelector('input')) return;
     const field = make('input', { type: 'text', ariaLabel: 'Palette name', value: palette.name });
     field.addEventListener('keydown', (event) => {
@@ -150,7 +151,10 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
       field.remove();
       if (!name || name === palette.name) return;
       palette.name = name;
-      save();
+      store();
+      // In place: the press that ends the writing may be meant for any button here, which has to stay for it.
+      element.title = element.ariaLabel = name;
+      element.querySelector<HTMLElement>(':scope > button')!.title = `Rename ${name}`;
     });
     element.append(field);
     field.select();

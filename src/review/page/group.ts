@@ -82,6 +82,11 @@ function card(item: Item): HTMLElement {
   made.append(picture, make('span', { className: 'review-file-name', dir: 'auto' }, item.name));
   made.addEventListener('click', () => {
     closeGrid();
+    // Others may have deleted it since: then the grid comes anew, without it.
+    if (!scene.items.includes(item)) {
+      showGroupReview();
+      return;
+    }
     openReview(item);
     byId('review-files').hidden = false;
   });

@@ -187,3 +187,16 @@ test('a group is gone through from its grid, until that is closed or another boa
   expect(await isOpen()).toBe(false);
   expect(await state()).toMatchObject({ isOpen: false });
 });
+
+test('what has been deleted while the grid was open is no longer reviewed', async () => {
+  await board.show({ groups: [group('g')], items: two.items.map((each) => ({ ...each, groupId: 'g' })) });
+  await board.page.evaluate(() => {
+    review.openGroupReview(boardScene.scene.groups[0]!);
+    boardEdits.edit(() => boardScene.scene.items.shift());
+  });
+  const grid = board.page.getByRole('dialog', { name: 'g' });
+  await grid.getByText('a', { exact: true }).click();
+  expect(await state()).toMatchObject({ isOpen: false });
+  expect(await grid.locator('.review-file-name').allTextContents()).toEqual(['b']);
+  await press('Escape');
+});
