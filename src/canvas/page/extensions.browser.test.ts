@@ -50,6 +50,7 @@ test('a reason for which the board can not be edited now', async () => {
   for (const key of ['Control+a', 'Delete']) await page.keyboard.press(key);
   await expect.poll(toast).toBe('Reconnect to edit this board.');
   expect(await board.text()).toBe('a300,300');
+  expect(await page.isVisible('.item-handles')).toBe(false);
 });
 
 test('a question before records go, which are hidden meanwhile', async () => {

@@ -7,6 +7,7 @@ import type { Item, Point } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { accessChanged, canEdit } from '../board/access.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { groupSelection, selectedAnnotations, selectedItems, selectionChanged } from '../board/selection.ts';
@@ -28,13 +29,13 @@ export function installHandles(): void {
   document.getElementById('world')!.append(frame);
 
   const work = { draw };
-  hearAll([selectionChanged, shownChanged, boardChanged, touched, boardLeaves], () => nextFrame(work));
+  hearAll([selectionChanged, shownChanged, accessChanged, boardChanged, touched, boardLeaves], () => nextFrame(work));
 }
 
 function draw(): void {
   const items = groupSelection.size || selectedAnnotations.size || assetFocus || reviewId ? [] : selectedItems();
   const only = items.length === 1 ? items[0]! : undefined;
-  shown = only && !itemLocked(only) && !isHidden(only) ? only : undefined;
+  shown = only && canEdit() && !itemLocked(only) && !isHidden(only) ? only : undefined;
   frame.hidden = !shown;
   if (!shown) return;
   const { x, y, w, h, rotation = 0, id } = shown;
