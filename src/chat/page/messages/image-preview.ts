@@ -3,6 +3,7 @@
 
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
+import { lanesOf } from '../../../media/lanes.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import type { Attachment } from '../../messages.ts';
@@ -11,15 +12,13 @@ import { type ChatContext, context } from '../state.ts';
 
 /** In pixels, from the view: so near a picture or a video is asked for. */
 export const near = 240;
-const mostAtOnce = 3;
 const mostKept = 32;
 /** Characters of their addresses together. */
 const longestKept = 16 * 1024 * 1024;
 
 const kept = new Map<string, string>();
 const running = new Map<string, Promise<string>>();
-const waiting: (() => void)[] = [];
-let busy = 0;
+const inLane = lanesOf(3);
 
 export function forgetPreviews(): void {
   kept.clear();
@@ -77,7 +76,7 @@ function missing({ name }: Attachment, image: HTMLElement, load: () => void): HT
 function preview(key: string, place: ChatContext, { id }: Attachment): Promise<string> {
   const known = kept.get(key) ?? running.get(key);
   if (known) return Promise.resolve(known);
-  const job = inTurn(() => askPlace('preview', place, { id }));
+  const job = inLane(() => askPlace('preview', place, { id }));
   running.set(key, job);
   job.then(
     (address) => keep(key, address),
@@ -95,19 +94,6 @@ function keep(key: string, address: string): void {
     if (kept.size === 1 || (kept.size <= mostKept && length <= longestKept)) return;
     kept.delete(oldest);
     length -= freed;
-  }
-}
-
-async function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  if (busy >= mostAtOnce) await new Promise<void>((start) => waiting.push(start));
-  else busy++;
-  try {
-    return await work();
-  } finally {
-    // The next one takes this one's turn.
-    const next = waiting.shift();
-    if (next) next();
-    else busy--;
   }
 }
 

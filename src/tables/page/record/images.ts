@@ -1,12 +1,12 @@
 // Images that records and sections of a team's tables hold. They are kept by the online service, never on the board: this
 // page only has small pictures of those that it shows, for a while.
 
+import { lanesOf } from '../../../media/lanes.ts';
 import type { AskTeam, ImagePlace } from '../../changes/requests.ts';
 import { place, state } from '../state/tables.ts';
 
 /** Most entries, most characters of their addresses, and how long one counts as new, in milliseconds. */
 const limits = { entries: 32, size: 8 * 1024 * 1024, age: 30_000 };
-const atOnce = 2;
 
 type Picture = { readonly url: string; readonly time: number };
 /** The oldest first. */
@@ -14,8 +14,7 @@ const pictures = new Map<string, Picture>();
 let size = 0;
 let scope = '';
 
-const waiting: (() => void)[] = [];
-let running = 0;
+const inLane = lanesOf(2);
 
 /** A small picture as it was last read; nothing if it has to be read. */
 export const knownImage = (of: ImagePlace, photoId: string): string | undefined =>
@@ -39,18 +38,12 @@ export async function readImage(of: ImagePlace, photoId: string, isWanted = () =
   const key = keyOf(of, photoId);
   const known = pictures.get(key);
   if (known && isFresh(of, photoId)) return known.url;
-  if (running >= atOnce) await new Promise<void>((next) => waiting.push(next));
-  else running++;
-  try {
+  return inLane(async () => {
     if (!isWanted()) return undefined;
     const { url } = await ask('tables-photo-read', { ...of, photoId });
     if (keyOf(of, photoId) === key) remember(key, url);
     return url;
-  } finally {
-    const next = waiting.shift();
-    if (next) next();
-    else running--;
-  }
+  });
 }
 
 export const readFullImage = async (of: ImagePlace, photoId: string): Promise<string> =>
