@@ -1,8 +1,8 @@
 // What the assistant changes in objects of the board, tried on a copy. Selecting, deleting and duplicating are left
 // to the board, which does more than change records then.
 
+import { noteName } from '../../canvas/note-name.ts';
 import { sendItems, stackLayers } from '../../canvas/reordering.ts';
-import { noteName } from '../../canvas/wording.ts';
 import { ungroup } from '../../model/grouping.ts';
 import { normalizeLayers, shiftItems } from '../../model/layers.ts';
 import { type Fields, fields, isFlag, isObject, isWithin } from '../../model/reading.ts';

@@ -1,6 +1,7 @@
 // The script of the online service's pages. It runs in browsers and in Home; everything here works on markup that the
 // service has written.
 
+import { counted } from '../../text/counted.ts';
 import { type HomeOrder, homeCookie, homeOrder } from '../home-list.ts';
 import { when } from '../when.ts';
 
@@ -55,7 +56,7 @@ function arrange(list: HTMLElement): void {
       if (!tile.hidden) shown++;
     }
     const count = document.querySelector('#home-count');
-    if (count) count.textContent = shown === 1 ? '1 board' : `${shown} boards`;
+    if (count) count.textContent = counted(shown, 'board');
     for (const nothing of all<HTMLElement>('.home-nothing')) nothing.hidden = shown > 0;
   };
   const sort = () => {

@@ -3,6 +3,7 @@
 import { fields, isObject } from '../../model/reading.ts';
 import type { Item, ReviewComment, Scene } from '../../model/scene.ts';
 import { sceneIndex } from '../../model/scene-index.ts';
+import { counted } from '../../text/counted.ts';
 import type { Row } from '../table.ts';
 
 export type ReviewNote = Partial<ReviewComment> & {
@@ -63,6 +64,6 @@ export function notesPreview(notes: readonly ReviewNote[]): string {
   if (notes.length === 0) return 'No review notes';
   const open = notes.filter(({ resolved }) => !resolved).length;
   const texts = notes.slice(0, 2).map(({ text }) => text.replace(/\s+/g, ' ').trim());
-  const preview = `${notes.length} note${notes.length === 1 ? '' : 's'} · ${open} open — ${texts.join(' · ')}`;
+  const preview = `${counted(notes.length, 'note')} · ${open} open — ${texts.join(' · ')}`;
   return preview.length > 150 ? `${preview.slice(0, 147)}…` : preview;
 }

@@ -9,6 +9,7 @@ import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { counted } from '../../../text/counted.ts';
 import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
 import { requireEdit } from '../board/access.ts';
 import { centerPoint } from '../board/camera.ts';
@@ -66,7 +67,7 @@ function add(items: Item[], center: Readonly<Point>): void {
   setSelection(items.map(({ id }) => id));
   updateSelection();
   if (isFirst && items.length > 1) fitBoard();
-  toast(items.length === 1 ? '1 reference added' : `${items.length} references added`);
+  toast(`${counted(items.length, 'reference')} added`);
 }
 
 const itemOf = ({ id, name, type }: Asset, size: Size): Item => ({

@@ -5,7 +5,7 @@ import type { Item, Layer } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import type { Row } from '../../../page/row-list.ts';
-import { counted } from '../../wording.ts';
+import { counted } from '../../../text/counted.ts';
 import { scene } from '../board/scene.ts';
 import { selected, setSelection, updateSelection } from '../board/selection.ts';
 import { renameField } from '../view/rename-field.ts';

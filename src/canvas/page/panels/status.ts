@@ -3,6 +3,7 @@
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { counted } from '../../../text/counted.ts';
 import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
 import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
@@ -67,7 +68,7 @@ function updateStatus(): void {
   document.title = `${isDirty ? '• ' : ''}${document.body.dataset['title'] ?? `${sceneName} - Quillfen`}`;
   byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
 
-  const count = `${items.length} ${items.length === 1 ? 'reference' : 'references'} · `;
+  const count = `${counted(items.length, 'reference')} · `;
   if (notice) showStatus(notice.text, notice.reason);
   else showStatus(items.length || isDirty ? count + (isDirty ? 'Unsaved changes' : '') : 'Ready when you are');
   showRefusals('undo', 'redo');

@@ -9,7 +9,7 @@ import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
-import { counted } from '../../wording.ts';
+import { counted } from '../../../text/counted.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { groupSelection, selectionChanged } from '../board/selection.ts';

@@ -4,6 +4,7 @@ import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { counted } from '../../../text/counted.ts';
 import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
 import { type Bytes, get, post } from '../../route.ts';
 import type { BoardView } from '../../routes.ts';
@@ -111,7 +112,7 @@ export function boardPages(service: Service): Handler[] {
                   html`<div class="home-section">
                     <h2>${team}</h2>
                     <span class="hint" id="home-count"
-                      >${boards.length} ${boards.length === 1 ? 'board' : 'boards'}</span
+                      >${counted(boards.length, 'board')}</span
                     >
                   </div>`
                 }

@@ -3,14 +3,14 @@
 import { timeLabel } from '../../../media/time.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { counted } from '../../../text/counted.ts';
 import type { GuestFile } from '../../links/guests.ts';
 import { commentsOn, fileShown, mediumOf, review, shown, stillOf, threadsChanged } from './review.ts';
 
 const counts: HTMLElement[] = [];
 const links: HTMLAnchorElement[] = [];
 
-const said = (count: number): string =>
-  count === 0 ? 'No comments yet' : count === 1 ? '1 comment' : `${count} comments`;
+const said = (count: number): string => (count === 0 ? 'No comments yet' : counted(count, 'comment'));
 
 /** Each folder with the names of those around it, and its files; those that lie in none together. */
 function folders(): { name: string; files: number[] }[] {

@@ -7,6 +7,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
+import { counted } from '../../../text/counted.ts';
 import { boardLeaves, editable, modes, press } from '../board/host.ts';
 import { objectsChanged, withCaches } from '../board/objects.ts';
 import { tableBoardSplit } from '../board/split.ts';
@@ -111,7 +112,7 @@ export function installShell(): void {
       for (const block of [...ofTable, ...line, ...under, blank]) block.draw();
       views.draw();
       for (const block of beside) block.draw();
-      footer.textContent = counted(shown().rows.length, table.rows.length);
+      footer.textContent = recordCount(shown().rows.length, table.rows.length);
     });
   };
   const work = { draw };
@@ -140,8 +141,8 @@ export function installShell(): void {
     });
 }
 
-const counted = (seen: number, all: number): string =>
-  seen === all ? `${all} ${all === 1 ? 'record' : 'records'}` : `${seen} of ${all} records`;
+const recordCount = (seen: number, all: number): string =>
+  seen === all ? counted(all, 'record') : `${seen} of ${all} records`;
 
 /** Whether an event is the panel's: from within it, or from the board or nowhere while it covers the board. */
 function isMine({ target }: Event): boolean {

@@ -1,6 +1,7 @@
 // One value for a field of many records.
 
 import { make } from '../../../page/elements.ts';
+import { counted } from '../../../text/counted.ts';
 import { type Row, readonlyTypes, type Value } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
@@ -43,7 +44,7 @@ export function editSelectedRecords(selected: readonly Row[]): void {
       }
     });
   const apply = button(
-    `Apply to ${ids.size} ${ids.size === 1 ? 'record' : 'records'}`,
+    `Apply to ${counted(ids.size, 'record')}`,
     async () => {
       error.textContent = await refusalOf(async () => store(input!.read()));
       if (!error.textContent) dialog.close();

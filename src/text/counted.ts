@@ -1,0 +1,2 @@
+/** "1 asset", "4 assets". */
+export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? '' : 's'}`;
