@@ -64,6 +64,11 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
   };
   // The last turns of the wheel may reach the page after a click.
   await expect.poll(jump).toBeCloseTo(place!, 0);
+  // The menu leads to the faces, for the keys.
+  await ilse.page.mouse.move(600, 1);
+  await ilse.page.click('#header-more');
+  await ilse.page.getByRole('menuitem', { name: 'People on this board' }).click();
+  await expect.poll(() => face.evaluate((each) => each === document.activeElement)).toBe(true);
   if (process.env['SHOT']) await ilse.page.screenshot({ path: process.env['SHOT'] });
 
   // What she writes in a review is signed, for those who read it.

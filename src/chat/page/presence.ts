@@ -54,6 +54,10 @@ export function installPresence(): void {
   const bar = byId('people');
   const layer = byId('presence');
   let timer = 0;
+  // The More menu leads to the people, by a press on their bar.
+  bar.addEventListener('click', ({ target }) => {
+    if (target === bar) bar.querySelector('button')?.focus({ focusVisible: true });
+  });
 
   ownNames.add(() => members.find(({ id }) => id === me)?.name);
   const begin = (id: string | undefined): void => {

@@ -122,9 +122,12 @@ test('what is missing is said on that item alone, and a video can be tried again
       medium('c', 'image', 'unknown', { y: 500 }),
       medium('d', 'pdf', 'unknown', { x: 700, y: 500 }),
       medium('e', 'image', 'three-colors.gif', { x: 1030 }),
+      medium('f', 'video', 'unknown', { x: 1030, y: 500 }),
     ],
   });
   await expect.poll(() => says('a')).toBe('Video could not load. Retry');
+  expect(await says('f')).toBe('Video could not load. Retry');
+  expect(await page.getByText('Select video to load').isVisible()).toBe(false);
   await expect.poll(() => says('b')).toBe('This image could not be loaded.');
   expect(await says('c')).toBe('This image could not be loaded.');
   await expect.poll(() => says('d')).toBe('Could not display this PDF.\nPDF media is missing.');
