@@ -132,6 +132,7 @@ test('the board shows again when the one asset in view is undone', async () => {
   const { camera } = await board.scene();
   await select('a')();
   await press('Control+d')();
+  await board.frame();
   const { x, y } = await board.at(350, 350);
   await board.page.mouse.dblclick(x, y);
   await expect.poll(() => board.page.isVisible('#asset-focus')).toBe(true);

@@ -167,7 +167,7 @@ test('what the service refuses goes back to where it was written', async () => {
   await page.keyboard.type('And');
   await page.getByText('Take back').click();
   await expect.poll(() => composer.innerText()).toBe('And\nSee this');
-  expect(await texts()).toEqual([]);
+  await expect.poll(texts).toEqual([]);
   await page.evaluate(() => core.failing.clear());
   await composer.click();
   await page.keyboard.press('Enter');
