@@ -177,6 +177,7 @@ function sourceMenu(row: Row, column: Column, isDisabled: boolean, beside: Besid
       ],
     ],
     beside,
+    { isNamed: true },
   );
 }
 
