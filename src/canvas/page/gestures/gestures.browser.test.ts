@@ -99,6 +99,24 @@ test('the wheel scrolls a long list, and zooms the board beside it', async () =>
   await expect.poll(zoom).toBeLessThan(1);
 });
 
+test('the board can be zoomed while it is dragged', async () => {
+  await board.show('a300,300');
+  const { mouse } = board.page;
+  await mouse.move(600, 400);
+  await mouse.down({ button: 'middle' });
+  await mouse.move(650, 400);
+  await mouse.wheel(0, 300);
+  const zoom = () => board.page.evaluate(() => boardCamera.camera().z);
+  await expect.poll(zoom).toBeLessThan(1);
+  const zoomed = await zoom();
+  // What lay under the pointer at the press is still there.
+  await mouse.move(700, 450);
+  await mouse.up({ button: 'middle' });
+  expect(await zoom()).toBe(zoomed);
+  const { x, y } = await board.at(600, 400);
+  expect([Math.round(x), Math.round(y)]).toEqual([700, 450]);
+});
+
 test('a text that is too long for its note scrolls by the edge of the note', async () => {
   const text = 'What we said about this one. '.repeat(40);
   await board.show({ items: [item('a', { type: 'note', text, x: 300, y: 300, w: 200, h: 200, rotation: 90 })] });

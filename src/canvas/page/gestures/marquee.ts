@@ -22,8 +22,6 @@ import type { Start } from './gesture.ts';
 export const marquee: Start = (press) => {
   if (press.on !== 'board') return undefined;
   if (assetFocus) leaveAssetFocus();
-  // The way back to the board may have moved it under the pointer.
-  const start = toWorld(press.screen);
   const more = press.event.shiftKey;
   const seed = {
     items: more ? [...selected] : [],
@@ -37,7 +35,8 @@ export const marquee: Start = (press) => {
       const box = drawnRect(press.screen, screen);
       if (box.w + box.h < 5) return;
       showOutline(box);
-      const area = drawnRect(start, at);
+      // The board may have moved under it since the press: back from an asset, or by the wheel.
+      const area = drawnRect(toWorld(press.screen), at);
       withSceneIndex(scene, () => {
         const { itemById } = sceneIndex(scene);
         const items = [...marqueeSelection(scene, area, seed.items)].filter(

@@ -13,9 +13,14 @@ export const pan: Start = (press) =>
 export function panFrom({ event, screen }: Press): Gesture {
   event.preventDefault();
   document.body.classList.add('panning');
-  const { x, y, z } = camera();
+  let last = screen;
   return {
-    move: (to) => moveCamera({ x: x + to.screen.x - screen.x, y: y + to.screen.y - screen.y, z }),
+    move(to) {
+      // The wheel may have zoomed meanwhile.
+      const { x, y, z } = camera();
+      moveCamera({ x: x + to.screen.x - last.x, y: y + to.screen.y - last.y, z });
+      last = to.screen;
+    },
     end: () => (reviewId ? applyCamera() : markChanged()),
   };
 }
