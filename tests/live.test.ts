@@ -8,7 +8,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
-import { type App, startApp } from './app.ts';
+import { settlePairing } from '../src/cloud/service/pairing.ts';
+import { closeSession } from '../src/cloud/service/sessions.ts';
+import { type App, startApp, until } from './app.ts';
 import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 import { soon } from './soon.ts';
@@ -193,6 +195,22 @@ test('a service that doesn’t answer holds up neither another board nor the end
   apps.splice(0);
   mara = await open(0, id, profile);
   expect(await contents(mara)).toEqual(['Oak', 'Ash']);
+});
+
+test('after a sign-in has expired nobody else goes on in its name', async () => {
+  const vera = service.member('Vera');
+  const { board: made } = await ask(vera, boardRoutes.createBoard, { body: { name: 'Lamps', visibility: 'team' } });
+  const who = people.push(vera) - 1;
+  const app = await open(who, made.id);
+  closeSession(service.service, vera.token);
+  await writeNote(app, 'Oak');
+  await expect.poll(() => app.page.textContent('#scene-name')).toContain('Live sync paused');
+  await app.page.click('#titlebar .brand');
+  await (await app.window('home')).click('#signin');
+  const address = new URL(await until(() => app.links.shift()));
+  settlePairing(service.service, address.searchParams.get('desktop')!, people[1]!.id);
+  await expect.poll(() => app.page.title()).toBe('Untitled board - Quillfen');
+  expect(await contents(app)).toEqual([]);
 });
 
 test('a board of this computer becomes a team board, with its pictures and its undo', async () => {

@@ -19,7 +19,12 @@ export async function emptyForSwitch(
 ): Promise<void> {
   if (!(await saveAll()) || hasPending()) throw new Error('Finish saving your board before switching accounts.');
   refuse();
-  await queueWrite(async () => {
+  await emptyCanvas(profile, window);
+}
+
+/** What a team board hasn't sent yet waits for its account. */
+export function emptyCanvas(profile: string, window: Canvases['window']): Promise<void> {
+  return queueWrite(async () => {
     const autosave = autosaveFile(profile);
     // An untitled board is kept like before any other; of an empty one there is nothing to keep.
     const isEmpty = !openBoard().path && !(await inBackground('preserveStartup', profile));

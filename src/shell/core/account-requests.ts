@@ -2,7 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { emptyForSwitch } from '../../boards/core/account-switch.ts';
+import { emptyCanvas, emptyForSwitch } from '../../boards/core/account-switch.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
@@ -57,6 +57,16 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     },
   });
   session.onChange(() => canvas.window().tell(boardBridge.onTestUserIdentity.channel, null));
+  // After a sign-in has expired, somebody else may be the next. He must not work on in the name of the one before.
+  let last = session.accountId();
+  session.onChange(async () => {
+    const [before, next] = [await last, await session.accountId()];
+    if (next) last = Promise.resolve(next);
+    const { team, place } = openBoard();
+    if (!next || !before || next === before || !team) return;
+    await place?.isKept?.();
+    await emptyCanvas(setting.profile, canvas.window);
+  });
 
   answer(boardBridge.cloudHome, async (mode) => {
     if (mode === 'create') return account.create();
