@@ -107,6 +107,19 @@ test.each(rates)('at %d frames a second, a comment on a paused frame leads back 
   }
 });
 
+test('a review begins at the moment asked for, wherever the video stood when it was put to rest', async () => {
+  const playback = { time: 1.2, muted: true, loop: false, paused: true, volume: 1 };
+  // On a board of so many, what is out of view has no player.
+  const others = Array.from({ length: 24 }, (_, i) => item(`n${i}`));
+  await board.show({ items: [clip(25, { x: 20_000, playback }), ...others] });
+  await board.page.evaluate(() => {
+    review.openReview(boardScene.scene.items[0]!);
+    review.jumpReview(0.4);
+  });
+  await board.page.waitForFunction(() => player.reviewVideo()!.readyState > 1);
+  await expect.poll(shownFrame).toBe(10);
+});
+
 test('playback rests on the Out point, begins again at In, and stays between them in a loop', async () => {
   await open(25);
   for (let step = 0; step < 5; step++) await press('ArrowRight');

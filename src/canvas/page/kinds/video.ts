@@ -104,8 +104,10 @@ class BoardVideo implements Medium, Face {
     const { player, item } = this;
     this.#element.addEventListener('pointerenter', () => budget.schedule());
     player.addEventListener('loadedmetadata', async () => {
+      // Not 0 if it was sent somewhere before its file was there.
+      const { currentTime } = player;
       const length = await videoLength(player);
-      const { time = 0 } = item.playback ?? {};
+      const time = currentTime || item.playback?.time || 0;
       // To seek, even to the beginning, takes the poster away.
       if (time > 0) player.currentTime = Math.min(time, length);
       this.#isOpen = true;
