@@ -1,6 +1,7 @@
 // Fills the cards of links: looks at public pages when a card comes into view, a few at a time, and remembers them for a
 // while.
 
+import { keepLatest } from '../../media/keep-latest.ts';
 import { lanesOf } from '../../media/lanes.ts';
 import { fields, isText, readJson } from '../../model/reading.ts';
 import { classify } from '../link-kinds.ts';
@@ -81,7 +82,7 @@ function textOf({ bytes, charset }: Found): string {
 }
 
 const [mostRunning, mostPending] = [3, 64];
-const [mostKept, mostKeptLength] = [64, 16 * 1024 * 1024];
+const mostKept = { entries: 64, size: 16 * 1024 * 1024 };
 /** In milliseconds: for one card, waiting included; and for which a record counts, when there was something or nothing. */
 const [patience, good, poor] = [8000, 15 * 60_000, 60_000];
 
@@ -95,12 +96,7 @@ export function linkPreviews(load: (url: string, signal: AbortSignal) => Promise
   function keep(url: string, record: LinkPreview): void {
     kept.delete(url);
     kept.set(url, { record, expires: now() + (record.available ? good : poor), length: JSON.stringify(record).length });
-    let length = [...kept.values()].reduce((sum, each) => sum + each.length, 0);
-    for (const [oldest, each] of kept) {
-      if (kept.size <= mostKept && length <= mostKeptLength) break;
-      kept.delete(oldest);
-      length -= each.length;
-    }
+    keepLatest(kept, mostKept, ({ length }) => length);
   }
 
   return {

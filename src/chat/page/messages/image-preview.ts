@@ -3,6 +3,7 @@
 
 import { askPlace } from '../ask-chat.ts';
 import '../../../chrome/page/image-surfaces.ts';
+import { keepLatest } from '../../../media/keep-latest.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import { make } from '../../../page/elements.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
@@ -12,9 +13,8 @@ import { type ChatContext, context } from '../state.ts';
 
 /** In pixels, from the view: so near a picture or a video is asked for. */
 export const near = 240;
-const mostKept = 32;
-/** Characters of their addresses together. */
-const longestKept = 16 * 1024 * 1024;
+/** The size is that of their addresses, in characters. */
+const mostKept = { entries: 32, size: 16 * 1024 * 1024 };
 
 const kept = new Map<string, string>();
 const running = new Map<string, Promise<string>>();
@@ -79,22 +79,14 @@ function preview(key: string, place: ChatContext, { id }: Attachment): Promise<s
   const job = inLane(() => askPlace('preview', place, { id }));
   running.set(key, job);
   job.then(
-    (address) => keep(key, address),
+    (address) => {
+      kept.set(key, address);
+      keepLatest(kept, mostKept, ({ length }) => length);
+    },
     () => {},
   );
   void job.finally(() => running.delete(key)).catch(() => {});
   return job;
-}
-
-function keep(key: string, address: string): void {
-  kept.set(key, address);
-  let length = 0;
-  for (const each of kept.values()) length += each.length;
-  for (const [oldest, { length: freed }] of kept) {
-    if (kept.size === 1 || (kept.size <= mostKept && length <= longestKept)) return;
-    kept.delete(oldest);
-    length -= freed;
-  }
 }
 
 /** Shows a picture large: the small one at once, the whole one when it has come. */

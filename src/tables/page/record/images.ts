@@ -1,6 +1,7 @@
 // Images that records and sections of a team's tables hold. They are kept by the online service, never on the board: this
 // page only has small pictures of those that it shows, for a while.
 
+import { keepLatest } from '../../../media/keep-latest.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import type { AskTeam, ImagePlace } from '../../changes/requests.ts';
 import { place, state } from '../state/tables.ts';
@@ -11,7 +12,6 @@ const limits = { entries: 32, size: 8 * 1024 * 1024, age: 30_000 };
 type Picture = { readonly url: string; readonly time: number };
 /** The oldest first. */
 const pictures = new Map<string, Picture>();
-let size = 0;
 let scope = '';
 
 const inLane = lanesOf(2);
@@ -27,7 +27,6 @@ function keyOf({ tableId, recordId, sectionId }: ImagePlace, photoId: string): s
   const now = `${place?.key}:${state?.me}`;
   if (scope !== now) {
     pictures.clear();
-    size = 0;
     scope = now;
   }
   return `${now}:${tableId}:${sectionId ?? recordId}:${photoId}`;
@@ -49,22 +48,13 @@ export async function readImage(of: ImagePlace, photoId: string, isWanted = () =
 export const readFullImage = async (of: ImagePlace, photoId: string): Promise<string> =>
   (await ask('tables-photo-read', { ...of, photoId, full: true })).url;
 
-export const forgetImage = (of: ImagePlace, photoId: string): void => drop(keyOf(of, photoId));
+export const forgetImage = (of: ImagePlace, photoId: string): void => void pictures.delete(keyOf(of, photoId));
 
 /** Boards that aren't online refuse, and say why. */
 export const ask: AskTeam = (action, ...data) => (place!.askTeam ?? (place!.ask as AskTeam))(action, ...data);
 
 function remember(key: string, url: string): void {
-  drop(key);
-  pictures.set(key, { url, time: Date.now() });
-  size += url.length;
-  for (const oldest of pictures.keys()) {
-    if (pictures.size <= limits.entries && size <= limits.size) return;
-    drop(oldest);
-  }
-}
-
-function drop(key: string): void {
-  size -= pictures.get(key)?.url.length ?? 0;
   pictures.delete(key);
+  pictures.set(key, { url, time: Date.now() });
+  keepLatest(pictures, limits, (picture) => picture.url.length);
 }
