@@ -103,8 +103,6 @@ test('three members see and hear each other in the call of their board', async (
   await expect.poll(() => jonas.locator('.tile.screen').count()).toBe(0);
   // What is written in the call's chat goes on beside the board.
   await jonas.locator('.bc-rich-input').fill('One more thing');
-  // A moment later it is safe; the page's own clock says when.
-  await jonas.evaluate(() => new Promise((done) => setTimeout(done, 500)));
   await closedBy(jonas, () => jonas.click('#leave'));
   const { page } = boards[2]!;
   await boards[2]!.heard();

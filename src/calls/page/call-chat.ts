@@ -15,8 +15,11 @@ import type { callChatBridge } from '../bridge.ts';
 
 /** This window's own, under the name that the canvas page's has. */
 const core = board as unknown as BridgeObject<typeof callChatBridge>;
-/** In milliseconds: whoever has just written something may leave the call at once. */
+/** In milliseconds. */
 const checkpoint = 300;
+
+/** What is half written goes on beside the board. */
+export const keepUnsent = (): void => core.keepUnsent(unsent());
 
 export function showChat(board: { id: string; name: string }): void {
   installMenuKeys();
@@ -29,7 +32,7 @@ export function showChat(board: { id: string; name: string }): void {
   chat.onclick = () => openBoardChat();
   invite.onclick = () => inviteToCall(board.id);
   for (const button of [chat, invite]) button.hidden = false;
-  keepCurrent([draftsChanged, outgoingChanged], checkpoint, () => core.keepUnsent(unsent()));
+  keepCurrent([draftsChanged, outgoingChanged], checkpoint, keepUnsent);
   setChatBoard(board);
   openPanel({ isInstant: true });
 }

@@ -23,6 +23,7 @@ const untilChat = 700;
 const patience = 3000;
 
 let meeting: Meeting | undefined;
+let chat: typeof import('./call-chat.ts') | undefined;
 let isJoined = false;
 let isStopping = false;
 let isFullscreen = false;
@@ -82,8 +83,10 @@ async function start(): Promise<void> {
 
 async function showChat({ boardId: id, name }: Connection): Promise<void> {
   try {
-    const [chat] = await Promise.all([import('./call-chat.ts'), laterStyle('chat')]);
-    if (!isStopping) chat.showChat({ id, name });
+    const [part] = await Promise.all([import('./call-chat.ts'), laterStyle('chat')]);
+    if (isStopping) return;
+    chat = part;
+    chat.showChat({ id, name });
   } catch (error) {
     fault.tell(error);
   }
@@ -212,6 +215,7 @@ async function leave(): Promise<void> {
   const left = meeting?.leave().catch(() => {});
   await Promise.race([left, new Promise((resolve) => setTimeout(resolve, patience))]);
   release();
+  chat?.keepUnsent();
   await askCall('leave').catch(() => {});
 }
 
