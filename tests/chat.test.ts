@@ -2,7 +2,7 @@
 
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
-import { boardRoutes } from '../src/cloud/routes.ts';
+import { boardRoutes, chatRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { type App, startApp } from './app.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
@@ -73,4 +73,16 @@ test('two members write to each other, one of them in a window of its own', asyn
   await ilse.page.keyboard.type('now');
   await ilse.page.keyboard.press('Enter');
   await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?', 'And now']);
+});
+
+test('whoever may only look at a board writes there, too, before anybody has edited it', async () => {
+  const body = { name: 'Glazes', visibility: 'team' } as const;
+  const { id } = (await ask(people[0]!, boardRoutes.createBoard, { body })).board;
+  const { page } = await open(1, id);
+  const message = { id: 'first', text: 'Can you hear me?' };
+  await ask(people[0]!, chatRoutes.send, { kind: 'boards', place: id, body: message });
+  await expect.poll(() => texts(page)).toEqual(['Can you hear me?']);
+  await write(page, 'Yes');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => texts(page)).toEqual(['Can you hear me?', 'Yes']);
 });

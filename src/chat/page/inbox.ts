@@ -9,6 +9,9 @@ export let conversations: readonly Conversation[] = [];
 export let inboxMember: string | null = null;
 export let online: ReadonlySet<string> = new Set();
 
+/** Whoever was signed in last: what is left of him is for nobody else. */
+let last: string | null = null;
+
 export const inboxChanged = announcement();
 /** Somebody else has signed in, or nobody is any more: nothing of the one before may stay. */
 export const memberChanged = announcement();
@@ -20,7 +23,9 @@ export function heardInbox({ me, conversations: next, online: there }: Inbox & {
   const before = inboxMember;
   const shown = inShort();
   [inboxMember, conversations, online] = [me, next, there ? new Set(there) : online];
-  if (before && before !== me) memberChanged.tell();
+  const isOther = me ? !!last && me !== last : !!before;
+  last = me ?? last;
+  if (isOther) memberChanged.tell();
   if (inShort() !== shown) inboxChanged.tell();
 }
 

@@ -78,11 +78,11 @@ export function installChatEvents(): void {
   // Who comes back to the window has read what stands there.
   addEventListener('focus', () => context?.kind && isOpen() && void refresh());
 
-  // On the canvas, whoever shows the others on the board listens to it already, as long as it is open.
+  // On the canvas, whoever shows the others on the board listens to it, too, as long as it is open.
   const listens = (kind: unknown): boolean => !!kind || place !== 'board';
   contextChanged.hear((before) => {
     if (before && listens(before.kind)) askPlace('unsubscribe', before, {}).catch(() => {});
-    if (context && listens(context.kind)) askPlace('subscribe', context, {}).catch(() => {});
+    if (context) askPlace('subscribe', context, {}).catch(() => {});
   });
   // Somebody may have named the group that is shown.
   inboxChanged.hear(() => {

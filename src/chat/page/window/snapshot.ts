@@ -23,10 +23,13 @@ export const unsent = (): Unsent => ({
   outgoing: outgoingElsewhere(),
 });
 
+const isOthers = ({ member }: Unsent): boolean => !!inboxMember && !!member && member !== inboxMember;
+
 /** Puts it beside what has been written here. */
-export function takeUnsent({ drafts, outgoing }: Unsent): void {
-  addDrafts(drafts as Drafts);
-  addOutgoing(outgoing as LocalMessage[]);
+export function takeUnsent(unsent: Unsent): void {
+  if (isOthers(unsent)) return;
+  addDrafts(unsent.drafts as Drafts);
+  addOutgoing(unsent.outgoing as LocalMessage[]);
 }
 
 export function chatSnapshot(): ChatSnapshot {
@@ -70,7 +73,7 @@ const playing = (video: HTMLVideoElement): PlayingVideo => ({
 
 /** What belongs to another member is left alone. */
 export function restoreChatWindow(snapshot: ChatSnapshot | null): void {
-  if (!snapshot || (inboxMember && snapshot.member && snapshot.member !== inboxMember)) return;
+  if (!snapshot || isOthers(snapshot)) return;
   closeBoardChat(true);
   if (snapshot.member) heardInbox({ ...snapshot, me: snapshot.member });
   takeUnsent(snapshot);
