@@ -139,10 +139,10 @@ export function colorSwatches(boardKey: string, current: () => string, set: (col
     if (element.querySelector('input')) return;
     const field = make('input', { type: 'text', ariaLabel: 'Palette name', value: palette.name });
     field.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter' && event.key !== 'Escape') return;
-      event.preventDefault();
       // Escape would close the picker.
       event.stopPropagation();
+      if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+      event.preventDefault();
       if (event.key === 'Escape') field.value = palette.name;
       field.blur();
     });
