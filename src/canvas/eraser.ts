@@ -2,7 +2,15 @@
 
 import { arrowHead } from '../model/outlines.ts';
 import type { Annotation, Item, Point } from '../model/scene.ts';
-import { drawingGeometry, halfLine, isOnShownPage, isOnText, pointInDrawing, shapeCorners } from './strokes.ts';
+import {
+  drawingGeometry,
+  ellipseLine,
+  halfLine,
+  isOnShownPage,
+  isOnText,
+  pointInDrawing,
+  shapeCorners,
+} from './strokes.ts';
 
 type Points = readonly Readonly<Point>[];
 
@@ -47,18 +55,11 @@ function outlines(drawing: Annotation, points: Points, width: number): Points[] 
   if (drawing.type !== 'box' || points.length < 2) return [points];
   // The sides of the box around it count for every shape: that is where its handles are.
   const around = closed(shapeCorners('box', first, last));
-  if (drawing.shape === 'ellipse') return [around, ellipse(first, last)];
+  if (drawing.shape === 'ellipse') return [around, ellipseLine(first, last, 64)];
   return [around, closed(shapeCorners(drawing.shape, first, last))];
 }
 
 const closed = (corners: Points): Points => [...corners, corners[0]!];
-
-/** Close enough to the curve for a finger's breadth. */
-const ellipse = (p: Readonly<Point>, q: Readonly<Point>): Points =>
-  Array.from({ length: 65 }, (_, i) => ({
-    x: (p.x + q.x) / 2 + (Math.cos((i * Math.PI) / 32) * (q.x - p.x)) / 2,
-    y: (p.y + q.y) / 2 + (Math.sin((i * Math.PI) / 32) * (q.y - p.y)) / 2,
-  }));
 
 /** Does the line come within `room` of the point? */
 function passes(line: Points, { x, y }: Readonly<Point>, room: number): boolean {

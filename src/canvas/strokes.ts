@@ -87,6 +87,13 @@ export function shapeCorners(shape: Shape | undefined, p: Readonly<Point>, q: Re
   return Array.from({ length: flat.length / 2 }, (_, i) => ({ x: flat[2 * i]!, y: flat[2 * i + 1]! }));
 }
 
+/** The ellipse between two corners, as a closed line of so many steps. */
+export const ellipseLine = (from: Readonly<Point>, to: Readonly<Point>, steps: number): Point[] =>
+  Array.from({ length: steps + 1 }, (_, at) => ({
+    x: (from.x + to.x) / 2 + (Math.cos((at * 2 * Math.PI) / steps) * (to.x - from.x)) / 2,
+    y: (from.y + to.y) / 2 + (Math.sin((at * 2 * Math.PI) / steps) * (to.y - from.y)) / 2,
+  }));
+
 /** Half the width of the line as it is drawn. */
 export const halfLine = ({ type }: Annotation, { width }: Geometry): number =>
   type === 'text' ? 0 : type === 'highlighter' ? width * 2.5 : width / 2;

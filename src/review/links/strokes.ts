@@ -1,7 +1,7 @@
 // Drawings on an item as the lines that guests of a review link see. Their page knows lines alone, so shapes and arrows
 // are sent as outlines.
 
-import { drawingGeometry, shapeCorners } from '../../canvas/strokes.ts';
+import { drawingGeometry, ellipseLine, shapeCorners } from '../../canvas/strokes.ts';
 import { isColor } from '../../model/colors.ts';
 import { centerOf, turned } from '../../model/rotation.ts';
 import type { Annotation, Item, Point } from '../../model/scene.ts';
@@ -40,7 +40,7 @@ function outline({ type, shape }: Annotation, points: Points, width: number): Po
   const [first, last] = [points[0]!, points.at(-1)!];
   if (type === 'arrow') return arrow(first, last, Math.max(12, 4 * width));
   if (type !== 'box') return points;
-  if (shape === 'ellipse') return ellipse(first, last);
+  if (shape === 'ellipse') return ellipseLine(first, last, 48);
   if (!shape || shape === 'box') return [first, { x: last.x, y: first.y }, last, { x: first.x, y: last.y }, first];
   const corners = shapeCorners(shape, first, last);
   return [...corners, corners[0]!];
@@ -55,12 +55,6 @@ function arrow(from: Readonly<Point>, to: Readonly<Point>, length: number): Poin
   });
   return [from, to, barb(0.5), to, barb(-0.5)];
 }
-
-const ellipse = (from: Readonly<Point>, to: Readonly<Point>): Points =>
-  Array.from({ length: 49 }, (_, at) => ({
-    x: (from.x + to.x) / 2 + (Math.cos((at * Math.PI) / 24) * (to.x - from.x)) / 2,
-    y: (from.y + to.y) / 2 + (Math.sin((at * Math.PI) / 24) * (to.y - from.y)) / 2,
-  }));
 
 /** Evenly, with the last point kept. */
 function thinned(stroke: Stroke): Stroke {
