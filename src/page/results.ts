@@ -10,14 +10,18 @@ export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
   return result.value;
 }
 
-/** A handler whose failure, now or later, is shown to the user instead of thrown. */
-export function run<A extends unknown[]>(work: (...args: A) => unknown): (...args: A) => Promise<void> {
-  return async (...args) => {
+/** Makes handlers whose failure, now or later, is told to the user instead of thrown. */
+export const telling =
+  (tell: (sentence: string) => void) =>
+  <A extends unknown[]>(work: (...args: A) => unknown) =>
+  async (...args: A): Promise<void> => {
     try {
       await work(...args);
     } catch (error) {
       console.error(error);
-      toast(sentence(error), true);
+      tell(sentence(error));
     }
   };
-}
+
+/** A handler whose failure stands in a toast. */
+export const run = telling((text) => toast(text, true));

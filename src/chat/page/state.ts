@@ -3,7 +3,7 @@
 
 import type { Profile } from '../../cloud/routes.ts';
 import { announcement } from '../../page/announcement.ts';
-import { sentence } from '../../shell/bridge.ts';
+import { telling } from '../../page/results.ts';
 import type { Member } from '../presence.ts';
 import type { PlaceActions } from '../requests.ts';
 import { askPlace } from './ask-chat.ts';
@@ -130,14 +130,5 @@ export function outdateStatus(): void {
   if (status.isRefresh || isOld) showStatus('');
 }
 
-/** A handler whose failure, now or later, stands in the panel's last row. */
-export function runInChat<A extends unknown[]>(work: (...args: A) => unknown): (...args: A) => Promise<void> {
-  return async (...args) => {
-    try {
-      await work(...args);
-    } catch (error) {
-      console.error(error);
-      showStatus(sentence(error), true);
-    }
-  };
-}
+/** A handler whose failure stands in the panel's last row. */
+export const runInChat = telling((text) => showStatus(text, true));
