@@ -165,6 +165,7 @@ export type SavedView = {
 };
 
 export type BoardLink = { readonly id: string; readonly kind: 'item' | 'group' | 'annotation' };
+export const isSameLink = (a: BoardLink, b: BoardLink): boolean => a.id === b.id && a.kind === b.kind;
 export type Version = {
   /** The board item and its file. */
   readonly itemId: string;

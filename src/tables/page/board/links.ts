@@ -7,7 +7,7 @@ import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import { make } from '../../../page/elements.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
-import type { BoardLink, Row, Table } from '../../table.ts';
+import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import { button, cancelButton, closedWith, openDialog } from '../chrome/dialog.ts';
 import { collectionChange, someTable } from '../state/all-tables.ts';
@@ -84,10 +84,8 @@ function names(row: Row, assets: Table['columns'], { id, kind }: BoardLink): boo
   );
 }
 
-const isLink = (a: BoardLink, b: BoardLink): boolean => a.id === b.id && a.kind === b.kind;
-
 const withLink = (links: Row['links'] = [], link: BoardLink): Row['links'] =>
-  links.some((other) => isLink(other, link)) ? links : [...links, link];
+  links.some((other) => isSameLink(other, link)) ? links : [...links, link];
 
 /** "Link to table row…" for the selected item or group: a list of records to tick. */
 export async function linkSelected(): Promise<void> {
@@ -101,7 +99,7 @@ export async function linkSelected(): Promise<void> {
   const { tableId } = state;
   const primary = table().columns[0]!;
   const boxes = table().rows.map((row) => {
-    const checked = !!row.links?.some((link) => isLink(link, object));
+    const checked = !!row.links?.some((link) => isSameLink(link, object));
     return { id: row.id, name: display(row, primary) || 'Untitled', box: make('input', { type: 'checkbox', checked }) };
   });
   const apply = async (): Promise<void> => {
@@ -110,7 +108,7 @@ export async function linkSelected(): Promise<void> {
     const ticked = new Set(boxes.flatMap(({ id, box }) => (box.checked ? [id] : [])));
     await mutate((copy) => {
       for (const row of copy.rows) {
-        const others = row.links?.filter((link) => !isLink(link, object)) ?? [];
+        const others = row.links?.filter((link) => !isSameLink(link, object)) ?? [];
         if (ticked.has(row.id)) row.links = [...others, object];
         else if (row.links) row.links = others;
       }

@@ -3,7 +3,7 @@
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
-import type { BoardLink, Row } from '../../table.ts';
+import { type BoardLink, isSameLink, type Row } from '../../table.ts';
 import { boardObjects, objectName } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
 import type { CellKind } from '../cells/kinds.ts';
@@ -11,8 +11,6 @@ import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { mutateRecord } from './mutate-record.ts';
 import { searchList } from './search-list.ts';
-
-const isSame = (a: BoardLink, b: BoardLink): boolean => a.id === b.id && a.kind === b.kind;
 
 /** A tag for each linked object; a press on it shows the object. */
 export function linkTags(row: Row, isStill = isLocked()): HTMLElement[] {
@@ -24,7 +22,7 @@ export function linkTags(row: Row, isStill = isLocked()): HTMLElement[] {
     if (isStill) return tag;
     const unlink = (): Promise<boolean> =>
       mutateRecord(row.id, (record) => {
-        record.links = record.links?.filter((other) => !isSame(other, link)) ?? [];
+        record.links = record.links?.filter((other) => !isSameLink(other, link)) ?? [];
       });
     tag.append(iconButton(button('', unlink, { tabIndex: -1 }), 'close', `Unlink ${name}`)!);
     return tag;
@@ -54,16 +52,16 @@ export function chooseObjects(id: string): void {
   if (!row) return;
   const links = row.links ?? [];
   const objects = boardObjects().map(({ link, name, type }) => {
-    const box = make('input', { type: 'checkbox', checked: links.some((other) => isSame(other, link)) });
+    const box = make('input', { type: 'checkbox', checked: links.some((other) => isSameLink(other, link)) });
     const text = make('span', { dir: 'auto' }, `${name} · ${type}`);
     return { link, name, box, element: make('label', { className: 'project-tick' }, box, text) };
   });
   const apply = async (): Promise<void> => {
-    const isListed = (link: BoardLink): boolean => objects.some((object) => isSame(object.link, link));
+    const isListed = (link: BoardLink): boolean => objects.some((object) => isSameLink(object.link, link));
     const ticked = objects.filter(({ box }) => box.checked).map(({ link }) => link);
     const chosen = [
-      ...links.filter((link) => !isListed(link) || ticked.some((other) => isSame(other, link))),
-      ...ticked.filter((link) => !links.some((other) => isSame(other, link))),
+      ...links.filter((link) => !isListed(link) || ticked.some((other) => isSameLink(other, link))),
+      ...ticked.filter((link) => !links.some((other) => isSameLink(other, link))),
     ];
     if (chosen.length > 100) {
       toast('Link up to 100 objects per row.', true);
