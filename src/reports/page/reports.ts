@@ -1,10 +1,10 @@
 // The ways into a report: the title bar's button, Home, and whatever else says where the user was.
 
-import { command } from '../../canvas/page/board/command-table.ts';
+import { addCommand } from '../../canvas/page/board/command-table.ts';
 import { openReport } from './report-dialog.ts';
 
 export function installBugReport(): void {
-  command('report-open', () => openReport());
+  addCommand('report-open', () => openReport());
   document.getElementById('report-open')!.hidden = false;
   addEventListener('open-bug-report', ({ detail }) => {
     const { context } = Object(detail) as { context?: unknown };

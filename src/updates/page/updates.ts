@@ -1,6 +1,6 @@
 // What the canvas shows of updates: an entry in the File menu, a button when one is ready, and the dialog behind both.
 
-import { command } from '../../canvas/page/board/command-table.ts';
+import { addCommand } from '../../canvas/page/board/command-table.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
 import { make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
@@ -47,7 +47,7 @@ export function installUpdates(): void {
     else ready.remove();
     dialog.draw(next);
   };
-  command('updates-open', dialog.open);
+  addCommand('updates-open', dialog.open);
   ready.addEventListener('click', dialog.open);
   board.onUpdate(show);
   void run(async () => {

@@ -17,7 +17,7 @@ export const editing =
     editRefusal() ?? (hasWork() ? undefined : '');
 
 /** Says what a button does. What works on the board takes `command` of panels/buttons.ts, which ends typing first. */
-export function command(id: string, act: () => unknown, refusal: Refusal = () => undefined): void {
+export function addCommand(id: string, act: () => unknown, refusal: Refusal = () => undefined): void {
   table.set(id, { act, refusal });
   document.getElementById(id)?.addEventListener('click', () => void run(act)());
 }

@@ -2,7 +2,7 @@
 
 import { call } from '../../../page/results.ts';
 import { camera, zoomAt } from '../board/camera.ts';
-import { command as addCommand, editing } from '../board/command-table.ts';
+import { addCommand, editing } from '../board/command-table.ts';
 import { redo, undo } from '../board/history.ts';
 import { future, past } from '../board/steps.ts';
 import { setTool } from '../board/tool.ts';

@@ -2,7 +2,7 @@
 
 import { installCalls } from '../../../calls/page/install.ts';
 import { sceneAccess } from '../../../canvas/page/board/access.ts';
-import { command } from '../../../canvas/page/board/command-table.ts';
+import { addCommand } from '../../../canvas/page/board/command-table.ts';
 import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
 import { reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
@@ -41,7 +41,7 @@ export function installBoardChat(): void {
   installHover({ isTaken: () => !!reviewId || isTableOpen, isBusy: isAnyUploading });
 
   const button = byId('board-chat-open');
-  command('board-chat-open', open);
+  addCommand('board-chat-open', open);
   const draw = (): void => {
     const unread = unreadInAll(conversations);
     button.classList.toggle('has-unread', unread > 0);

@@ -4,7 +4,7 @@ import { canonicalTable } from '../../changes/canonical-table.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { outcome, tableOf } from '../../example.ts';
 import { moveSection } from '../../records/sections.ts';
-import { type Fate, type Network, TestComputer, TestService } from './test-service.ts';
+import { type Fate, type Network, PlayedService, TestComputer } from './played-service.ts';
 import type { TableWorkspace } from './workspace.ts';
 
 const names = ['ana', 'ben', 'cem'];
@@ -34,12 +34,12 @@ class Member {
   /** What the user typed, by record, in the field that is his. */
   readonly wanted = new Map<string, string>();
   readonly name: string;
-  readonly service: TestService;
+  readonly service: PlayedService;
   app: ReturnType<TestComputer['start']>;
   /** What he sees, and types into. */
   table = plan();
 
-  constructor(name: string, service: TestService) {
+  constructor(name: string, service: PlayedService) {
     this.name = name;
     this.service = service;
     this.app = this.computer.start(service.asks(name, this.network));
@@ -92,7 +92,7 @@ test('members who edit different cells lose nothing, whatever the network does',
       fc.integer({ min: 2, max: 3 }),
       fc.array(anyStep, { maxLength: 50, size: 'max' }),
       async (count, steps) => {
-        const service = new TestService(plan());
+        const service = new PlayedService(plan());
         const members = names.slice(0, count).map((name) => new Member(name, service));
         for (const member of members) await member.look();
         service.isSlow = true;
@@ -138,7 +138,7 @@ test('members who edit the same cells end with the same table, and undo takes ba
   });
   await fc.assert(
     fc.asyncProperty(fc.array(edit, { maxLength: 12, size: 'max' }), async (edits) => {
-      const service = new TestService(plan());
+      const service = new PlayedService(plan());
       const members = names.slice(0, 2).map((name) => new Member(name, service));
       for (const member of members) await member.look();
       /** By cell: whoever wrote it last, and what stood there before he began. */
@@ -219,7 +219,7 @@ test('whatever members make of a table at the same time, it can be saved', async
   });
   await fc.assert(
     fc.asyncProperty(fc.array(step, { maxLength: 15, size: 'max' }), async (steps) => {
-      const service = new TestService(plan());
+      const service = new PlayedService(plan());
       const members = names.slice(0, 2).map((name) => new Member(name, service));
       for (const member of members) await member.look();
       for (const [at, { who, act, which, decide }] of steps.entries()) {

@@ -5,7 +5,7 @@ import { middle, report } from '../../../../tests/measure.ts';
 import { openPage } from '../../../../tests/page.ts';
 
 declare const storage: typeof import('./draft-storage.ts');
-declare const service: typeof import('./test-service.ts');
+declare const service: typeof import('./played-service.ts');
 declare const workspaces: typeof import('./workspace.ts');
 declare const examples: typeof import('../../example.ts');
 
@@ -13,7 +13,7 @@ declare const examples: typeof import('../../example.ts');
 const here = pathToFileURL('src/tables/page/state/workspace.bench.ts').href;
 const page = await openPage(here, {
   storage: './draft-storage.ts',
-  service: './test-service.ts',
+  service: './played-service.ts',
   workspaces: './workspace.ts',
   examples: '../../example.ts',
 });
@@ -36,7 +36,7 @@ const measured = await page.evaluate(async () => {
   };
   const workspace = new workspaces.TableWorkspace({
     boardId: 'bench',
-    ask: new service.TestService(table).asks('ana'),
+    ask: new service.PlayedService(table).asks('ana'),
     drafts: () => counted,
     settings: localStorage,
   });

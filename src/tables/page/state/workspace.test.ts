@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { StoredTable, TableAccess } from '../../changes/requests.ts';
 import { tableOf } from '../../example.ts';
 import type { Value } from '../../table.ts';
-import { TestComputer, TestService } from './test-service.ts';
+import { PlayedService, TestComputer } from './played-service.ts';
 import type { WorkspaceOptions } from './workspace.ts';
 
 const plan = () => tableOf('plan', { Name: 'text', Cost: 'number' }, ['A', 1], ['B', 2]) as StoredTable;
@@ -14,7 +14,7 @@ const crew = () =>
 
 type Options = Partial<WorkspaceOptions> & { access?: TableAccess; computer?: TestComputer };
 
-async function open(service: TestService, { access, computer = new TestComputer(), ...options }: Options = {}) {
+async function open(service: PlayedService, { access, computer = new TestComputer(), ...options }: Options = {}) {
   const { workspace } = computer.start(service.asks('ana', [], access), options);
   const read = async (id = 'plan') => (await workspace.load(id)).table!;
   return {
@@ -32,10 +32,10 @@ async function open(service: TestService, { access, computer = new TestComputer(
   };
 }
 
-const cost = (service: TestService, row = 0) => service.table('plan')?.rows[row]?.values['Cost'];
+const cost = (service: PlayedService, row = 0) => service.table('plan')?.rows[row]?.values['Cost'];
 
 test('a change is corrected by the next one if storage refuses it', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace, type } = await open(service);
   service.refusals.push(413);
   expect(await type(0, 'Cost', 5)).toBe(false);
@@ -48,7 +48,7 @@ test('a change is corrected by the next one if storage refuses it', async () => 
 });
 
 test('a change that the journal could not take is told, kept and sent later', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace, computer, type } = await open(service);
   await type(0, 'Cost', 5);
   computer.failure = 'The disk is full.';
@@ -62,7 +62,7 @@ test('a change that the journal could not take is told, kept and sent later', as
 });
 
 test('what was not stored is offered again after a crash, in order and once', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const first = await open(service);
   service.refusals.push(500);
   await first.type(0, 'Cost', 5);
@@ -79,7 +79,7 @@ test('what was not stored is offered again after a crash, in order and once', as
 });
 
 test('tables are created, ordered and deleted, and all of that can be undone', async () => {
-  const service = new TestService(plan(), crew());
+  const service = new PlayedService(plan(), crew());
   const impacts: string[] = [];
   let isWanted = false;
   const confirmImpact: WorkspaceOptions['confirmImpact'] = ({ tableId, clearedLinks }) => {
@@ -111,7 +111,7 @@ test('tables are created, ordered and deleted, and all of that can be undone', a
 });
 
 test('a table is created once, however often that is tried', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace, tables } = await open(service);
   service.refusals.push(503);
   const tries = [await workspace.create('New', 'new'), await workspace.create('Newer', 'new')];
@@ -122,18 +122,18 @@ test('a table is created once, however often that is tried', async () => {
 });
 
 test('what a local board could not store goes to the team board that it becomes', async () => {
-  const before = new TestService(plan());
+  const before = new PlayedService(plan());
   const local = await open(before);
   before.refusals.push(413);
   await local.type(0, 'Cost', 7);
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace } = await open(service, { access: 'owner' });
   await workspace.adopt(local.workspace.checkpoint);
   await vi.waitFor(() => expect(cost(service)).toBe(7));
 });
 
 test('a batch that was refused is corrected, not created again', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace, tables } = await open(service);
   const batch = (pay: number) => ({
     tables: [
@@ -159,7 +159,7 @@ test('a batch that was refused is corrected, not created again', async () => {
 });
 
 test('nobody waits for ever when the table has gone meanwhile', async () => {
-  const service = new TestService(plan(), crew());
+  const service = new PlayedService(plan(), crew());
   const { workspace, type, read } = await open(service);
   const other = await open(service);
   await read();
@@ -172,7 +172,7 @@ test('nobody waits for ever when the table has gone meanwhile', async () => {
 });
 
 test('a change that says nothing new is not sent', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace, read, type } = await open(service);
   expect(await type(0, 'Cost', 1)).toBe(true);
   const table = await read();
@@ -182,7 +182,7 @@ test('a change that says nothing new is not sent', async () => {
 });
 
 test('each member does what his access allows', async () => {
-  const service = new TestService(plan(), crew());
+  const service = new PlayedService(plan(), crew());
   const cases: [TableAccess, (member: Awaited<ReturnType<typeof open>>) => Promise<unknown>, string][] = [
     ['viewer', ({ type }) => type(0, 'Cost', 5), 'This board is view only.'],
     ['assigned', ({ type }) => type(0, 'Cost', 5), 'Assigned-work access needs an owner-configured work policy'],
@@ -199,7 +199,7 @@ test('each member does what his access allows', async () => {
 });
 
 test('records can only be linked if they exist, but links that broke since stand in nobody’s way', async () => {
-  const service = new TestService(plan(), crew());
+  const service = new PlayedService(plan(), crew());
   const { workspace, read } = await open(service);
   const link = async (...ids: string[]) => {
     const table = await read('crew');
@@ -214,7 +214,7 @@ test('records can only be linked if they exist, but links that broke since stand
 });
 
 test('settings of this computer are changed whole, and undone unless somebody changed them since', async () => {
-  const service = new TestService(plan());
+  const service = new PlayedService(plan());
   const { workspace, computer } = await open(service, { access: 'viewer' });
   const { settings } = computer;
   const [view, active] = ['table-view:b:plan', 'table-active-view:b:plan'];
@@ -245,7 +245,7 @@ test('settings of this computer are changed whole, and undone unless somebody ch
 });
 
 test('a table is read again once somebody has changed it or one that it reads, and not before', async () => {
-  const service = new TestService(plan(), crew());
+  const service = new PlayedService(plan(), crew());
   const other = await open(service);
   const ask = service.asks('ben');
   let reads = 0;

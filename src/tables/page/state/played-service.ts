@@ -12,7 +12,7 @@ export type Fate = 'deliver' | 'lose request' | 'lose answer' | 'deliver twice';
 /** Requests on their way. Each waits for its fate. */
 export type Network = ((fate: Fate) => void)[];
 
-export class TestService {
+export class PlayedService {
   kept: KeptTables;
   /** Without it every request is answered at once. */
   isSlow = false;
