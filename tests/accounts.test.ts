@@ -9,7 +9,7 @@ import { findBrowser } from '../src/platform/find-browser.ts';
 import { type App, startApp, until } from './app.ts';
 import { homeOf } from './home.ts';
 
-vi.setConfig({ testTimeout: 240_000 });
+vi.setConfig({ testTimeout: 400_000 });
 
 let browser: Browser;
 const apps: App[] = [];

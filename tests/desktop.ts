@@ -64,6 +64,8 @@ export async function startDesktop(): Promise<Desktop> {
       input.FakeInput(input.ButtonPress, button, 0, 0, 0, 0);
       for (let step = 1; step <= 10; step++)
         await moveTo({ x: from.x + (by.x * step) / 10, y: from.y + (by.y * step) / 10 });
+      // A hand comes to rest before it lets go, and what it holds has followed by then.
+      await wait(200);
       input.FakeInput(input.ButtonRelease, button, 0, 0, 0, 0);
     },
     async press(...names) {

@@ -23,6 +23,8 @@ export async function lineTo(service: string): Promise<Line> {
     });
     pipeline(asked, passed, (error) => error && answer.destroy());
   });
+  // As the service does: an application must not meet a connection that has just been given up.
+  server.keepAliveTimeout = 90_000;
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {

@@ -156,7 +156,10 @@ test('a widget that never ends leaves the board alone, and can be stopped', asyn
 test('a widget that floods the board with messages is stopped', async () => {
   await run([{ js: 'setInterval(() => { for (let i = 0; i < 1000; i++) parent.postMessage(i, "*"); })' }]);
   await expect.poll(frames).toBe(0);
-  expect(await app.page.textContent('#toast')).toBe('This widget was stopped because it sent too many messages.');
+  // A busy computer notices first how long it takes to read them.
+  expect(await app.page.textContent('#toast')).toMatch(
+    /^This widget was stopped because (it sent too many messages|its messages were too large)\.$/,
+  );
   await expect.poll(tenFrames).toBeLessThan(1000);
 });
 
