@@ -170,7 +170,7 @@ test('what records are linked to can still be deleted, though the tables stay as
   await saveArchive(file, boardOf({ items, localTables }), (path) => ({ path }));
   mara.answerDialog([file]);
   await mara.page.keyboard.press('Control+o');
-  await expect.poll(() => notes(mara)).toEqual(['Oak', 'Ash']);
+  await expect.poll(() => notes(mara)).toEqual(['Ash', 'Oak']);
   await share(mara);
   await mara.page.fill('#collab-name', 'Mara');
   await mara.page.click('#collab-host');

@@ -206,7 +206,9 @@ test('after a sign-in has expired nobody else goes on in its name', async () => 
   await writeNote(app, 'Oak');
   await expect.poll(() => app.page.textContent('#scene-name')).toContain('Live sync paused');
   await app.page.click('#titlebar .brand');
-  await (await app.window('home')).click('#signin');
+  const home = await app.window('home');
+  await home.waitForLoadState();
+  await home.click('#signin');
   const address = new URL(await until(() => app.links.shift()));
   settlePairing(service.service, address.searchParams.get('desktop')!, people[1]!.id);
   await expect.poll(() => app.page.title()).toBe('Untitled board - Quillfen');
