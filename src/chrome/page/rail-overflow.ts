@@ -15,8 +15,14 @@ export function installRailOverflow(): void {
   // From when the rail could also lie across the window.
   localStorage.removeItem('toolbar-orientation');
 
+  /** The menu stays open if it would have the same rows: hiding a tool makes the rail tell of another size. */
   function fit(): void {
-    close();
+    const before = waiting;
+    sort();
+    if (waiting.length !== before.length || waiting.some((tool, at) => tool !== before[at])) close();
+  }
+
+  function sort(): void {
     for (const tool of tools) tool.classList.remove('waiting');
     more.hidden = true;
     waiting = [];
@@ -78,7 +84,10 @@ export function installRailOverflow(): void {
   );
   const work = { draw: fit };
   const fitSoon = (): void => nextFrame(work);
-  addEventListener('resize', fitSoon);
+  addEventListener('resize', () => {
+    close();
+    fitSoon();
+  });
   // Tools come and go with the modes of the page.
   new ResizeObserver(fitSoon).observe(rail);
 }

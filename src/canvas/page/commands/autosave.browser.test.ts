@@ -154,7 +154,8 @@ test('another board drops what the hand and the keyboard were doing, and the ans
   await pass(60);
   await saves();
   expect(await canvas.text()).toBe('c0');
-  expect(await page.evaluate(() => [heard, document.title])).toEqual([[true, false], 'Next - Quillfen']);
+  expect(await page.evaluate(() => heard)).toEqual([true, false]);
+  await expect.poll(() => page.title()).toBe('Next - Quillfen');
 });
 
 test('a scene of another version opens with all that a board needs, and keeps what is unknown here', async () => {

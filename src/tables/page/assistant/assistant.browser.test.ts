@@ -38,7 +38,7 @@ test('it reports what storage has afterwards, and the user can take it back', as
     tables: [{ id: 'Shots', recordCount: 1 }],
   });
   expect(await tables.rows()).toEqual([{ Name: 'Stair', Takes: 9 }]);
-  expect(await tables.cell('r1', 'Twice').textContent()).toBe('18');
+  await expect.poll(() => tables.cell('r1', 'Twice').textContent()).toBe('18');
   expect(await apply({ kind: 'table-undo' })).toEqual({ verified: true, undo: true });
   expect(await tables.rows()).toEqual([{ Name: 'Stair', Takes: 8 }]);
 });
