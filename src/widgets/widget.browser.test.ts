@@ -39,7 +39,11 @@ test('code runs whole, whatever it holds', async () => {
 });
 
 test('a widget that shows only its content fills the frame, without scroll bars', async () => {
-  const js = 'quillfen.request({ prompt: document.documentElement.scrollHeight - innerHeight });';
+  // A busy browser gives the frame its size only after its scripts have run.
+  const js = `const tell = () => innerHeight
+    ? quillfen.request({ prompt: document.documentElement.scrollHeight - innerHeight })
+    : setTimeout(tell);
+    tell();`;
   expect(await report({ html: '<h1>Tally</h1><p>3</p>', js, presentation: 'content' })).toBe(0);
 });
 
