@@ -152,9 +152,13 @@ test('a call rings at the other person, and both see each other once it is answe
     await expect.poll(() => loudness(page)).toBeGreaterThan(0.01);
   }
   if (process.env['SHOT']) await outgoing.screenshot({ path: `${process.env['SHOT']}-3.png` });
-  // A click brings the controls back.
-  await outgoing.mouse.click(20, 20);
-  await outgoing.click('#end').catch(() => {});
+  // A click brings the controls back, for a few seconds.
+  const hangUp = async () => {
+    await outgoing.mouse.click(20, 20).catch(() => {});
+    await outgoing.click('#end', { timeout: 3000 }).catch(() => {});
+    return outgoing.isClosed();
+  };
+  await expect.poll(hangUp).toBe(true);
   await areOver(outgoing, incoming);
 
   // The caller's application ends while it rings.
