@@ -42,7 +42,10 @@ export const idsIn = ({ added, updated, removed }: Changed<{ readonly id: string
 
 /** Did anything happen to groups or layers? Those decide on how all that lies in them shows. */
 export const changesAround = ({ groups, layers }: Changes): boolean =>
-  [groups, layers].some((changed) => idsIn(changed).size > 0);
+  idsIn(layers).size > 0 ||
+  groups.added.length + groups.removed.length > 0 ||
+  // Whether it may be empty shows nowhere, and changes with many a drag out of a group.
+  groups.updated.some(({ was, is }) => !sameFields({ ...was, keepEmpty: true }, { ...is, keepEmpty: true }));
 
 /** What undoes the step from one moment to another, as far as nobody has changed the same since. */
 export function reversal(before: Shared | Scene, after: Shared | Scene): Change[] {
