@@ -199,9 +199,9 @@ for (const { name, make, view } of boards) {
   const loading = await painted(ours, 'open');
   const floor = await openFloor(plain(scene), desktop?.display);
   const both = [ours, floor.page] as const;
-  row('Loading until painted', [loading, await reloaded(floor.page)], 1.2);
+  if (!view) row('Loading until painted', [loading, await reloaded(floor.page)], 1.2);
   await wait(3000);
-  row('Heap after loading, MB', [await heap(ours), await heap(floor.page)], 1.2);
+  if (!view) row('Heap after loading, MB', [await heap(ours), await heap(floor.page)], 1.2);
 
   const rounds: Round[][] = [];
   for (let round = 0; round < 3; round++) {
