@@ -1,5 +1,6 @@
-// What others may be shown of this computer: its screens, the application's own windows and, on X11, those of others. The browser could share
-// them by itself, but lets nobody else choose what. So pictures are taken here, and the page makes a video of them.
+// What others may be shown of this computer: its screens, the application's own windows and, on X11, those of others. The
+// browser could share them by itself, but lets nobody else choose what. So pictures are taken here, and the page makes a
+// video of them.
 
 import { Worker } from 'node:worker_threads';
 import type { SharedPicture } from '../calls/calls.ts';

@@ -8,8 +8,8 @@ const day = 24 * 60 * 60 * 1000;
 export class Pace {
   readonly #senders = new Map<string, { left: number; at: number; today: number; until: number }>();
 
-  /** Whether there was room for one more. */
-  has(sender: string, now: number): boolean {
+  /** Counts one more, if there is room for it. Answers whether there was. */
+  tryTake(sender: string, now: number): boolean {
     const known = this.#senders.get(sender);
     const { left, at, today, until } =
       known && known.until > now ? known : { left: 20, at: now, today: 0, until: now + day };
@@ -22,6 +22,6 @@ export class Pace {
   }
 
   take(sender: string, now: number): void {
-    if (!this.has(sender, now)) throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
+    if (!this.tryTake(sender, now)) throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
   }
 }

@@ -14,34 +14,37 @@ export const emoji: Subject = {
        name TEXT PRIMARY KEY, image BLOB NOT NULL, added_by TEXT NOT NULL, added_at INTEGER NOT NULL
      ) WITHOUT ROWID`,
   ],
-  handlers: ({ store, now }, pace = new Pace()) => [
-    on(emojiRoutes.all, member, () => ({
-      items: store.all<{ name: string }>('SELECT name FROM custom_emoji ORDER BY name'),
-    })),
-    on(emojiRoutes.image, member, ({ path }) => {
-      const found = store.get<{ image: Buffer }>('SELECT image FROM custom_emoji WHERE name = ?', path.name);
-      if (!found) throw new Refusal(404, 'This emoji is no longer there.');
-      return { image: `data:image/png;base64,${found.image.toString('base64')}` };
-    }),
-    on(emojiRoutes.add, member, async ({ account, body }) => {
-      // Four letters stand for three bytes.
-      const { name, image } = await body(largestPicture * 1.5);
-      if (!isEmojiName(name))
-        throw new Refusal(400, 'Name it with 1 to 40 small letters, digits, "_" or "-".', { about: 'name' });
-      const picture = readPicture(image);
-      // Everybody has them in the picker, and nobody can take one away.
-      pace.take(account.id, now());
-      const { changes } = store.run(
-        'INSERT INTO custom_emoji VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
-        name,
-        picture,
-        account.id,
-        now(),
-      );
-      if (!changes) throw new Refusal(409, 'An emoji of this name is there already.', { about: 'name' });
-      return {};
-    }),
-  ],
+  handlers({ store, now }) {
+    const pace = new Pace();
+    return [
+      on(emojiRoutes.all, member, () => ({
+        items: store.all<{ name: string }>('SELECT name FROM custom_emoji ORDER BY name'),
+      })),
+      on(emojiRoutes.image, member, ({ path }) => {
+        const found = store.get<{ image: Buffer }>('SELECT image FROM custom_emoji WHERE name = ?', path.name);
+        if (!found) throw new Refusal(404, 'This emoji is no longer there.');
+        return { image: `data:image/png;base64,${found.image.toString('base64')}` };
+      }),
+      on(emojiRoutes.add, member, async ({ account, body }) => {
+        // Four letters stand for three bytes.
+        const { name, image } = await body(largestPicture * 1.5);
+        if (!isEmojiName(name))
+          throw new Refusal(400, 'Name it with 1 to 40 small letters, digits, "_" or "-".', { about: 'name' });
+        const picture = readPicture(image);
+        // Everybody has them in the picker, and nobody can take one away.
+        pace.take(account.id, now());
+        const { changes } = store.run(
+          'INSERT INTO custom_emoji VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
+          name,
+          picture,
+          account.id,
+          now(),
+        );
+        if (!changes) throw new Refusal(409, 'An emoji of this name is there already.', { about: 'name' });
+        return {};
+      }),
+    ];
+  },
 };
 
 /** Everybody's application shows it: so it must be what it says. */

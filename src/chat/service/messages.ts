@@ -74,7 +74,7 @@ export const messages: Subject = {
             ...[place.key, seq, message.id, account.id, message.text, createdAt, message.parentId, message.gif],
           );
           attach(store, place.key, account.id, message.id, message.files);
-          if (place.board && message.mentions.length && pace.has(account.id, createdAt))
+          if (place.board && message.mentions.length && pace.tryTake(account.id, createdAt))
             notify(service, {
               ...{ kind: 'mention', board: place.board.id, by: account.id },
               ...{ to: message.mentions, about: message.id, parent: message.parentId },

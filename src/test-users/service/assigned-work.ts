@@ -18,6 +18,7 @@ export function assignedWork(store: Store, account: string): Assignments {
      WHERE position IS NOT NULL AND (role IS NOT NULL OR visibility = 'team') AND instr(content, @account)`,
     { account },
   );
+  const members = everybody(store);
   const records: Assignments['records'] = [];
   for (const { board, id, name } of tables) {
     if (records.length > most) break;
@@ -26,7 +27,7 @@ export function assignedWork(store: Store, account: string): Assignments {
     const rows = table.rows.filter((row) => people.some((column) => stored(row, column.id) === account));
     if (rows.length) attachRelations(table, relatedTables(store, board, table));
     for (const row of rows) {
-      const { name: title } = recordNotificationDetails(table, row, everybody(store));
+      const { name: title } = recordNotificationDetails(table, row, members);
       records.push({ boardId: board, boardName: name, tableId: id, tableName: table.name, recordId: row.id, title });
     }
   }
