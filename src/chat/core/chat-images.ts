@@ -3,7 +3,6 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { sharp } from '../../media/core/decoder.ts';
 import { pictureSides } from '../../media/picture-sides.ts';
 import { pictureType } from '../../media/picture-type.ts';
 import type { Clipboard } from '../../platform/host.ts';
@@ -78,6 +77,7 @@ export async function pictureAddress(
 ): Promise<string | undefined> {
   const type = pictureType(bytes) ?? otherType(bytes);
   if (!type) return undefined;
+  const { sharp } = await import('../../media/core/decoder.ts');
   const picture = sharp(bytes);
   const { width, height, hasAlpha } = sidesOf(type, bytes) ?? (await picture.metadata().catch(() => nothing));
   const isWhole = !fit || whole.includes(type) || (width <= fit.width && height <= fit.height);

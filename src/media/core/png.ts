@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import { sharp } from './decoder.ts';
 
 /**
  * The picture as a PNG, upright whatever way the camera was held, and at most `fit` pixels wide and high. Fails with
@@ -9,6 +8,7 @@ export async function pngOf(picture: string | Buffer, refusal: string, fit?: num
   try {
     // Given its path, a drawing could show other files that lie beside it.
     const bytes = typeof picture === 'string' ? await readFile(picture) : picture;
+    const { sharp } = await import('./decoder.ts');
     const upright = sharp(bytes).autoOrient();
     if (fit) upright.resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
     return await upright.png().toBuffer();

@@ -7,7 +7,6 @@ import { join } from 'node:path';
 import type { Metadata } from 'sharp';
 import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';
-import { sharp } from './decoder.ts';
 
 /** In pixels of the longer side. Pages ask for nothing larger. */
 const largest = 1280;
@@ -32,7 +31,6 @@ export function stillStore(folder: string): Stills {
   const inLane = lanesOf(lanes);
   const alone = lanesOf(1);
   const making = new Map<string, Promise<string | undefined>>();
-  sharp.concurrency(1);
   void prune(folder).catch(() => {});
 
   async function still(path: string, key: string, fit: number): Promise<string | undefined> {
@@ -53,6 +51,7 @@ export function stillStore(folder: string): Stills {
   }
 
   async function scale(source: string, name: string, fit: number, page = 0): Promise<string | undefined> {
+    const { sharp } = await import('./decoder.ts');
     const picture = sharp(source, { sequentialRead: true, page });
     const known = await picture.metadata();
     const { format, width, height, hasAlpha, space, pages = 1 } = known;
@@ -116,6 +115,7 @@ async function isUsed(file: string): Promise<boolean> {
 
 /** The frame of a moving picture that shows `time` milliseconds after it began. */
 async function frameOf(path: string, time: number): Promise<number> {
+  const { sharp } = await import('./decoder.ts');
   const { delay = [], loop = 0 } = await sharp(path).metadata();
   return frameAt(time, delay, loop);
 }

@@ -4,7 +4,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import sharp from 'sharp';
 import type { ImportResult } from '../../boards/board-files.ts';
 import { registerAsset } from '../../media/core/assets.ts';
 import type { Rect, Size } from '../../model/scene.ts';
@@ -136,6 +135,7 @@ const holds = ({ x, y, w, h }: Rect, point: { x: number; y: number }) =>
   point.x >= x && point.x < x + w && point.y >= y && point.y < y + h;
 
 async function captureScreens(screen: Host['screen'], displays: Display[]): Promise<Capture[]> {
+  const { default: sharp } = await import('sharp');
   const pictures = await within(12_000, screen.capture(), 'Screen capture timed out. Please try again.');
   return Promise.all(
     displays.map(async (display): Promise<Capture> => {
@@ -168,6 +168,7 @@ async function within<T>(milliseconds: number, work: Promise<T>, sentence: strin
 async function keep({ capture, area }: Selection, cacheDir: string): Promise<ImportResult> {
   const { x, y, width, height } = pixelCrop(area, capture.display.bounds, capture.size);
   const path = join(cacheDir, `snip-${randomUUID()}.png`);
+  const { default: sharp } = await import('sharp');
   const picture = await sharp(capture.picture)
     .extract({ left: x, top: y, width, height })
     .png()

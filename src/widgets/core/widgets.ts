@@ -4,7 +4,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import sharp from 'sharp';
 import type { Widget } from '../../model/scene.ts';
 import type { FrameNavigation, Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
 import type { FrameRect, WidgetAction, WidgetRequests } from '../requests.ts';
@@ -60,6 +59,7 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
     const { x, y, width: w, height: h } = rect;
     if (![x, y, w, h].every(Number.isFinite) || w < 1 || h < 1 || x < 0 || y < 0 || x + w > width || y + h > height)
       throw new Error('Widget is outside the visible board.');
+    const { default: sharp } = await import('sharp');
     const picture = sharp(await windowPicture());
     const scale = (await picture.metadata()).width / width;
     const [left, top, across, down] = [x, y, w, h].map((length) => Math.floor(Math.floor(length) * scale)) as Box;
