@@ -43,7 +43,7 @@ const networks = (...all: readonly string[]): BlockList => {
   const list = new BlockList();
   for (const each of all) {
     const [address = '', bits] = each.split('/');
-    list.addSubnet(address, Number(bits), isIP(address) === 6 ? 'ipv6' : 'ipv4');
+    list.addSubnet(address, Number(bits), address.includes(':') ? 'ipv6' : 'ipv4');
   }
   return list;
 };

@@ -110,9 +110,8 @@ export async function startServices(
   answerReviewRequests({ host, setting, session, canvas, stills: boards.stills });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
-  // No autosave comes before these; the window need not wait for them.
-  if (isSingle) void queueWrite(() => inBackground('clearLeftovers', profile, Date.now())).catch(() => {});
-  void keepAutosave();
+  // No autosave comes before this; the window need not wait for it.
+  void queueWrite(() => inBackground('begin', profile, isSingle ? Date.now() : undefined)).catch(() => {});
 
   const window = await canvas.create();
   // The page that comes next knows of no session.
