@@ -3,7 +3,7 @@
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
 
 import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { writeSounds } from './sounds.mjs';
@@ -60,10 +60,12 @@ async function markup(file) {
 
 const shared = { bundle: true, absWorkingDir: root, logLevel: 'warning', sourcemap: 'linked', legalComments: 'none' };
 
+const pageBuild = { ...shared, platform: 'browser', target: 'chrome120', format: 'esm', minify: true };
+
 async function buildPage(name, stem, out) {
   const folder = join(out, 'pages', name);
   await mkdir(folder, { recursive: true });
-  const page = { ...shared, outdir: folder, platform: 'browser', target: 'chrome120', format: 'esm', minify: true };
+  const page = { ...pageBuild, outdir: folder };
   const [{ metafile }, text] = await Promise.all([
     build({
       ...page,
@@ -79,11 +81,12 @@ async function buildPage(name, stem, out) {
     workers[name] && build({ ...page, entryPoints: workers[name] }),
     sounds[name] && writeSounds(folder, sounds[name]),
   ]);
-  await writeFile(join(folder, 'index.html'), withPreloads(text, firstParts(metafile, folder)));
+  await joinFirstParts(metafile, folder);
+  await writeFile(join(folder, 'index.html'), withFonts(compact(text), Object.keys(metafile.outputs)));
 }
 
 /** The files that the page's script needs before it can begin. */
-function firstParts({ outputs }, folder) {
+function firstParts({ outputs }, script) {
   const found = new Set();
   const follow = (path) => {
     for (const { path: next, kind } of outputs[path].imports)
@@ -92,13 +95,83 @@ function firstParts({ outputs }, folder) {
         follow(next);
       }
   };
-  follow(relative(root, join(folder, 'page.js')));
-  return [...found].map((path) => relative(folder, resolve(root, path)));
+  follow(script);
+  return [...found];
 }
 
-/** They are fetched together, not one after the other. */
-const withPreloads = (text, parts) =>
-  text.replace('</head>', `${parts.map((part) => `<link rel="modulepreload" href="${part}">\n`).join('')}</head>`);
+/**
+ * Puts those into the script itself: fetched one by one, dozens of them hold up the start by a tenth of a second. What is
+ * loaded later takes its share from there.
+ */
+async function joinFirstParts(metafile, folder) {
+  const script = join(folder, 'page.js');
+  const first = new Map(
+    firstParts(metafile, relative(root, script)).map((path, number) => [
+      basename(path),
+      metafile.outputs[path].exports.map((name) => [name, `part${number}_${name}`]),
+    ]),
+  );
+  if (!first.size) return;
+  const later = Object.keys(metafile.outputs).filter(
+    (path) => /\/parts\/[^/]+\.js$/.test(path) && !first.has(basename(path)),
+  );
+  const shares = [...first].map(([part, members]) => {
+    const list = members.map(([name, shared]) => `${name} as ${shared}`);
+    return `export { ${list.join(', ')} } from './parts/${part}';`;
+  });
+  const joined = { ...pageBuild, allowOverwrite: true };
+  await build({
+    ...joined,
+    stdin: { contents: `import './page.js';\n${shares.join('\n')}`, resolveDir: folder },
+    outfile: script,
+    plugins: [
+      resolving(({ kind, path }) =>
+        kind === 'dynamic-import' ? { path: `./parts/${basename(path)}`, external: true } : undefined,
+      ),
+    ],
+  });
+  const taken = {
+    name: 'taken',
+    setup: ({ onLoad }) =>
+      onLoad({ filter: /./, namespace: 'taken' }, ({ path }) => {
+        // One by one, so that only what is used comes along.
+        const list = first.get(path).map(([name, shared]) => `export { ${shared} as ${name} } from '../page.js';`);
+        return { contents: list.join('\n') };
+      }),
+  };
+  await build({
+    ...joined,
+    entryPoints: later,
+    outdir: join(folder, 'parts'),
+    plugins: [
+      resolving(({ kind, path }) => {
+        if (kind === 'entry-point') return undefined;
+        return first.has(basename(path))
+          ? { path: basename(path), namespace: 'taken' }
+          : { path, external: true, sideEffects: path !== '../page.js' };
+      }),
+      taken,
+    ],
+  });
+  for (const part of first.keys()) for (const file of [part, `${part}.map`]) await rm(join(folder, 'parts', file));
+}
+
+const resolving = (resolve) => ({ name: 'resolving', setup: ({ onResolve }) => onResolve({ filter: /./ }, resolve) });
+
+/** Without comments and indentation. */
+const compact = (text) => text.replace(/<!--.*?-->/gs, '').replace(/\s*\n\s*/g, '\n');
+
+/** What most texts are written in. Fetched at once, it is there when the page is drawn for the first time. */
+const firstFonts = /(radio-canada-big-latin-(400|500|600)|jetbrains-mono-latin-wght)-[^/]*\.woff2$/;
+
+const withFonts = (text, outputs) =>
+  text.replace(
+    '</head>',
+    `${outputs
+      .filter((path) => firstFonts.test(path))
+      .map((path) => `<link rel="preload" as="font" type="font/woff2" crossorigin href="fonts/${basename(path)}">\n`)
+      .join('')}</head>`,
+  );
 
 /** The PDF renderer and what it reads, which the board's page loads with its first PDF. */
 const renderer = [
@@ -167,6 +240,17 @@ export const buildShareReader = (out) =>
 export const pageMarkup = async (name) =>
   (await markup(join(root, `${pages[name]}.html`))).replace(/^.*<body[^>]*>/s, '').replace(/<\/body>.*$/s, '');
 
+/** The database's own library is where it was installed, and need not be looked for. */
+const addonPlace = {
+  name: 'addon-place',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^bindings$/ }, () => ({ path: 'bindings', namespace: 'addon' }));
+    onLoad({ filter: /./, namespace: 'addon' }, () => ({
+      contents: "module.exports = () => require('better-sqlite3/build/Release/better_sqlite3.node');",
+    }));
+  },
+};
+
 /** Tests build into folders of their own, and may show pages of their own. */
 export async function buildAll(out = join(root, 'dist'), shown = pages) {
   await rm(out, { recursive: true, force: true });
@@ -178,7 +262,9 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       platform: 'node',
       target: 'node20',
       format: 'esm',
-      packages: 'external',
+      external: ['koffi', 'open', 'sharp', 'x11', '*.node'],
+      plugins: [addonPlace],
+      banner: { js: "import { createRequire } from 'node:module';\nconst require = createRequire(import.meta.url);" },
       // What is imported later, on demand, is also loaded only then.
       splitting: true,
       chunkNames: 'core/[name]-[hash]',

@@ -41,7 +41,8 @@ async function startOurs(env: Record<string, string> = {}): Promise<Started> {
   const { core, ended, port } = await startCore({
     profile: join(profiles, 'ours'),
     ...(desktop && { display: desktop.display }),
-    env,
+    // A setting of some test machines, and of no user's computer: every Node first reads that file, for 40 ms.
+    env: { NODE_EXTRA_CA_CERTS: '', ...env },
   });
   const page = await attach(port);
   const stop = () => {
