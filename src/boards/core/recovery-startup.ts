@@ -44,14 +44,26 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;
   const kept = await recoveryPath(profile, marker?.id).catch(() => undefined);
   // Two names of one file need no comparing.
-  if (kept && (await stat(kept, exactly)).ino === status.ino) return kept;
+  const twin = status.nlink > 1n && (await twinOf(status.ino, profile));
+  if (twin) return twin;
   const isIntact = async () => kept && marker?.hash === (await hashFile(kept).catch(() => ''));
   if (content && marker?.content === content && (await isIntact())) return kept ?? null;
-  const hash = await hashFile(autosave);
-  if (marker?.hash === hash && (await isIntact())) return kept ?? null;
+  // What can't be read now may still be linked.
+  const hash = await hashFile(autosave).catch(() => '');
+  if (hash && marker?.hash === hash && (await isIntact())) return kept ?? null;
   const copy = await preserveRecovery(autosave, recoveryFolder(profile), 'Untitled board');
-  await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker);
+  // Without it the same board may be kept once more, but nothing is lost.
+  await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker).catch(() => {});
   return copy;
+}
+
+/** The copy that is this file by another name. */
+async function twinOf(ino: bigint, profile: string): Promise<string | undefined> {
+  for (const { id } of await listRecoveries(profile)) {
+    const copy = join(recoveryFolder(profile), id);
+    if ((await stat(copy, exactly)).ino === ino) return copy;
+  }
+  return undefined;
 }
 
 /**

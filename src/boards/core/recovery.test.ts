@@ -43,6 +43,9 @@ test('the last autosave is kept once for each content, and again when its copy i
   assert.equal(await copies(), 2);
   await rm(join(profile, 'local-recoveries'), { recursive: true });
   await preserveStartup(profile);
+  // The application may have died right after the copy.
+  await rm(join(profile, 'startup-recovery.json'));
+  await preserveStartup(profile);
   assert.equal(await copies(), 1);
 });
 

@@ -6,6 +6,7 @@ import { constants, createReadStream, existsSync, renameSync } from 'node:fs';
 import { copyFile, link, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import { archiveExtension, fileNameWith } from '../archive.ts';
 
 /** The SHA-256 of a file's bytes, in hexadecimal digits. */
@@ -17,20 +18,28 @@ export async function hashFile(file: string): Promise<string> {
 
 /** Copies the file into the folder under a new name made of `name` and the time, and answers the copy's path. */
 export async function preserveRecovery(file: string, folder: string, name: string): Promise<string> {
-  await mkdir(folder, { recursive: true });
   const copy = join(folder, copyName(name));
+  try {
+    await mkdir(folder, { recursive: true });
+    // A second name for the same bytes takes neither time nor room. It holds them for good, because files here are
+    // replaced and never written to, and a save leaves alone what has two names.
+    const isLinked = await link(file, copy).then(
+      () => true,
+      () => false,
+    );
+    if (!isLinked) await copyWhole(file, copy);
+    return copy;
+  } catch (error) {
+    throw fileFailure(error, 'keep a recovery copy');
+  }
+}
+
+async function copyWhole(file: string, copy: string): Promise<void> {
   const hash = await hashFile(file);
-  // A second name for the same bytes takes neither time nor room. It holds them for good, because files here are
-  // replaced and never written to, and a save leaves alone what has two names.
-  const linked = await link(file, copy).then(
-    () => true,
-    () => false,
-  );
-  if (!linked) await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-  for (const each of linked ? [copy] : [copy, file])
+  await copyFile(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  for (const each of [copy, file])
     if ((await hashFile(each)) !== hash)
       throw new Error('The recovery file changed while opening. Your snapshot was preserved; try again.');
-  return copy;
 }
 
 function copyName(name: string): string {

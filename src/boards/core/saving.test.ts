@@ -9,6 +9,7 @@ import { releaseFiles } from '../../media/core/held-files.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
+import { keepAutosave } from './last-autosave.ts';
 import { boardLibrary } from './local-boards.ts';
 import { heardDirty, openBoard, switchBoard } from './open-board.ts';
 import { boardOpener } from './opening.ts';
@@ -227,6 +228,21 @@ test('whatever takes the place of an untitled board, its last autosave is kept f
     'untitled 3',
     'untitled 4',
   ]);
+});
+
+test('an autosave that could not be kept at the start is not replaced before it is', async () => {
+  await saver.autosave(board('yesterday'));
+  const recoveries = join(profile, 'local-recoveries');
+  // Like a full disk, this takes no new folder.
+  await writeFile(recoveries, '');
+  await keepAutosave(profile);
+  await assert.rejects(saver.autosave(board('today')), /^Error: Could not keep a recovery copy\./);
+  assert.equal(await read(join(profile, 'recovery.pelliton')), 'yesterday');
+  await rm(recoveries);
+  await saver.autosave(board('today'));
+  const [copy] = await listRecoveries(profile);
+  assert.equal(await read(join(recoveries, copy?.id ?? '')), 'yesterday');
+  assert.equal(await read(join(profile, 'recovery.pelliton')), 'today');
 });
 
 test('an interrupted upload opens as a copy, and a file that can not be read changes nothing', async () => {

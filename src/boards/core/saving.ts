@@ -21,6 +21,7 @@ import type { BoardText } from './board-text.ts';
 import { elsewhere, isNotAnswering, isOn, lostDrives, notAnswering } from './drives.ts';
 import type { KnownFile } from './file-version.ts';
 import { inBackground, inBackgroundOn } from './in-background.ts';
+import { requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
@@ -166,6 +167,7 @@ export function boardSaver(options: SavingOptions) {
     return queueWrite(async () => {
       const text = await scene;
       requireStillOpen(board);
+      await requireKept(profile);
       const { path, file } = board;
       if (path && dirty)
         board.file = await saveInBackground([autosaveFile(profile), path], text, { path, known: file });

@@ -6,8 +6,8 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { inBackground } from '../../boards/core/in-background.ts';
+import { keepAutosave } from '../../boards/core/last-autosave.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
-import { queueWrite } from '../../boards/core/write-queue.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
 import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
@@ -55,8 +55,7 @@ export async function startServices(
   const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
   const host = hostOn(launched, { app, first: board, answer: answerPage });
   const showDialog = messageBoxes(host);
-  const keepAutosave = () => queueWrite(() => inBackground('preserveStartup', profile)).catch(() => null);
-  const canvas = canvasWindow(host, board, showDialog, keepAutosave);
+  const canvas = canvasWindow(host, board, showDialog, () => keepAutosave(profile));
   // Whoever logs out is not asked anything. What the page hands over in time is saved before this process ends.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const)
     process.once(signal, async () => {
@@ -111,7 +110,7 @@ export async function startServices(
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
   // No autosave comes before this; the window need not wait for it.
-  void queueWrite(() => inBackground('begin', profile, isSingle ? Date.now() : undefined)).catch(() => {});
+  void keepAutosave(profile, () => inBackground('begin', profile, isSingle ? Date.now() : undefined));
 
   const window = await canvas.create();
   // The page that comes next knows of no session.
