@@ -77,16 +77,17 @@ export async function pictureAddress(
 ): Promise<string | undefined> {
   const type = pictureType(bytes) ?? otherType(bytes);
   if (!type) return undefined;
-  const { sharp } = await import('../../media/core/decoder.ts');
+  const { sharp, inTurn } = await import('../../media/core/decoder.ts');
   const picture = sharp(bytes);
-  const { width, height, hasAlpha } = sidesOf(type, bytes) ?? (await picture.metadata().catch(() => nothing));
+  const known = sidesOf(type, bytes) ?? (await picture.metadata().catch(() => nothing));
+  const { width, height, hasAlpha } = known;
   const isWhole = !fit || whole.includes(type) || (width <= fit.width && height <= fit.height);
   // The decoder may not know those that move.
   if (type !== 'image/avif' && !width) return undefined;
   if (isWhole && width * height > (fit ? mostPixels.shown : mostPixels.large)) return undefined;
   if (isWhole) return `data:${type};base64,${bytes.toString('base64')}`;
   const small = picture.autoOrient().resize({ ...fit, fit: 'inside' });
-  const still = await (hasAlpha ? small.png() : small.jpeg({ quality: 88 })).toBuffer();
+  const still = await inTurn(known, () => (hasAlpha ? small.png() : small.jpeg({ quality: 88 })).toBuffer());
   return `data:image/${hasAlpha ? 'png' : 'jpeg'};base64,${still.toString('base64')}`;
 }
 

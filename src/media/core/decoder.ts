@@ -1,7 +1,8 @@
 // The decoder for pictures from anywhere. It knows many more formats than a board takes, and each is a way in for a
 // file that was made to do harm. Import it where a picture is read: loading it takes longer than all else in the core.
 
-import sharp from 'sharp';
+import sharp, { type Metadata } from 'sharp';
+import { lanesOf } from '../lanes.ts';
 
 const formats = ['Png', 'Jpeg', 'Nsgif', 'Webp', 'Heif', 'Svg'];
 
@@ -11,4 +12,23 @@ sharp.unblock({ operation: formats.map((format) => `VipsForeignLoad${format}`) }
 // Many are read side by side, each by one thread.
 sharp.concurrency(1);
 
+// It would keep the last hundred open, some of which take a gigabyte each.
+sharp.cache(false);
+
 export { sharp };
+
+/** In bytes. A picture that takes more while it is read has to wait until no other such one is. */
+const heavy = 128 * 1024 * 1024;
+const alone = lanesOf(1);
+
+type Known = Pick<Metadata, 'width' | 'height'> & Partial<Metadata>;
+
+/** Does the work on a picture's pixels when there is memory for it: for most at once, or in a lane of the caller's. */
+export const inTurn = <T>(picture: Known, work: () => Promise<T>, usual: typeof alone = (work) => work()): Promise<T> =>
+  (memoryOf(picture) > heavy ? alone : usual)(work);
+
+/** What a picture takes in memory as a whole, in bytes. Most are read row by row, and take almost nothing. */
+function memoryOf({ format, width, height, isProgressive, chromaSubsampling }: Known): number {
+  if (isProgressive && format === 'jpeg') return width * height * (chromaSubsampling === '4:4:4' ? 6 : 3);
+  return isProgressive || (format !== 'jpeg' && format !== 'png') ? width * height * 4 : 0;
+}

@@ -8,10 +8,10 @@ export async function pngOf(picture: string | Buffer, refusal: string, fit?: num
   try {
     // Given its path, a drawing could show other files that lie beside it.
     const bytes = typeof picture === 'string' ? await readFile(picture) : picture;
-    const { sharp } = await import('./decoder.ts');
+    const { sharp, inTurn } = await import('./decoder.ts');
     const upright = sharp(bytes).autoOrient();
     if (fit) upright.resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
-    return await upright.png().toBuffer();
+    return await inTurn(await upright.metadata(), () => upright.png().toBuffer());
   } catch (cause) {
     throw new Error(refusal, { cause });
   }

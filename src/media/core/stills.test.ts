@@ -68,4 +68,6 @@ test('a still is made once, also for the same picture in another place, and smal
   const made = await Promise.all([...files, ...files].map((file) => stills.of(file, 100)));
   expect(new Set(made).size).toBe(1);
   expect((await readdir(kept)).map((name) => name.replace(/^.*-/, '')).sort()).toEqual(['100.jpg', '200.jpg']);
+  // Nothing of them stays in memory.
+  expect(sharp.cache().items.current).toBe(0);
 });

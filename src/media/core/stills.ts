@@ -4,7 +4,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Metadata } from 'sharp';
 import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';
 
@@ -14,8 +13,6 @@ const largest = 1280;
 const small = 200;
 /** At a time: reading and scaling take the threads that also read the videos. */
 const lanes = 3;
-/** In bytes. A picture that takes more while it is read has to wait until no other such one is. */
-const heavy = 128 * 1024 * 1024;
 /** Of all stills together. */
 const mostBytes = 500 * 1024 * 1024;
 
@@ -29,7 +26,6 @@ export type Stills = {
 
 export function stillStore(folder: string): Stills {
   const inLane = lanesOf(lanes);
-  const alone = lanesOf(1);
   const making = new Map<string, Promise<string | undefined>>();
   void prune(folder).catch(() => {});
 
@@ -51,7 +47,7 @@ export function stillStore(folder: string): Stills {
   }
 
   async function scale(source: string, name: string, fit: number, page = 0): Promise<string | undefined> {
-    const { sharp } = await import('./decoder.ts');
+    const { sharp, inTurn } = await import('./decoder.ts');
     const picture = sharp(source, { sequentialRead: true, page });
     const known = await picture.metadata();
     const { format, width, height, hasAlpha, space, pages = 1 } = known;
@@ -67,7 +63,7 @@ export function stillStore(folder: string): Stills {
     const still = hasAlpha ? scaled.webp({ quality: 90, effort: 1 }) : scaled.jpeg({ quality: 88 });
     await mkdir(folder, { recursive: true });
     try {
-      await (memoryOf(known) > heavy ? alone : inLane)(() => still.toFile(temporary));
+      await inTurn(known, () => still.toFile(temporary), inLane);
       await rename(temporary, target);
     } finally {
       await rm(temporary, { force: true });
@@ -118,12 +114,6 @@ async function frameOf(path: string, time: number): Promise<number> {
   const { sharp } = await import('./decoder.ts');
   const { delay = [], loop = 0 } = await sharp(path).metadata();
   return frameAt(time, delay, loop);
-}
-
-/** What a picture takes in memory as a whole, in bytes. Most are read row by row, and take almost nothing. */
-function memoryOf({ format, width, height, isProgressive, chromaSubsampling }: Metadata): number {
-  if (isProgressive && format === 'jpeg') return width * height * (chromaSubsampling === '4:4:4' ? 6 : 3);
-  return isProgressive || (format !== 'jpeg' && format !== 'png') ? width * height * 4 : 0;
 }
 
 /** Tells pictures apart by what is in them: a board that is opened again has its files in another place. */
