@@ -5,7 +5,7 @@ import type { AssetRecord } from '../../media/core/assets.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
-import { unfinishedName } from '../../shell/core/unfinished.ts';
+import { requireWritable, unfinishedName } from '../../shell/core/unfinished.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName, type PackedScene, packScene } from './archive-file.ts';
 import { attempt, type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
@@ -68,11 +68,11 @@ async function write(
   }
 }
 
-/** The file's own mode. Fails if it is write-protected: replacing it needs no permission, so somebody has to ask. */
+/** The file's own mode. Fails if it is write-protected. */
 function modeFor(path: string): number {
   const mode = fileStatus(path)?.mode;
   if (mode === undefined) return 0o666 & ~process.umask();
-  if (!(mode & 0o222)) throw Object.assign(new Error('Write-protected.'), { code: 'EACCES' });
+  requireWritable(mode);
   accessSync(path, constants.W_OK);
   return mode;
 }

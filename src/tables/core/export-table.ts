@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { fileNameWith } from '../../boards/archive.ts';
 import { fields, isText } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
+import { saveWhole } from '../../shell/core/unfinished.ts';
 import { documentsFolder } from '../../shell/core/user-folders.ts';
 
 const longest = 4 * 1024 * 1024;
@@ -22,8 +22,6 @@ export async function exportTableCsv(dialogs: Dialogs, table: unknown): Promise<
     filters: [{ name: 'CSV table', extensions: ['csv'] }],
   });
   if (!path) return false;
-  await writeFile(path, text).catch((error) => {
-    throw fileFailure(error, 'save this file');
-  });
+  await saveWhole(path, (temporary) => writeFile(temporary, text, { flag: 'wx' }));
   return true;
 }

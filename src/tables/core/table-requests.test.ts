@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -134,6 +134,19 @@ test('images come back whole or small, and the user may choose them himself', as
 test('a table is saved as the user names it', async () => {
   const name = '../../Plan: May.csv';
   expect(await exportTableCsv(dialogs, { name, text: 'Näme,1' })).toBe(true);
-  expect(readFileSync(join(folder, 'Plan- May.csv'), 'utf8')).toBe('Näme,1');
+  const file = join(folder, 'Plan- May.csv');
+  expect(readFileSync(file, 'utf8')).toBe('Näme,1');
+  // A private file stays private, and a write-protected one as it is.
+  for (const [mode, text] of [
+    [0o600, 'Näme,2'],
+    [0o400, 'Näme,3'],
+  ] as const) {
+    chmodSync(file, mode);
+    const saving = exportTableCsv(dialogs, { name, text });
+    if (mode === 0o400) await expect(saving).rejects.toThrow(/^Could not save this file. Check the permissions/);
+    else await saving;
+    expect(statSync(file).mode & 0o777).toBe(mode);
+  }
+  expect(readFileSync(file, 'utf8')).toBe('Näme,2');
   await expect(exportTableCsv(dialogs, { name, text: 'x'.repeat(4_194_305) })).rejects.toThrow('Invalid table export.');
 });
