@@ -43,7 +43,7 @@ function start<Job extends keyof Jobs>(job: Job, given: unknown[]): { worker: Wo
     worker.on('message', (message: JobAnswer) => {
       if ('news' in message) hear?.(message.news);
       else if (message.ok) resolve(message.value);
-      else reject(new Error(message.error));
+      else reject(Object.assign(new Error(message.error), message.from));
     });
     worker.on('error', reject);
     worker.on('exit', () => reject(new Error('Background save stopped.')));

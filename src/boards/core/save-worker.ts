@@ -4,7 +4,10 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { movedWith } from './board-text.ts';
 import { type Jobs, jobs } from './save-jobs.ts';
 
-export type JobAnswer = { news: unknown } | { ok: true; value: unknown } | { ok: false; error: string };
+/** By these the core knows what the system has said. An error loses them on its way to another thread. */
+type Origin = Pick<NodeJS.ErrnoException, 'code' | 'syscall'>;
+
+export type JobAnswer = { news: unknown } | { ok: true; value: unknown } | { ok: false; error: string; from: Origin };
 
 /** What a job tells on its way. */
 const tell = (news: unknown): void => parentPort?.postMessage({ news } satisfies JobAnswer);
@@ -14,7 +17,9 @@ async function run({ job, args }: { job: keyof Jobs; args: never[] }): Promise<v
     const value = await (jobs[job] as (...args: unknown[]) => Promise<unknown>)(...args, tell);
     parentPort?.postMessage({ ok: true, value } satisfies JobAnswer, movedWith(value));
   } catch (error) {
-    parentPort?.postMessage({ ok: false, error: (error as Error).message } satisfies JobAnswer);
+    const { message, code, syscall } = error as NodeJS.ErrnoException;
+    const from = syscall ? { code, syscall } : {};
+    parentPort?.postMessage({ ok: false, error: message, from } satisfies JobAnswer);
   }
 }
 

@@ -3,6 +3,7 @@
 
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { answer } from '../../shell/core/answers.ts';
+import { spoken } from '../../shell/core/file-failure.ts';
 import type { ShowDialog } from '../../shell/core/message-box.ts';
 import { type HomeAction, homeBridge, sitePageBridge } from '../../shell/home-bridge.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
@@ -113,7 +114,7 @@ export function setupCloudAccount(options: AccountOptions) {
   /** The loading page says why Home isn't there, and offers to try again. */
   async function fail(error: unknown): Promise<void> {
     await home.turnTo('loading');
-    home.tell((error as Error).message);
+    home.tell(spoken(error));
   }
 
   /** Signs in with what is stored; interactively, first lets the user do so in the browser. */
@@ -174,7 +175,7 @@ export function setupCloudAccount(options: AccountOptions) {
       await home.turnTo('loading');
       if (await onBoard(board)) return await home.close();
     } catch (error) {
-      const question = { title: 'Could not open board', message: (error as Error).message, buttons: ['Okay'] };
+      const question = { title: 'Could not open board', message: spoken(error), buttons: ['Okay'] };
       await showDialog(home.current(), question);
     }
     await home.visit('/account').catch(fail);
@@ -237,7 +238,7 @@ export function setupCloudAccount(options: AccountOptions) {
     if (!token) {
       await leaveAccount();
       // Its answer would wait for the browser, and the page that asked has gone.
-      if (action === 'add') void connect(true).catch((error) => home.tell((error as Error).message));
+      if (action === 'add') void connect(true).catch((error) => home.tell(spoken(error)));
       return;
     }
     await home.forget();

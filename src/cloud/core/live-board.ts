@@ -13,7 +13,7 @@ import { apply, type Change, compare, mediaIn, type Shared, shared } from '../..
 import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
-import { sentence } from '../../shell/bridge.ts';
+import { spoken } from '../../shell/core/file-failure.ts';
 import type { LiveEvent } from '../live.ts';
 import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
@@ -280,7 +280,7 @@ export class LiveBoard {
 
   #fail(error: unknown): void {
     const status = statusOf(error);
-    this.#tell({ type: 'error', error: sentence(error), ...(status && { status }) });
+    this.#tell({ type: 'error', error: spoken(error), ...(status && { status }) });
   }
 
   /** An edit that can't be written down here may still reach the service. */
@@ -340,7 +340,7 @@ export class LiveBoard {
     } catch (error) {
       const isGone = (error as NodeJS.ErrnoException).syscall === 'stat';
       if (statusOf(error) !== 400 && !isGone) throw error;
-      const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : sentence(error);
+      const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : spoken(error);
       if (!this.#unsendable.has(medium.id))
         this.#tell({ type: 'recovery-error', error: `“${medium.name}” can’t be sent to the team. ${reason}` });
       this.#unsendable.add(medium.id);
@@ -421,7 +421,7 @@ export class LiveBoard {
     const found = 'The online service went back to an older copy of this board.';
     const kept = await this.#options.keepForUser(board).then(
       () => 'Yours is kept: choose "Recover an unsaved board…" in the More menu.',
-      (error) => sentence(error),
+      (error) => spoken(error),
     );
     this.#tell({ type: 'recovery-error', error: `${found} ${kept}` });
   }

@@ -5,6 +5,7 @@ import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../../assist
 import { type FileReview, FileReviewError } from '../../assistant/files/file-policy.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { fields, isList, isText } from '../../model/reading.ts';
+import { spoken } from '../../shell/core/file-failure.ts';
 import type { OnProgress } from '../progress.ts';
 import { linkKey } from '../project-links.ts';
 import type { Failure } from '../walk.ts';
@@ -113,7 +114,7 @@ export async function folderProject(
         tokens.add(pageToken);
       }
     } catch (error) {
-      failures.push({ source: url, error: (error as Error).message });
+      failures.push({ source: url, error: spoken(error) });
     }
   }
 
@@ -133,7 +134,7 @@ export async function folderProject(
       deferred.push(...(saved.deferred ?? []).map((each) => ({ ...each, ...place })));
     } catch (error) {
       if (error instanceof FileReviewError) deferred.push({ ...error.review, ...place });
-      else failures.push({ name, source: url, error: (error as Error).message });
+      else failures.push({ name, source: url, error: spoken(error) });
     }
   }
   return answer;

@@ -12,6 +12,7 @@ import {
   FileReviewError,
   reviewChoice,
 } from '../../assistant/files/file-policy.ts';
+import { spoken } from '../../shell/core/file-failure.ts';
 import type { OnProgress } from '../progress.ts';
 import { projectShareURL } from '../review-links.ts';
 import type { Card } from '../share-reader.ts';
@@ -76,7 +77,7 @@ export const downloadProject = (shares: Shares, ask: ProjectAsk): Promise<Import
         answer.files.push(await project.save(asset));
       } catch (error) {
         if (error instanceof FileReviewError) answer.deferred.push({ ...error.review, relativePath });
-        else answer.failures.push({ name, source, relativePath, error: (error as Error).message });
+        else answer.failures.push({ name, source, relativePath, error: spoken(error) });
       }
     }
     return answer;

@@ -5,6 +5,7 @@ import { basename, isAbsolute } from 'node:path';
 import type { ImportResult } from '../../boards/board-files.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import { lanesOf } from '../lanes.ts';
 import { mediaExtensions } from '../media-types.ts';
 import { adoptAsset, assetRecords, registerAsset } from './assets.ts';
@@ -36,7 +37,7 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
   const registered = await Promise.allSettled(paths.map((path) => inLane(() => register(path))));
   for (const [at, one] of registered.entries())
     if (one.status === 'fulfilled') result.assets.push(one.value);
-    else result.errors.push(`${basename(String(paths[at]))}: ${(one.reason as Error).message}`);
+    else result.errors.push(`${basename(String(paths[at]))}: ${fileFailure(one.reason, 'read this file').message}`);
   return result;
 }
 

@@ -1,8 +1,8 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
 import type { Answerer, HostWindow } from '../../platform/host.ts';
-import { type BridgeMember, type Result, sentence } from '../bridge.ts';
-import { fileFailure } from './file-failure.ts';
+import type { BridgeMember, Result } from '../bridge.ts';
+import { spoken } from './file-failure.ts';
 
 /** What a handler gets: a large first argument comes as a promise of its JSON bytes. */
 type Received<Kind, Args extends unknown[]> = Kind extends 'bulk'
@@ -41,10 +41,7 @@ export const answerPage: Answerer = async ({ window }, channel, args) => {
     return { ok: true, value: await handler(window, ...args) } satisfies Result<unknown>;
   } catch (error) {
     const { status } = Object(error) as { status?: number };
-    // What the system says of a file names its path, and helps nobody.
-    const isSystems = error instanceof Error && 'syscall' in error;
-    const said = sentence(isSystems ? fileFailure(error, 'do this') : error);
-    return { ok: false, error: said, ...(status && { status }) } satisfies Result<unknown>;
+    return { ok: false, error: spoken(error), ...(status && { status }) } satisfies Result<unknown>;
   }
 };
 

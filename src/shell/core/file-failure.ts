@@ -1,6 +1,7 @@
 // Turns what the file system says into a sentence that the user can act on.
 
 import { rm, writeFile } from 'node:fs/promises';
+import { sentence } from '../bridge.ts';
 
 const reasons: Readonly<Record<string, string>> = {
   ENOSPC: 'The disk is full. Free some space and try again.',
@@ -24,6 +25,10 @@ export function fileFailure(error: unknown, doing: string): Error {
   if (!code || !(error instanceof Error)) return error instanceof Error ? error : new Error(`Could not ${doing}.`);
   return Object.assign(new Error(`Could not ${doing}. ${reasons[code] ?? ''}`.trim(), { cause: error }), { code });
 }
+
+/** What the user reads of any failure. What the system says of a file names its path, and helps nobody. */
+export const spoken = (error: unknown): string =>
+  sentence(error instanceof Error && 'syscall' in error ? fileFailure(error, 'do this') : error);
 
 /** Writes a new file as a whole, or leaves none. */
 export async function writeNewFile(path: string, bytes: Uint8Array, doing: string): Promise<void> {

@@ -10,6 +10,7 @@ import { infoFile, type ViewMessage, viewProcesses } from '../../test-users/core
 import { boardBridge } from '../board-bridge.ts';
 import { answer } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
+import { spoken } from './file-failure.ts';
 
 type Parts = {
   host: Pick<Host, 'secrets' | 'quit'>;
@@ -65,7 +66,7 @@ export function answerTestUserRequests(parts: Parts): { started(): void } {
     try {
       if (await showBoard(id)) tell(boardBridge.onTestUserBoard, {});
     } catch (error) {
-      tell(boardBridge.onTestUserBoard, { error: (error as Error).message });
+      tell(boardBridge.onTestUserBoard, { error: spoken(error) });
     }
   }
   async function signIn(token: string): Promise<void> {
