@@ -147,8 +147,9 @@ function reuse(
   const kept = bases.find((archive) => archive.path === spare && isUnchanged(archive, earlier));
   // A recovery copy may be a second name of the same file.
   if (kept && statSync(kept.path).nlink === 1) {
-    renameSync(kept.path, temporary);
-    return kept.media;
+    // Fails where the user keeps the folder on another drive, by a link.
+    attempt(() => renameSync(kept.path, temporary));
+    if (existsSync(temporary)) return kept.media;
   }
   if (spare && ![...needed.values()].some(({ source }) => source === spare)) rmSync(spare, { force: true });
   const last = bases.findLast((archive) => archive.path !== spare && isUnchanged(archive, earlier));

@@ -1,5 +1,18 @@
 import assert from 'node:assert/strict';
-import { chmod, link, mkdir, mkdtemp, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import {
+  chmod,
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
@@ -153,6 +166,22 @@ test('in the profile a save copies no medium that is already there', async () =>
     (await readdir(profile)).map((name) => basename(name)),
     ['recovery.pelliton', 'spare.pelliton'],
   );
+});
+
+test.runIf(existsSync('/dev/shm'))('a folder of the profile may lie on another drive', async () => {
+  await write({ 'a.png': 'meow' });
+  const drive = await mkdtemp('/dev/shm/quillfen-');
+  try {
+    await symlink(drive, join(profile, 'My boards'));
+    const [autosave, own] = [join(profile, 'recovery.pelliton'), join(profile, 'My boards', 'cat.pelliton')];
+    const earlier: EarlierSaves = { profile, archives: [] };
+    // The second one leaves a spare.
+    for (const files of [[autosave], [autosave], [own], [autosave, own]])
+      await saveArchives(files, board('cat=a.png'), getAsset, earlier);
+    assert.equal(await content(own), 'cat=meow | cat');
+  } finally {
+    await rm(drive, { recursive: true });
+  }
 });
 
 test('a file keeps its mode, and one that is write-protected its content', async () => {
