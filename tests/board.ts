@@ -139,7 +139,7 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
 }
 
 /** A core that only answers. */
-function standInBridge(): void {
+export function standInBridge(): void {
   const answer = (name: string) =>
     name.startsWith('on')
       ? () => () => {}

@@ -116,7 +116,7 @@ test('the colour switch asks for the mode of the same family, the menu for any',
 });
 
 test('a low window moves the last tools into a menu and keeps the first', async () => {
-  await page.setViewportSize({ width: 900, height: 560 });
+  await page.setViewportSize({ width: 900, height: 605 });
   await page.click('#rail-more');
   expect(await shown('#rail-overflow')).toEqual(['Layers', 'Group', 'Snip', 'Undo', 'Redo', 'Show all']);
   await page.click('#rail-overflow >> text=Group');

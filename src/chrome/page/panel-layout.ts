@@ -24,7 +24,9 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
 
   const store = (): void => keep(storageKey, JSON.stringify(layout));
 
-  const pin = make('button', { type: 'button', className: 'panel-pin' });
+  const pin =
+    handle.querySelector<HTMLElement>(':scope > .panel-pin') ??
+    make('button', { type: 'button', className: 'panel-pin' });
   const paintPin = (): void => {
     const { pinned = false } = layout;
     iconButton(pin, pinned ? 'pin' : 'unpin', `${pinned ? 'Unpin' : 'Pin'} ${word}`);
