@@ -45,6 +45,10 @@ test('the board opens themed, with its bridge, and is gone when its window is cl
   expect(page.url()).toBe('http://board.localhost/board/');
   expect(await page.evaluate(() => document.documentElement.dataset['colorMode'])).toBe('light');
   expect(await page.evaluate(() => board.memory())).toEqual({ bytes: expect.any(Number), total: expect.any(Number) });
+  // What comes later counts over the page's own style.
+  const styles = () => page.evaluate(() => [...document.styleSheets].map(({ href }) => href?.split('/').at(-1)));
+  await expect.poll(styles).toContain('chat.css');
+  expect((await styles())[0]).toBe('style.css');
   await page.evaluate(() => board.window('close'));
   expect(await ended).toBe(0);
 });

@@ -24,7 +24,10 @@ export function later<Part>(load: () => Promise<Part>, use?: (part: Part) => voi
   return get;
 }
 
-/** A style sheet that stands beside the page's own (scripts/build.mjs names it). Resolves when it applies. */
+/**
+ * A style sheet that stands beside the page's own (scripts/build.mjs names it), and counts over it. Resolves when it
+ * applies.
+ */
 export function laterStyle(name: string): Promise<void> {
   const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href: `${name}.css` });
   return new Promise((resolve, reject) => {
@@ -33,7 +36,7 @@ export function laterStyle(name: string): Promise<void> {
       link.remove();
       reject(new Error('A part of the page could not be loaded.'));
     };
-    document.head.append(link);
+    [...document.querySelectorAll('link[rel=stylesheet]')].at(-1)!.after(link);
   });
 }
 

@@ -34,6 +34,7 @@ declare module 'x11' {
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     QueryPointer(window: number, reply: Reply<{ rootX: number; rootY: number; childX: number; childY: number }>): void;
+    QueryTree(window: number, reply: Reply<{ children: number[] }>): void;
     GetGeometry(window: number, reply: Reply<{ width: number; height: number }>): void;
     AllocID(): number;
     FreePixmap(pixmap: number): void;

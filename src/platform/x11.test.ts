@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { createClient, type Display } from 'x11';
+import { type Client, createClient, type Display } from 'x11';
 import { startDesktop } from '../../tests/desktop.ts';
 import { X11 } from './x11.ts';
 
@@ -9,8 +9,8 @@ type Windows = {
   CreateWindow(id: number, parent: number, ...place: [...place: number[], values: { backgroundPixel: number }]): void;
 };
 
-test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
-  const { display } = await startDesktop();
+/** A program with windows of one colour each. */
+async function startProgram(display: string): Promise<{ client: Client; open(color: number): number }> {
   const { client, screen } = await new Promise<Display>((resolve, reject) =>
     createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
   );
@@ -20,6 +20,25 @@ test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies 
     CreateWindow.call(client, window, screen[0].root, 100, 100, 200, 150, 0, 0, 0, 0, { backgroundPixel: color });
     return window;
   };
+  return { client, open };
+}
+
+test.runIf(process.platform === 'linux')('a window that opened before anybody watched is noticed', async () => {
+  const { display } = await startDesktop();
+  const { client, open } = await startProgram(display);
+  const [framed, hidden] = [open(0xff0000), open(0x0000ff)];
+  client.MapWindow(framed);
+  const desktop = (await X11.connect(display))!;
+  await expect.poll(async () => (await desktop.programs()).map(({ window }) => window)).toEqual([framed]);
+  const noticed: number[] = [];
+  desktop.watch((window, program) => program === process.pid && noticed.push(window));
+  await expect.poll(() => noticed).toEqual(expect.arrayContaining([framed, hidden]));
+  desktop.close();
+});
+
+test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
+  const { display } = await startDesktop();
+  const { client, open } = await startProgram(display);
   const [below, above] = [open(0xff0000), open(0x0000ff)] as const;
   const desktop = (await X11.connect(display))!;
   await expect

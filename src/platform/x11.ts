@@ -57,16 +57,33 @@ export class X11 {
     return this.#display.screen[0].root;
   }
 
-  /** Calls back for every top-level window that a program opens, before it shows. */
+  /** Calls back for every top-level window that a program opens, before it shows, and for those that are there. */
   watch(opened: (window: number, process: number) => void): void {
-    this.#client.on('event', async (event) => {
+    const tell = async (window: number): Promise<void> => {
+      const process = await this.#owner(window);
+      if (process) opened(window, process);
+    };
+    this.#client.on('event', (event) => {
       if (event.name !== 'CreateNotify' || event.overrideRedirect) return;
       // The browser has helpers on the desktop that nobody sees, all of this size.
       if (event.width === 10 && event.height === 10) return;
-      const process = await this.#owner(event.wid);
-      if (process) opened(event.wid, process);
+      void tell(event.wid);
     });
     this.#client.ChangeWindowAttributes(this.root, { eventMask: eventMask.SubstructureNotify });
+    void this.#inside(this.root, 3).then((windows) => windows.forEach(tell));
+  }
+
+  /** What lies in a window and is no helper. Window managers put those of programs into one or two of their own. */
+  async #inside(parent: number, depth: number): Promise<number[]> {
+    if (!depth) return [];
+    const client = this.#client;
+    const tree = reply<{ children: number[] }>((done) => client.QueryTree(parent, done));
+    const { children } = await tree.catch(() => ({ children: [] }));
+    const found = children.map(async (window) => {
+      const { width } = await reply<{ width: number }>((done) => client.GetGeometry(window, done));
+      return width > 10 ? [window, ...(await this.#inside(window, depth - 1))] : [];
+    });
+    return (await Promise.all(found.map((each) => each.catch(() => [])))).flat();
   }
 
   /**
