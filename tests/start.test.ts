@@ -106,6 +106,20 @@ test('closing an unsaved board asks once, and "Keep editing" keeps it', async ()
   await app.heard();
 
   await app.page.evaluate(() => board.window('close'));
+  // It comes when the board could not be saved, and what is pressed at that moment is meant for the board.
+  const box = await app.window('dialog');
+  const presses = box.getByRole('button', { name: 'Discard changes' }).evaluate(async (button) => {
+    const { x, y } = button.getBoundingClientRect();
+    const isHit = () => document.elementFromPoint(x + 9, y + 9) === button;
+    const buttons = button.parentElement!;
+    buttons.hidden = true;
+    isHit();
+    buttons.hidden = false;
+    const atFirst = isHit();
+    await Promise.all(buttons.getAnimations().map(({ finished }) => finished));
+    return [atFirst, isHit()];
+  });
+  expect(await presses).toEqual([false, true]);
   await app.answerBox('Discard changes');
   expect(await app.ended).toBe(0);
 });
