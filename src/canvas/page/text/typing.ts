@@ -58,8 +58,7 @@ export function startTyping(
     edit.commit();
     if (tool === 'text') setTool(lastTool);
   };
-  // A text that isn't on the board yet is nothing to save.
-  if (!isNew) editor.addEventListener('input', markChanged, { signal });
+  editor.addEventListener('input', markChanged, { signal });
   editor.addEventListener('rich-selection', restyle, { signal });
   editor.addEventListener('input', () => followCaret(() => caretBox(editor)), { signal });
   editor.addEventListener(

@@ -36,6 +36,8 @@ test('a box drawn with the text tool is written in, and a click beside it ends t
   await keys.press('t');
   await board.drag({ x: 400, y: 600 }, 200, 60);
   await keys.type('Hello');
+  // Whoever logs out or closes the window now keeps it.
+  await expect.poll(() => board.page.title()).toMatch(/^•/);
   await mouse.click(1100, 700);
   await keys.press('v');
   expect(await texts()).toMatchObject({ text: 'Hello' });
