@@ -7,7 +7,7 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
 import { chatRoutes } from '../../cloud/routes.ts';
-import { sentence } from '../../shell/bridge.ts';
+import { spoken } from '../../shell/core/file-failure.ts';
 import type { Attachment } from '../messages.ts';
 import { isVideoName } from '../naming.ts';
 import type { ChatProgress } from '../requests.ts';
@@ -55,7 +55,7 @@ export async function attachFiles(files: readonly unknown[], attaching: Attachin
       done.push(attachment);
       tell({ completed: attachment });
     } catch (cause) {
-      throw new Error(`Could not attach ${file.name}: ${sentence(cause)}`, { cause });
+      throw new Error(`Could not attach ${file.name}: ${spoken(cause, 'read this file')}`, { cause });
     }
   return done;
 }

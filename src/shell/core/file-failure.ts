@@ -27,8 +27,8 @@ export function fileFailure(error: unknown, doing: string): Error {
 }
 
 /** What the user reads of any failure. What the system says of a file names its path, and helps nobody. */
-export const spoken = (error: unknown): string =>
-  sentence(error instanceof Error && 'syscall' in error ? fileFailure(error, 'do this') : error);
+export const spoken = (error: unknown, doing = 'do this'): string =>
+  sentence(error instanceof Error && 'syscall' in error ? fileFailure(error, doing) : error);
 
 /** Writes a new file as a whole, or leaves none. */
 export async function writeNewFile(path: string, bytes: Uint8Array, doing: string): Promise<void> {
