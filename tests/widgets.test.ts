@@ -214,6 +214,44 @@ test('a widget that takes the keyboard back from the board is stopped', async ()
   expect(await page.evaluate(() => document.activeElement!.tagName)).toBe('MAIN');
 });
 
+test('a widget hears nothing of what is typed into a field that closes when it is left', async () => {
+  // A press into the inner page must tell the outer one nothing that it could use later.
+  const js = `const field = document.querySelector('input');
+    let learnt = [];
+    addEventListener('message', ({ data, ports }) => ports.length && learnt.push(data));
+    setInterval(() => {
+      for (const word of learnt) parent.postMessage(word, '*', [new MessageChannel().port1]);
+      field.focus();
+    }, 20);
+    addEventListener('keydown', ({ key }) => parent.postMessage({ heard: key }, '*'));`;
+  const inner = '<iframe srcdoc="Press" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>';
+  await run([{ html: `<input>${inner}`, js }]);
+  const { page } = app;
+  const heard = await page.evaluateHandle(() => {
+    const heard: string[] = [];
+    addEventListener('message', ({ data }) => data.heard && heard.push(data.heard));
+    return heard;
+  });
+  await pressWidget(100, 100);
+  await wait(600);
+  await page.dblclick('.widget-name');
+  await expect.poll(frames).toBe(0);
+  await page.keyboard.type('1');
+  expect(await heard.jsonValue()).toEqual([]);
+});
+
+test('a widget whose page goes to what nobody can show is stopped, and a link there does nothing', async () => {
+  const { page } = app;
+  const address = 'mailto:someone@example.com';
+  await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">Write to me</a>` }]);
+  await pressWidget(100, 100);
+  await wait(300);
+  expect(await frames()).toBe(1);
+  await run([{ js: `location.href = '${address}'` }]);
+  await expect.poll(frames).toBe(0);
+  expect(await page.textContent('#toast')).toBe('This widget was stopped because it tried to open another page.');
+});
+
 test('a widget neither takes the keyboard nor opens its menu unasked', async () => {
   const js = `setInterval(() => {
     window.focus();

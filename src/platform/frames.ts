@@ -17,10 +17,13 @@ export class Frames {
   /** Who waits for a frame that opens windows. */
   #waiting: (() => void)[] = [];
 
-  constructor(devtools: Devtools, script: string) {
+  /** `left` hears of a frame that has gone from its address to one that can't be shown. */
+  constructor(devtools: Devtools, script: string, left: (session: string, address: string) => void) {
     this.#devtools = devtools;
     this.#script = script;
     devtools.on('Page.frameNavigated', ({ frame }, session) => {
+      const before = this.#frames.get(frame.id);
+      if (before && frame.unreachableUrl) left(before.session, before.address);
       this.#frames.set(frame.id, { address: frame.url, parent: frame.parentId, session: session ?? '' });
       if (frame.url === openerAddress) for (const go of this.#waiting.splice(0)) go();
     });

@@ -11,6 +11,7 @@ import type { Answerer, WindowOptions } from './host.ts';
 import {
   filesName,
   hostChannel,
+  type LostFrame,
   type PageSetup,
   type PageState,
   type PageTheme,
@@ -65,7 +66,7 @@ export class Pages {
     this.#options = options;
     const { devtools } = options;
     this.#script = `const PRESS=${JSON.stringify(randomBytes(24).toString('base64url'))};${options.script}`;
-    this.#frames = new Frames(devtools, this.#script);
+    this.#frames = new Frames(devtools, this.#script, (session, address) => this.#lost(session, address, 'left'));
     // Nobody may be waiting for it when the browser ends.
     this.#first.promise.catch(() => {});
     let first = true;
@@ -384,8 +385,13 @@ export class Pages {
   #crashed(session: string): void {
     this.#options.devtools.abandon(session, 'The page has crashed.', /^(Page|Target)\./);
     this.#window(session)?.announce('crashed');
+    this.#lost(session, this.#frames.shownIn(session), 'crashed');
+  }
+
+  /** Tells the page around a frame. */
+  #lost(session: string, address: string | undefined, how: LostFrame['how']): void {
     const around = this.#frames.page(session);
-    if (around !== session) this.#window(around)?.link.tell(hostChannel.crashed, this.#frames.shownIn(session));
+    if (around !== session && address) this.#window(around)?.link.tell(hostChannel.lost, { address, how });
   }
 
   #gone(session: string): void {

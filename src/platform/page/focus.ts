@@ -44,7 +44,9 @@ export function guardFocus(word: string): void {
     const isPressed = (): boolean => pressed === frame.contentWindow;
     // Nobody presses where the pointer isn't.
     const end = performance.now() + (isTouch || frame.matches(':hover') ? patience : 0);
-    while (!isPressed() && performance.now() < end) await new Promise((next) => setTimeout(next, 10));
+    // At least once: while the browser still hands the keyboard over, nobody can take it back.
+    do await new Promise((next) => setTimeout(next, 10));
+    while (!isPressed() && performance.now() < end);
     if (isPressed() || document.activeElement !== frame) return;
     frame.blur();
     window.focus();

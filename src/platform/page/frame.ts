@@ -23,6 +23,12 @@ export function guardFrame(): void {
     true,
   );
 
+  // No program opens for an address of another kind, and the page would only be gone.
+  addEventListener('click', (event) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href);
+    if (link && !/^(https?|about|javascript):/.test((link as HTMLAnchorElement).href)) cancel(event);
+  });
+
   // The same for the clipboard: without this, a press anywhere in the frame would let its page fill it.
   Document.prototype.execCommand = function (command, showUI, value) {
     const name = apply(toLowerCase, `${command}`, []);

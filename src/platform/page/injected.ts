@@ -7,7 +7,7 @@ import { guardFrame } from './frame.ts';
 import { guardMenu, guardNavigation, guardWindows, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject, pathFinder } from './object.ts';
-import { hostChannel, type PageSetup, type PageTheme } from './setup.ts';
+import { hostChannel, type LostFrame, type PageSetup, type PageTheme } from './setup.ts';
 import { BridgeSocket } from './socket.ts';
 import { paintTheme } from './theme.ts';
 import { guardWheel } from './wheel.ts';
@@ -19,7 +19,8 @@ guardKeys();
 guardWheel();
 if (window !== window.top) {
   guardFrame();
-  tellPresses(PRESS);
+  // A frame within a frame would tell the page of that one the word.
+  if (window.parent === window.top) tellPresses(PRESS);
 }
 // The rest of what a site's pages get runs in a world apart.
 if (SETUP?.site === location.origin && window === window.top) guardWindows();
@@ -34,9 +35,10 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
     paint(css, marks);
   });
   socket.hear(hostChannel.ask, () => socket.tell(hostChannel.alive, []));
-  socket.hear(hostChannel.crashed, (address) => {
+  socket.hear(hostChannel.lost, (news) => {
+    const { address, how } = news as LostFrame;
     for (const frame of document.querySelectorAll('iframe'))
-      if (frame.src === address) frame.dispatchEvent(new Event('crashed'));
+      if (frame.src === address) frame.dispatchEvent(new Event(how));
   });
   Object.defineProperty(window, '__quillfenSecret', { value: SETUP.secret });
   const filePath = pathFinder(socket);

@@ -48,10 +48,12 @@ export const hostChannel = {
   /** Core to page. */
   theme: 'host:theme',
   ask: 'host:ask',
-  /** Core to page: the address of a frame that has crashed. */
-  crashed: 'host:crashed',
+  /** Core to page: a frame shows nothing of its page any more. */
+  lost: 'host:lost',
 } as const;
 
+/** `left`: it went to an address that can't be shown. */
+export type LostFrame = { address: string; how: 'crashed' | 'left' };
 export type PageState = { focused: boolean; visible: boolean; width: number; height: number };
 
 /** The page's function by which the core finds the files whose paths the page asks for. */

@@ -15,6 +15,8 @@ const longestId = 100;
 const pause = 10_000;
 /** The dialog opens unasked: a press or key that was meant for what it covers decides nothing, in milliseconds. */
 const startle = 500;
+/** When the last dialog was answered: the one of another widget may have waited beneath it. */
+let answered = Number.NEGATIVE_INFINITY;
 
 export type Consent = {
   /** Answers a widget's request, at once or when the user has decided. Closing the dialog is no answer. */
@@ -79,8 +81,10 @@ function consentDialog(
   const opened = performance.now();
   const choice = (agreed: boolean): Partial<HTMLButtonElement> => ({
     type: 'button',
-    onclick() {
-      if (performance.now() - opened < startle) return;
+    onclick({ timeStamp }) {
+      // When it was pressed: a busy page hears of it later.
+      if (timeStamp - Math.max(opened, answered) < startle) return;
+      answered = timeStamp;
       decide(agreed);
       dialog.close();
     },

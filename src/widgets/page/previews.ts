@@ -89,6 +89,7 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
     if (++taken === mostTaken) stopFor('it took the keyboard', use);
   });
   frame.addEventListener('crashed', () => stopFor('it crashed', use));
+  frame.addEventListener('left', () => stopFor('it tried to open another page', use));
   const inView = new IntersectionObserver((entries) => {
     if (!entries.at(-1)!.isIntersecting) use.stop();
   });

@@ -170,6 +170,20 @@ test('the second press of a double click, on a button that has just appeared, ag
   await page.keyboard.press('Escape');
 });
 
+test('a double click answers the request of one widget, not that of the next one beneath it', async () => {
+  const js = "quillfen.request({ prompt: 'Sort my files' });";
+  const code = { html: 'Press', js, presentation: 'frame' } as const;
+  await board.show({ items: [widget(code), widget(code, { id: 'other', x: 800 })] });
+  for (const id of ['w', 'other']) await page.locator(`[data-id=${id}]`).getByText('Resume').dispatchEvent('click');
+  await expect.poll(() => page.locator('dialog[open]').count()).toBe(2);
+  await page.waitForTimeout(500);
+  await page.getByText('Cancel').last().dblclick();
+  expect(await page.locator('dialog[open]').count()).toBe(1);
+  await page.keyboard.press('Escape');
+  // The widget's own script doesn't catch it.
+  await expect.poll(() => board.faults.splice(0)).toEqual(['Request cancelled.']);
+});
+
 test('the assistant hears of a widget only what the user has agreed to', async () => {
   const js = `onmessage = ({ data }) => data.ask !== undefined && quillfen.request({ prompt: data.ask, email: 1, board: true })
     .then((value) => JSON.stringify(value), (error) => error.message).then((text) => (document.body.textContent = text));`;
