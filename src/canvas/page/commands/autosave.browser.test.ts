@@ -6,11 +6,13 @@ import type { Scene } from '../../../model/scene.ts';
 import type { Result } from '../../../shell/bridge.ts';
 
 declare const autosaves: typeof import('./autosave.ts');
+declare const boardAccess: typeof import('../board/access.ts');
 declare const boardLoad: typeof import('./load.ts');
 declare const notation: typeof import('../../../model/notation.ts');
 
 const canvas = await openBoard({
   autosaves: '../src/canvas/page/commands/autosave.ts',
+  boardAccess: '../src/canvas/page/board/access.ts',
   boardLoad: '../src/canvas/page/commands/load.ts',
 });
 const { page } = canvas;
@@ -87,8 +89,26 @@ test('a save waits until the hand lets go, but not until the typing ends', async
   await saves('b200 a10 Glaze');
   await answer();
   expect(await page.evaluate(() => !!document.querySelector('.inline-text-editor'))).toBe(true);
+  // What was given up must not come back with the file.
+  await page.keyboard.press('Escape');
+  await pass(2);
+  await saves('b200 a10');
+  await answer();
+  await page.keyboard.press('v');
+});
+
+test('a team board has something to save as long as a new text is being written', async () => {
+  await page.evaluate(() => boardAccess.setAccess('editor'));
+  await page.keyboard.press('t');
+  await canvas.drag({ x: 300, y: 300 }, 100, 50);
+  await page.keyboard.type('Glaze');
+  await pass(13);
+  await saves('a0 b200 Glaze');
+  await answer();
+  await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false, true]);
   await page.keyboard.press('Escape');
   await page.keyboard.press('v');
+  await page.evaluate(() => boardAccess.setAccess(undefined));
 });
 
 test('a save that fails is tried again, ever more seldom, and told of once', async () => {

@@ -73,10 +73,11 @@ export function editCanvasText(record: Annotation, isNew = false, pointer?: Poin
       edit.commit();
       nextFrame({ draw: () => display(record)?.scrollTo(0, scrollTop) });
       showTextFormat(record);
-    } else if (isThere) {
+    } else {
       edit.cancel();
-      showTextFormat(record);
-    } else hideTextFormat();
+      if (isThere) showTextFormat(record);
+      else hideTextFormat();
+    }
   }
 }
 

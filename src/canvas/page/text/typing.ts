@@ -6,7 +6,8 @@ import { normalizeLinks } from '../../../text/links.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { caretBox } from '../../../text/page/selection.ts';
 import type { BoardText } from '../../text-style.ts';
-import { beginEdit, type Edit, markChanged } from '../board/edits.ts';
+import { uploads } from '../board/access.ts';
+import { beginEdit, boardClean, type Edit, markChanged, markUnsaved } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
 import { setTool, tool, toolChanged } from '../board/tool.ts';
 import { followCaret } from './follow-caret.ts';
@@ -133,3 +134,10 @@ export function installTyping(pressedElsewhere: () => void): void {
 }
 
 boardLeaves.hear(() => typing?.end('gone'));
+
+// Whatever saves a team board leaves out a text that isn't on it yet.
+boardClean.hear(() =>
+  queueMicrotask(() => {
+    if (uploads() && typing?.isNew && typing.record.text?.trim()) markUnsaved();
+  }),
+);
