@@ -3,7 +3,7 @@
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
 
 import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { writeSounds } from './sounds.mjs';
@@ -85,78 +85,55 @@ async function buildPage(name, stem, out) {
   await writeFile(join(folder, 'index.html'), withFonts(compact(text), Object.keys(metafile.outputs)));
 }
 
-/** The files that the page's script needs before it can begin. */
-function firstParts({ outputs }, script) {
-  const found = new Set();
-  const follow = (path) => {
-    for (const { path: next, kind } of outputs[path].imports)
-      if (kind === 'import-statement' && !found.has(next)) {
-        found.add(next);
-        follow(next);
+/** The files that the page's script needs before it can begin, each with what it exports. */
+function firstParts(outputs) {
+  const found = new Map();
+  const follow = ({ imports }) => {
+    for (const { path, kind } of imports)
+      if (kind === 'import-statement' && !found.has(path)) {
+        found.set(path, outputs[path].exports);
+        follow(outputs[path]);
       }
   };
-  follow(script);
-  return [...found];
+  follow(outputs[Object.keys(outputs).find((path) => path.endsWith('/page.js'))]);
+  return found;
 }
 
 /**
  * Puts those into the script itself: fetched one by one, dozens of them hold up the start by a tenth of a second. What is
  * loaded later takes its share from there.
  */
-async function joinFirstParts(metafile, folder) {
-  const script = join(folder, 'page.js');
-  const first = new Map(
-    firstParts(metafile, relative(root, script)).map((path, number) => [
-      basename(path),
-      metafile.outputs[path].exports.map((name) => [name, `part${number}_${name}`]),
-    ]),
-  );
+async function joinFirstParts({ outputs }, folder) {
+  const first = firstParts(outputs);
   if (!first.size) return;
-  const later = Object.keys(metafile.outputs).filter(
-    (path) => /\/parts\/[^/]+\.js$/.test(path) && !first.has(basename(path)),
+  const later = Object.keys(outputs).filter((path) => /\/parts\/[^/]+\.js$/.test(path) && !first.has(path));
+  // Parts may give different things the same name.
+  const shares = new Map(
+    [...first].map(([path, names], number) => [resolve(root, path), names.map((name) => [name, `${name}_${number}`])]),
   );
-  const shares = [...first].map(([part, members]) => {
-    const list = members.map(([name, shared]) => `${name} as ${shared}`);
-    return `export { ${list.join(', ')} } from './parts/${part}';`;
-  });
-  const joined = { ...pageBuild, allowOverwrite: true };
+  const joined = { ...pageBuild, allowOverwrite: true, external: later };
+  const contents = [...shares].map(
+    ([path, names]) => `export { ${names.map((pair) => pair.join(' as '))} } from ${JSON.stringify(path)};`,
+  );
   await build({
     ...joined,
-    stdin: { contents: `import './page.js';\n${shares.join('\n')}`, resolveDir: folder },
-    outfile: script,
-    plugins: [
-      resolving(({ kind, path }) =>
-        kind === 'dynamic-import' ? { path: `./parts/${basename(path)}`, external: true } : undefined,
-      ),
-    ],
+    stdin: { contents: `import './page.js';\n${contents.join('\n')}`, resolveDir: folder },
+    outfile: join(folder, 'page.js'),
   });
   const taken = {
     name: 'taken',
-    setup: ({ onLoad }) =>
-      onLoad({ filter: /./, namespace: 'taken' }, ({ path }) => {
-        // One by one, so that only what is used comes along.
-        const list = first.get(path).map(([name, shared]) => `export { ${shared} as ${name} } from '../page.js';`);
-        return { contents: list.join('\n') };
-      }),
+    setup({ onResolve, onLoad }) {
+      onResolve({ filter: /^\.\.\/page\.js$/ }, ({ path }) => ({ path, external: true, sideEffects: false }));
+      // One by one, so that only what is used comes along.
+      onLoad({ filter: /./ }, ({ path }) => {
+        const list = shares.get(path)?.map(([name, share]) => `export { ${share} as ${name} } from '../page.js';`);
+        return list && { contents: list.join('\n') };
+      });
+    },
   };
-  await build({
-    ...joined,
-    entryPoints: later,
-    outdir: join(folder, 'parts'),
-    plugins: [
-      resolving(({ kind, path }) => {
-        if (kind === 'entry-point') return undefined;
-        return first.has(basename(path))
-          ? { path: basename(path), namespace: 'taken' }
-          : { path, external: true, sideEffects: path !== '../page.js' };
-      }),
-      taken,
-    ],
-  });
-  for (const part of first.keys()) for (const file of [part, `${part}.map`]) await rm(join(folder, 'parts', file));
+  await build({ ...joined, entryPoints: later, outdir: join(folder, 'parts'), plugins: [taken] });
+  for (const path of shares.keys()) for (const file of [path, `${path}.map`]) await rm(file);
 }
-
-const resolving = (resolve) => ({ name: 'resolving', setup: ({ onResolve }) => onResolve({ filter: /./ }, resolve) });
 
 /** Without comments and indentation. */
 const compact = (text) => text.replace(/<!--.*?-->/gs, '').replace(/\s*\n\s*/g, '\n');
