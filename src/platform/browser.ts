@@ -97,6 +97,8 @@ export function spawnBrowser(folder: string, wishes: readonly string[], look: No
       `--user-data-dir=${folder}`,
       '--no-first-run',
       '--no-default-browser-check',
+      // Nobody knows of a browser here, whose own complaints about a full disk would cover the board.
+      '--noerrdialogs',
       '--disable-extensions',
       '--disable-sync',
       '--disable-component-update',
