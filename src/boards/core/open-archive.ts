@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, fstatSync, mkdirSync, openSync, rmSync, statfsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { repairDrawingScene } from '../../model/drawing-repair.ts';
-import { readTexts } from '../../model/reading-texts.ts';
+import { readValues } from '../../model/reading-values.ts';
 import type { Asset, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
@@ -77,7 +77,7 @@ async function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveL
   } catch (cause) {
     throw new Error('Scene information is damaged.', { cause });
   }
-  return readTexts(validateScene(repairDrawingScene(stored)));
+  return readValues(validateScene(repairDrawingScene(stored)));
 }
 
 /** Answers where each medium lies now, by its name in the archive. */

@@ -10,7 +10,7 @@ import type { News } from '../../cloud/live.ts';
 import { publicAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
-import { readTexts } from '../../model/reading-texts.ts';
+import { readValues } from '../../model/reading-values.ts';
 import type { Asset } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { Secrets } from '../../platform/host.ts';
@@ -200,7 +200,7 @@ export class Collaboration {
 
   async #take(view: BoardView & { member: Member }): Promise<Omit<HostedBoard, 'hosting'>> {
     const { id, name, revision, member } = view;
-    const scene = shared(readTexts(validateScene(view.scene)));
+    const scene = shared(readValues(validateScene(view.scene)));
     const assets = await this.#media!.take(id, scene.items, view.assets);
     this.#member = member;
     this.#board = scene;

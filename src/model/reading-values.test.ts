@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { readValues } from './reading-values.ts';
+import type { Scene } from './scene.ts';
+import { validateScene } from './scene-validation.ts';
+import { board, drawing, group, item } from './small-scene.ts';
+
+test('a board whose fields hold something else than they should can be read', () => {
+  // Not even a text can be made of this.
+  const odd = { toString: 5 };
+  const comment = { id: 'c', author: 'Ada', text: 'Softer', start: 0, resolved: false };
+  const foreign = board({
+    items: [
+      item('note', { type: 'note', text: 5, color: odd } as never),
+      item('film', { type: 'video', playback: { time: odd }, videoComments: [{ ...comment, created: odd }] } as never),
+    ],
+    annotations: [drawing('line', { color: odd, parent: null, newer: odd } as never)],
+    groups: [group('frame', { description: odd } as never)],
+    colorLibraryId: odd as never,
+  });
+  const read: Partial<Scene> = readValues(validateScene(foreign));
+  expect(read).toEqual({
+    ...board(),
+    items: [
+      item('note', { type: 'note', text: '5' }),
+      item('film', { type: 'video', videoComments: [{ ...comment, created: 0 }] }),
+    ],
+    // Other versions may know more.
+    annotations: [drawing('line', { parent: null, newer: odd } as never)],
+    groups: [group('frame')],
+    colorLibraryId: undefined,
+  });
+});
