@@ -117,8 +117,10 @@ test('the colour switch asks for the mode of the same family, the menu for any',
 
 test('a low window moves the last tools into a menu and keeps the first', async () => {
   await page.setViewportSize({ width: 900, height: 605 });
+  await page.evaluate(() => (document.getElementById('fit')!.dataset['shortcut'] = 'F'));
   await page.click('#rail-more');
-  expect(await shown('#rail-overflow')).toEqual(['Layers', 'Group', 'Snip', 'Undo', 'Redo', 'Show all']);
+  expect(await page.textContent('#rail-overflow kbd')).toBe('F');
+  expect(await shown('#rail-overflow')).toEqual(['Layers', 'Group', 'Snip', 'Undo', 'Redo', 'Show allF']);
   await page.click('#rail-overflow >> text=Group');
   expect(await heard()).toEqual(['group']);
   await page.evaluate(() => {
@@ -126,7 +128,7 @@ test('a low window moves the last tools into a menu and keeps the first', async 
   });
   await expect.poll(() => page.isVisible('#layers-toggle')).toBe(true);
   await page.click('#rail-more');
-  expect(await shown('#rail-overflow')).toEqual(['Snip', 'Undo', 'Redo', 'Show all']);
+  expect(await shown('#rail-overflow')).toEqual(['Snip', 'Undo', 'Redo', 'Show allF']);
   await page.setViewportSize({ width: 900, height: 200 });
   await expect.poll(() => page.locator('#toolbox [data-tool]:visible').count()).toBe(1);
   await page.setViewportSize({ width: 1360, height: 900 });

@@ -51,11 +51,10 @@ export function installRailOverflow(): void {
     more.ariaExpanded = 'false';
   }
   function row(tool: HTMLButtonElement): HTMLButtonElement {
-    // A tooltip without a shortcut may say how to use the tool in the rail.
-    const name = tool.dataset['shortcut'] ? tool.title : tool.ariaLabel!;
-    const label = make('span', { className: 'vq-menu-label' }, name);
+    const { shortcut } = tool.dataset;
+    const label = make('span', { className: 'vq-menu-label' }, tool.ariaLabel!);
     const entry = make('button', { className: 'vq-menu-row', type: 'button', role: 'menuitem' });
-    entry.append(tool.querySelector('svg')!.cloneNode(true), label);
+    entry.append(tool.querySelector('svg')!.cloneNode(true), label, ...(shortcut ? [make('kbd', {}, shortcut)] : []));
     entry.disabled = tool.disabled;
     entry.addEventListener('click', ({ detail }) => {
       close();
