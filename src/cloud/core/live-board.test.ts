@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { cpSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { startTestService, type TestMember } from '../../../tests/service.ts';
 import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
@@ -12,6 +12,18 @@ import { item } from '../../model/small-scene.ts';
 import { createBoard, deleteBoard } from '../service/boards.ts';
 import { setRole } from '../service/members.ts';
 import { readLiveCopy } from './live-copy.ts';
+
+/** Drives that don't answer: folders, for these tests. */
+const lost: string[] = [];
+vi.mock('../../boards/core/drives.ts', async (load) => {
+  const drives = await load<typeof import('../../boards/core/drives.ts')>();
+  return {
+    ...drives,
+    elsewhere: (paths: string[]) => paths,
+    lostDrives: () => lost,
+    unlessLost: async (paths: string[], work: () => unknown) => (drives.isOn(lost, paths[0]!) ? undefined : work()),
+  };
+});
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
@@ -68,6 +80,27 @@ test('what can’t be sent doesn’t stay away in silence, and keeps nothing els
     '“Oak.png” can’t be sent to the team. Its file has been moved or deleted. Import it again.',
     '“Stair.mp4” can’t be sent to the team. A file may have up to 2 GB.',
   ]);
+  member.stop();
+  await service.stop();
+});
+
+test('a drive that hangs keeps neither edits nor other media waiting', async () => {
+  const { service, data, ilse, open } = await start('hanging');
+  const member = await open(ilse);
+  const drive = mkdtempSync(join(data, 'drive-'));
+  for (const path of [join(drive, 'Oak.png'), join(data, 'Ash.png')]) {
+    writeFileSync(path, 'bark');
+    const { id: assetId } = await registerAsset(path);
+    lost.splice(0, 1, drive);
+    member.edit(({ items }) => void items.push(item(assetId, { type: 'image', assetId })));
+  }
+  const sent = async () =>
+    (await service.requests()).filter(({ method, path }) => method === 'POST' && path.endsWith('/complete')).length;
+  await expect.poll(() => member.errors.at(-1)).toContain('does not answer');
+  expect([member.sent.length, await sent()]).toEqual([2, 1]);
+  lost.pop();
+  await member.finish();
+  expect(await sent()).toBe(2);
   member.stop();
   await service.stop();
 });

@@ -5,6 +5,7 @@ import { setMaxListeners } from 'node:events';
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { elsewhere, isNotAnswering, isOn, lostDrives, notAnswering, unlessLost } from '../../boards/core/drives.ts';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import type { OnProgress } from '../../imports/progress.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
@@ -55,6 +56,12 @@ function endOfCalls(): AbortController {
 }
 
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
+const heldUp = (): Error =>
+  new Error('The drive with some of this board’s files does not answer. They are sent later.');
+
+/** Where a medium lies now. */
+const fileOf = ({ id, path }: Pick<LocalMedium, 'id' | 'path'>): string => findAsset(id)?.path ?? path;
+
 const statusOf = (error: unknown): number | undefined => (error as { status?: number }).status;
 
 export class LiveBoard {
@@ -338,6 +345,8 @@ export class LiveBoard {
     try {
       return (await this.#askForRoom(medium)).ready;
     } catch (error) {
+      // It goes once its drive answers again.
+      if (isNotAnswering(error)) return false;
       const isGone = (error as NodeJS.ErrnoException).syscall === 'stat';
       if (statusOf(error) !== 400 && !isGone) throw error;
       const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : spoken(error);
@@ -350,10 +359,16 @@ export class LiveBoard {
 
   /** Tells the service of a medium. Answers whether it has the bytes. */
   async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
-    const file = findAsset(id)?.path ?? path;
-    const body = { id, name, extension: extname(file).toLowerCase(), size: (await stat(file)).size };
+    const file = fileOf({ id, path });
+    const found = await this.#unlessLost(file, () => stat(file));
+    if (!found) throw notAnswering();
+    const body = { id, name, extension: extname(file).toLowerCase(), size: found.size };
     return ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#signal);
   }
+
+  /** Nothing if the file's drive has stopped answering: neither edits nor other media wait for that. */
+  #unlessLost = <T>(file: string, work: () => Promise<T>): Promise<T | undefined> =>
+    unlessLost(elsewhere([file], this.#options.cache), work);
 
   /** Sends the media beside the edits, which don't wait for them. */
   #sendMedia(): Promise<Error | undefined> {
@@ -373,15 +388,20 @@ export class LiveBoard {
     const { api, journal } = this.#options;
     // Whoever comes back to a board finds its films still being sent.
     await journal.upload;
-    while (journal.media[0] && this.#maySend()) {
-      const medium = journal.media[0];
-      const path = findAsset(medium.id)?.path ?? medium.path;
+    while (journal.media.length && this.#maySend()) {
+      const medium = journal.media.find((each) => !isOn(lostDrives(), fileOf(each)));
+      if (!medium) throw heldUp();
+      const path = fileOf(medium);
       const onProgress = (loaded: number, total: number): void =>
         this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
       if (!(await this.#declare(medium))) {
-        const sent = uploadFile(api, path, { kind: 'canvas', target: medium.id }, onProgress, this.#end.signal);
+        const target = { kind: 'canvas', target: medium.id } as const;
+        const sent = this.#unlessLost(path, () => uploadFile(api, path, target, onProgress, this.#end.signal));
         journal.upload = sent.catch(() => {});
-        await sent;
+        if (!(await sent)) {
+          if (isOn(lostDrives(), path)) continue;
+          throw heldUp();
+        }
       }
       journal.media = journal.media.filter((each) => each !== medium);
       await this.#saveJournal();
