@@ -44,7 +44,7 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;
   const kept = await recoveryPath(profile, marker?.id).catch(() => undefined);
   // Two names of one file need no comparing.
-  const twin = status.nlink > 1n && (await twinOf(status.ino, profile));
+  const twin = status.nlink > 1n && (await twinOf(status.ino, profile).catch(() => undefined));
   if (twin) return twin;
   const isIntact = async () => kept && marker?.hash === (await hashFile(kept).catch(() => ''));
   if (content && marker?.content === content && (await isIntact())) return kept ?? null;

@@ -238,6 +238,12 @@ test('an autosave that could not be kept at the start is not replaced before it 
   await keepAutosave(profile);
   await assert.rejects(saver.autosave(board('today')), /^Error: Could not keep a recovery copy\./);
   assert.equal(await read(join(profile, 'recovery.pelliton')), 'yesterday');
+  const path = join(profile, 'own.pelliton');
+  chosen = path;
+  await saver.save(board('own'), true);
+  heardDirty(true);
+  await saver.autosave(board('own, later'));
+  assert.deepEqual([await read(path), await read(join(profile, 'recovery.pelliton'))], ['own, later', 'yesterday']);
   await rm(recoveries);
   await saver.autosave(board('today'));
   const [copy] = await listRecoveries(profile);

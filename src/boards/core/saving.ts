@@ -167,11 +167,19 @@ export function boardSaver(options: SavingOptions) {
     return queueWrite(async () => {
       const text = await scene;
       requireStillOpen(board);
-      await requireKept(profile);
       const { path, file } = board;
-      if (path && dirty)
-        board.file = await saveInBackground([autosaveFile(profile), path], text, { path, known: file });
-      else await saveInBackground(autosaveFile(profile), text);
+      const kept = requireKept(profile);
+      if (path && dirty) {
+        // Where the last autosave has to stay, this board is still safe in its own file.
+        const places = await kept.then(
+          () => [autosaveFile(profile), path],
+          () => [path],
+        );
+        board.file = await saveInBackground(places, text, { path, known: file });
+      } else {
+        await kept;
+        await saveInBackground(autosaveFile(profile), text);
+      }
       return { path };
     });
   }
