@@ -176,6 +176,7 @@ export class Pages {
       this.#setUp(attached, first, surface),
       devtools.send('Emulation.getScreenInfos', undefined, attached.sessionId).catch(() => ({ screenInfos: [] })),
     ]);
+    void this.#options.surfaces.findFirst();
     const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
     const bounds = screen ? inTheMiddle(first.size, screen) : { ...(await window.bounds()), ...first.size };
     // It takes effect before the page is there, so nobody has to wait.

@@ -16,3 +16,14 @@ test("a file dialog belongs over its window, and a later program with the dialog
   opened(101, 40);
   expect(over).toEqual([[100, 7]]);
 });
+
+test('a first window that opened before anybody watched is found, and a noticed one is not taken again', async () => {
+  const x11 = { watch: () => {}, dress: async () => {}, windowOf: async () => 5 };
+  const surfaces = new Surfaces(x11 as unknown as X11, false, () => 1);
+  const first = surfaces.expect({ frame: false });
+  const looks = [surfaces.findFirst(), surfaces.findFirst()];
+  expect(await first).toBe(5);
+  const second = surfaces.expect({ frame: false });
+  await Promise.all(looks);
+  expect(await Promise.race([second, 'none yet'])).toBe('none yet');
+});

@@ -28,12 +28,24 @@ export class Surfaces {
     x11?.watch((window, process) => {
       const over = this.#guests.get(process);
       if (over) void x11.putOver(window, over);
-      const expected = process === browser() ? this.#expected : undefined;
-      if (!expected) return;
-      this.#expected = undefined;
-      void x11.dress(window, expected.dress);
-      expected.resolve(window);
+      if (process === browser()) this.#take(window);
     });
+  }
+
+  #take(window: number): void {
+    const expected = this.#expected;
+    if (!expected) return;
+    this.#expected = undefined;
+    void this.x11?.dress(window, expected.dress);
+    expected.resolve(window);
+  }
+
+  /** The browser may have opened its first window before anybody watched. */
+  async findFirst(): Promise<void> {
+    const { program } = this;
+    const first = this.#expected;
+    const window = first && program && (await this.x11?.windowOf(program));
+    if (window && first === this.#expected) this.#take(window);
   }
 
   /** The process of the browser. */

@@ -23,16 +23,15 @@ async function startProgram(display: string): Promise<{ client: Client; open(col
   return { client, open };
 }
 
-test.runIf(process.platform === 'linux')('a window that opened before anybody watched is noticed', async () => {
+test.runIf(process.platform === 'linux')('a window is found, in the frame of the window manager, too', async () => {
   const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
-  const [framed, hidden] = [open(0xff0000), open(0x0000ff)];
-  client.MapWindow(framed);
   const desktop = (await X11.connect(display))!;
-  await expect.poll(async () => (await desktop.programs()).map(({ window }) => window)).toEqual([framed]);
-  const noticed: number[] = [];
-  desktop.watch((window, program) => program === process.pid && noticed.push(window));
-  await expect.poll(() => noticed).toEqual(expect.arrayContaining([framed, hidden]));
+  const window = open(0xff0000);
+  await expect.poll(() => desktop.windowOf(process.pid)).toBe(window);
+  client.MapWindow(window);
+  await expect.poll(async () => (await desktop.programs()).length).toBe(1);
+  expect(await desktop.windowOf(process.pid)).toBe(window);
   desktop.close();
 });
 

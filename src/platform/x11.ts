@@ -57,20 +57,23 @@ export class X11 {
     return this.#display.screen[0].root;
   }
 
-  /** Calls back for every top-level window that a program opens, before it shows, and for those that are there. */
+  /** Calls back for every top-level window that a program opens, before it shows. */
   watch(opened: (window: number, process: number) => void): void {
-    const tell = async (window: number): Promise<void> => {
-      const process = await this.#owner(window);
-      if (process) opened(window, process);
-    };
-    this.#client.on('event', (event) => {
+    this.#client.on('event', async (event) => {
       if (event.name !== 'CreateNotify' || event.overrideRedirect) return;
       // The browser has helpers on the desktop that nobody sees, all of this size.
       if (event.width === 10 && event.height === 10) return;
-      void tell(event.wid);
+      const process = await this.#owner(event.wid);
+      if (process) opened(event.wid, process);
     });
     this.#client.ChangeWindowAttributes(this.root, { eventMask: eventMask.SubstructureNotify });
-    void this.#inside(this.root, 3).then((windows) => windows.forEach(tell));
+  }
+
+  /** The window that a program has on the desktop already. On a full one this takes a tenth of a second. */
+  async windowOf(process: number): Promise<number | undefined> {
+    const windows = await this.#inside(this.root, 3);
+    const owners = await Promise.all(windows.map((window) => this.#owner(window)));
+    return windows[owners.indexOf(process)];
   }
 
   /** What lies in a window and is no helper. Window managers put those of programs into one or two of their own. */
