@@ -5,10 +5,11 @@ import { standInBridge } from '../../../tests/board.ts';
 import { openPage } from '../../../tests/page.ts';
 
 declare const pageStart: typeof import('./start.ts');
+declare const pageParts: typeof import('../../page/later.ts');
 
 const page = await openPage(
   import.meta.url,
-  { pageStart: './start.ts' },
+  { pageStart: './start.ts', pageParts: '../../page/later.ts' },
   { markup: await pageMarkup('board'), style: './board.css', before: standInBridge },
 );
 
@@ -32,6 +33,9 @@ test('what is seen before the page’s script runs stays where and as it is', as
         }),
     );
   const first = await seen();
-  await page.evaluate(() => pageStart.start());
+  await page.evaluate(() => {
+    pageStart.start();
+    return pageParts.loadRest();
+  });
   await expect.poll(seen).toEqual(first);
 });

@@ -97,10 +97,11 @@ export function start(): void {
   installFileDrop();
   installGroupBorders();
   installGroupCommands();
-  later(
+  const atRest = later(
     () => import('./at-rest.ts'),
     ({ installAtRest }) => installAtRest(),
   );
+  commandsOf(atRest, 'report-open');
   const palette = later(
     () => import('./panels/palette.ts'),
     ({ installPalette }) => installPalette(),

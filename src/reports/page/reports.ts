@@ -5,7 +5,6 @@ import { openReport } from './report-dialog.ts';
 
 export function installBugReport(): void {
   addCommand('report-open', () => openReport());
-  document.getElementById('report-open')!.hidden = false;
   addEventListener('open-bug-report', ({ detail }) => {
     const { context } = Object(detail) as { context?: unknown };
     openReport(typeof context === 'string' ? context : '');
