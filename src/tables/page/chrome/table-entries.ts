@@ -4,7 +4,7 @@ import { confirmDialog } from '../../../chrome/page/dialogs.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { isLocked, load, mutate, notStored, table, workspace } from '../state/tables.ts';
-import { button, cancelButton, openDialog } from './dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from './dialog.ts';
 
 export const timeZone = (): MenuEntry => ({
   label: 'Table timezone…',
@@ -34,6 +34,7 @@ function askForZone(): void {
     },
     { className: 'primary' },
   );
+  confirmByEnter(field, apply);
   const label = make('label', {}, make('span', {}, 'Table timezone'), field);
   const dialog = openDialog('Table timezone', label, zones, error, make('footer', {}, cancelButton(), apply));
 }
