@@ -191,3 +191,16 @@ test('texts and lists that grow from field to field end in a sentence before the
   const lists = attachRelations(tableOf('T', fields, ...ids.map((id) => [id, ids])));
   expect([cell(lists, 'L1'), cell(lists, 'L9')]).toEqual([ids, budget]);
 });
+
+test('fields that read a long list over and over end in a sentence before they hold up the page', () => {
+  const ids = Array.from({ length: 50 }, (_, i) => `r${i + 1}`);
+  const lookup = (lookupColumn: string): Partial<Column> => ({ type: 'lookup', linkColumn: 'All', lookupColumn });
+  const count = `COUNT(${Array(30).fill('{C}').join()})`;
+  const fields: Record<string, string | Partial<Column>> = {
+    ...{ Name: 'text', All: { type: 'record', targetTable: 'T' }, A: lookup('Name'), B: lookup('A'), C: lookup('B') },
+    Once: '=COUNT({C})',
+    Often: `=${Array(7).fill(count).join('+')}`,
+  };
+  const table = attachRelations(tableOf('T', fields, ...ids.map((id) => [id, ids])));
+  expect([cell(table, 'Once'), cell(table, 'Often')]).toEqual([125_000, budget]);
+});

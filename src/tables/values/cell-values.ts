@@ -8,9 +8,13 @@ import { recordLinkValue, relationName } from '../formulas/relations.ts';
 import { type Column, linkedIds, own, type PrimaryCell, type Row, stored, type Table, type Value } from '../table.ts';
 import { isList, plainValue } from './values.ts';
 
-/** A step is a cell, or so many letters of what was made of others: such texts and lists could grow without end. */
+/**
+ * A step is a cell, or so many letters of what was made of others: such texts and lists could grow without end. To read
+ * long ones over and over takes time as well, though less for a text.
+ */
 const stepLimit = 100_000;
 const lettersPerStep = 200;
+const lettersReadPerStep = 2000;
 const circular = new Failure(new Error(wholeFailures.circular));
 const overBudget = new Failure(new Error(wholeFailures.budget));
 
@@ -44,6 +48,15 @@ export function cellResult(table: Table, row: Row, column: Column): Value | Fail
   }
 }
 
+/** The value of a cell that another one is made of. */
+function partValue(table: Table, row: Row, column: Column): Value {
+  const value = cellValue(table, row, column);
+  const scope = openScope()!;
+  scope.steps += Math.floor(letters(value) / (isList(value) ? lettersPerStep : lettersReadPerStep));
+  if (scope.steps > stepLimit) throw overBudget.error;
+  return value;
+}
+
 /** The cell's value as a text; none if there is no value. */
 export function cellText(table: Table, row: Row, column: Column): string {
   const result = cellResult(table, row, column);
@@ -65,9 +78,9 @@ function calculate(table: Table, row: Row, column: Column): Value {
     case 'lookup':
     case 'count':
     case 'rollup':
-      return recordLinkValue(table, row, column, cellValue);
+      return recordLinkValue(table, row, column, partValue);
     case 'record':
-      return linkedIds(row, column).map((id) => relationName(table, column, id, cellValue));
+      return linkedIds(row, column).map((id) => relationName(table, column, id, partValue));
     case 'photos': {
       const count = linkedIds(row, column).length;
       return count ? `${count} photo(s)` : '';
@@ -86,7 +99,7 @@ function calculate(table: Table, row: Row, column: Column): Value {
   const mode = column.id === table.columns[0]?.id ? row.primaryCell : undefined;
   if (mode?.mode === 'builder') return builtName(table, row, mode);
   if (mode?.mode === 'formula' || (column.type === 'formula' && !mode))
-    return formula(mode?.formula ?? column.formula!, (name) => cellValue(table, row, fieldNamed(table, name)));
+    return formula(mode?.formula ?? column.formula!, (name) => partValue(table, row, fieldNamed(table, name)));
   return stored(row, column.id) ?? '';
 }
 
@@ -120,7 +133,7 @@ function builtName(table: Table, row: Row, { columns, separator = '_' }: Primary
   const name = columns
     .flatMap((id) => table.columns.find((column) => column.id === id) ?? [])
     .map((column) =>
-      plainValue(cellValue(table, row, column))
+      plainValue(partValue(table, row, column))
         .replace(unsafeInNames, '')
         .trim(),
     )
