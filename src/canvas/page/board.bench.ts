@@ -182,6 +182,20 @@ async function dragged(page: AttachedPage, round: number): Promise<Dragged> {
 const desktop = process.platform === 'linux' ? await startDesktop() : undefined;
 const files = await makePictures();
 
+/** A new application that opens the board first of all. */
+async function openOurs(file: string): Promise<{ page: AttachedPage; loading: number; stop(): Promise<unknown> }> {
+  const profile = mkdtempSync(join(folder, 'profile-'));
+  const { core, ended, port } = await startCore({ profile, ...(desktop && { display: desktop.display }) });
+  const page = await attach(port);
+  core.send({ rehearse: { dialog: [file] } });
+  const loading = await painted(page, 'open');
+  const stop = () => {
+    core.kill();
+    return ended;
+  };
+  return { page, loading, stop };
+}
+
 for (const { name, make, view } of boards) {
   console.log(`\n${name}: ours / plain page`);
   const row = (what: string, [a, b]: readonly number[], most: number): void => {
@@ -192,14 +206,23 @@ for (const { name, make, view } of boards) {
   const file = join(folder, 'board.pelliton');
   await saveArchive(file, scene, (path) => ({ path }));
 
-  const profile = mkdtempSync(join(folder, 'profile-'));
-  const { core, ended, port } = await startCore({ profile, ...(desktop && { display: desktop.display }) });
-  const ours = await attach(port);
-  core.send({ rehearse: { dialog: [file] } });
-  const loading = await painted(ours, 'open');
   const floor = await openFloor(plain(scene), desktop?.display);
+  let app = await openOurs(file);
+  if (!view) {
+    const loads = [[app.loading, await reloaded(floor.page)]];
+    while (loads.length < 3) {
+      await app.stop();
+      app = await openOurs(file);
+      loads.push([app.loading, await reloaded(floor.page)]);
+    }
+    row(
+      'Loading until painted',
+      [0, 1].map((page) => middle(loads.map((load) => load[page]!))),
+      1.2,
+    );
+  }
+  const ours = app.page;
   const both = [ours, floor.page] as const;
-  if (!view) row('Loading until painted', [loading, await reloaded(floor.page)], 1.2);
   await wait(3000);
   if (!view) row('Heap after loading, MB', [await heap(ours), await heap(floor.page)], 1.2);
 
@@ -244,8 +267,7 @@ for (const { name, make, view } of boards) {
     report(`${what}, ${name}: after the plain page's ${b!.toFixed(0)} ms`, a! - b!, 17, ' ms');
   }
   await floor.stop();
-  core.kill();
-  await ended;
+  await app.stop();
 }
 
 rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
