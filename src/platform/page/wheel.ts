@@ -1,35 +1,25 @@
 // With Ctrl or Cmd down, the wheel magnifies the whole page, and the browser remembers that for good. Only a listener
-// that may cancel keeps it from that. One slows every frame of a full board, so it is there only as long as the key is,
-// or nobody would hear of the key: another window or a frame has the keyboard.
+// that may cancel keeps it from that: the browser then asks the page about each turn before it does anything.
 
 export function guardWheel(): void {
-  let isHeld = false;
-  let hearsKeys = document.hasFocus();
-  let isGuarded = false;
-  const settle = (): void => {
-    const isNeeded = isHeld || !hearsKeys;
-    if (isNeeded === isGuarded) return;
-    isGuarded = isNeeded;
-    if (isNeeded) addEventListener('wheel', cancel, { passive: false });
-    else removeEventListener('wheel', cancel);
-  };
-  const look = ({ type, ctrlKey, metaKey }: KeyboardEvent | PointerEvent): void => {
-    isHeld = ctrlKey || metaKey;
-    hearsKeys ||= type !== 'pointermove';
-    settle();
-  };
-  const turn = ({ type, target }: Event): void => {
-    if (target !== window) return;
-    hearsKeys = type === 'focus';
-    settle();
-  };
-  addEventListener('focus', turn);
-  addEventListener('blur', turn);
-  addEventListener('keydown', look, true);
-  addEventListener('keyup', look, true);
-  // The key may go down or up while another window or frame has the keyboard.
-  addEventListener('pointermove', look, true);
-  settle();
+  if (window !== window.top) {
+    addEventListener('wheel', cancel, { passive: false });
+    return;
+  }
+  // One that hears all of a full board slows its every frame. So this one lies on an empty mat below the page: where
+  // there is any, the browser asks. Whatever lies upon it cancels when its turn comes.
+  const mat = document.createElement('div');
+  mat.style.cssText = 'position:fixed;z-index:-2147483648;inset:0';
+  mat.addEventListener('wheel', cancel, { passive: false });
+  addEventListener('DOMContentLoaded', () => document.documentElement.append(mat));
+  addEventListener(
+    'wheel',
+    ({ target, ctrlKey, metaKey }) => {
+      if (ctrlKey || metaKey)
+        target?.addEventListener('wheel', cancel as EventListener, { passive: false, once: true });
+    },
+    { capture: true, passive: true },
+  );
 }
 
 const cancel = (event: WheelEvent): void => {
