@@ -111,7 +111,7 @@ async function joinFirstParts({ outputs }, folder) {
   const shares = new Map(
     [...first].map(([path, names], number) => [resolve(root, path), names.map((name) => [name, `${name}_${number}`])]),
   );
-  const joined = { ...pageBuild, allowOverwrite: true, external: later };
+  const joined = { ...pageBuild, allowOverwrite: true, external: later.map((path) => resolve(root, path)) };
   const contents = [...shares].map(
     ([path, names]) => `export { ${names.map((pair) => pair.join(' as '))} } from ${JSON.stringify(path)};`,
   );
@@ -239,6 +239,8 @@ export async function buildAll(out = join(root, 'dist'), shown = pages) {
       platform: 'node',
       target: 'node20',
       format: 'esm',
+      // Read sooner; the source maps know the lines.
+      minifyWhitespace: true,
       external: ['koffi', 'open', 'sharp', 'x11', '*.node'],
       plugins: [addonPlace],
       banner: { js: "import { createRequire } from 'node:module';\nconst require = createRequire(import.meta.url);" },

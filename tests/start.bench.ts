@@ -87,7 +87,7 @@ async function startEmpty(): Promise<Started> {
 await (await startOurs()).stop();
 await (await startEmpty()).stop();
 const starts: { ours: number; empty: number }[] = [];
-for (let round = 0; round < 7; round++) {
+for (let round = 0; round < 15; round++) {
   const ours = await startOurs();
   await ours.stop();
   const empty = await startEmpty();
@@ -97,7 +97,8 @@ for (let round = 0; round < 7; round++) {
 console.table(starts);
 report(
   'From the start to the first paint of the board / of an empty page',
-  middle(starts.map(({ ours }) => ours)) / middle(starts.map(({ empty }) => empty)),
+  // The computer may be slower for a while: each is compared with the one right after it.
+  middle(starts.map(({ ours, empty }) => ours / empty)),
   1.3,
 );
 

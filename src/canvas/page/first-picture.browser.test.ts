@@ -21,14 +21,12 @@ test('what is seen before the page’s script runs stays where and as it is', as
   });
   const seen = (): Promise<string[]> =>
     page.evaluate(() =>
-      [...document.querySelectorAll('#titlebar button, #collection-tabs, #toolbox button, #welcome kbd, use, #grid')]
-        .filter(
-          (part) => part.checkVisibility() && part.closest('#titlebar, #collection-tabs, #toolbox, #welcome, #grid'),
-        )
+      [...document.querySelectorAll('#titlebar button, #collection-tabs, #toolbox button, #welcome kbd, use')]
+        .filter((part) => part.checkVisibility() && part.closest('#titlebar, #collection-tabs, #toolbox, #welcome'))
         .map((part) => {
           const { x, y, width, height } = part.getBoundingClientRect();
-          const { backgroundColor, backgroundSize } = getComputedStyle(part);
-          const words = [part.id, part.textContent.trim(), part.getAttribute('href'), backgroundColor, backgroundSize];
+          const { backgroundColor } = getComputedStyle(part);
+          const words = [part.id, part.textContent.trim(), part.getAttribute('href'), backgroundColor];
           return [...words, x, y, width, height].join(' ');
         }),
     );

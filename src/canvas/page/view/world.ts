@@ -22,6 +22,8 @@ export function installWorld(): void {
   const percent = document.getElementById('zoom-reset')!;
   const titleBar = document.getElementById('titlebar')!;
   const grid = document.getElementById('grid')!;
+  // The dots take as long to paint as all else together, so the window shows its first picture without them.
+  grid.hidden = false;
   const showZoom = screenSizes();
   let isMoving = false;
   let hasLayer = false;
