@@ -108,13 +108,6 @@ const painted = (page: AttachedPage, open?: string): Promise<number> =>
     });
   }, open);
 
-async function reloaded(page: AttachedPage): Promise<number> {
-  await page.run(() => void Object.assign(globalThis, { isOld: true }));
-  await page.send('Page.reload');
-  while (await page.run(() => 'isOld' in globalThis)) await wait(5);
-  return painted(page);
-}
-
 async function heap(page: AttachedPage): Promise<number> {
   await page.send('HeapProfiler.collectGarbage');
   return ((await page.send('Runtime.getHeapUsage'))['usedSize'] as number) / 2 ** 20;
@@ -206,14 +199,15 @@ for (const { name, make, view } of boards) {
   const file = join(folder, 'board.pelliton');
   await saveArchive(file, scene, (path) => ({ path }));
 
-  const floor = await openFloor(plain(scene), desktop?.display);
-  let app = await openOurs(file);
+  let [app, floor] = [await openOurs(file), await openFloor(plain(scene), desktop?.display)];
   if (!view) {
-    const loads = [[app.loading, await reloaded(floor.page)]];
+    const loads = [[app.loading, await painted(floor.page)]];
+    // Each time in a new window, since neither needs as long the next time.
     while (loads.length < 3) {
-      await app.stop();
+      await Promise.all([app.stop(), floor.stop()]);
       app = await openOurs(file);
-      loads.push([app.loading, await reloaded(floor.page)]);
+      floor = await openFloor(plain(scene), desktop?.display);
+      loads.push([app.loading, await painted(floor.page)]);
     }
     row(
       'Loading until painted',
