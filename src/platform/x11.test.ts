@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { type Client, createClient, type Display } from 'x11';
 import { startDesktop } from '../../tests/desktop.ts';
 import { X11 } from './x11.ts';
@@ -23,8 +23,12 @@ async function startProgram(display: string): Promise<{ client: Client; open(col
   return { client, open };
 }
 
+let display = '';
+beforeAll(async () => {
+  if (process.platform === 'linux') ({ display } = await startDesktop());
+});
+
 test.runIf(process.platform === 'linux')('a window is found, in the frame of the window manager, too', async () => {
-  const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
   const desktop = (await X11.connect(display))!;
   const window = open(0xff0000);
@@ -32,11 +36,12 @@ test.runIf(process.platform === 'linux')('a window is found, in the frame of the
   client.MapWindow(window);
   await expect.poll(async () => (await desktop.programs()).length).toBe(1);
   expect(await desktop.windowOf(process.pid)).toBe(window);
+  client.terminate();
+  await expect.poll(async () => (await desktop.programs()).length).toBe(0);
   desktop.close();
 });
 
 test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
-  const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
   const [below, above] = [open(0xff0000), open(0x0000ff)] as const;
   const desktop = (await X11.connect(display))!;

@@ -49,11 +49,12 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
   guardFocus(PRESS);
   addHandles(socket);
   reportState(socket);
-  addEventListener('load', () => {
-    if (SETUP.resizable) setTimeout(() => addEdges(socket));
-    // The browser still paints the first picture, which a new process would hold up.
-    if (SETUP.opensWindows) setTimeout(addOpener, 200);
-  });
+  addEventListener('load', () =>
+    setTimeout(() => {
+      if (SETUP.opensWindows) addOpener();
+      if (SETUP.resizable) addEdges(socket);
+    }),
+  );
 }
 
 /** The frame from which the core opens further windows: its process answers even while the page's own is busy. */
