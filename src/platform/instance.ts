@@ -1,6 +1,7 @@
 // One running application for each profile. The lock is the system's own, held by an open database, and so free
 // again the moment its holder dies, however that happens. Another start only says "come to the front".
 
+import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
@@ -29,7 +30,6 @@ const doorFile = (profile: string) => join(profile, 'instance.json');
 
 /** Calls back whenever somebody starts the application again; answer whether it has a window to show. */
 export async function hearStarts(profile: string, again: () => boolean): Promise<void> {
-  const { randomBytes, timingSafeEqual } = await import('node:crypto');
   const secret = randomBytes(24).toString('base64url');
   const server = createServer((socket) => {
     socket.on('error', () => {});
