@@ -19,7 +19,7 @@ declare const boardScene: typeof import('../src/canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../src/canvas/page/board/edits.ts');
 declare const boardHistory: typeof import('../src/canvas/page/board/history.ts');
 declare const boardCamera: typeof import('../src/canvas/page/board/camera.ts');
-declare const notation: typeof import('../src/model/notation.ts');
+declare const notation: typeof import('./notation.ts');
 declare const validation: typeof import('../src/model/scene-validation.ts');
 
 const modules = {
@@ -29,7 +29,7 @@ const modules = {
   boardEdits: '../src/canvas/page/board/edits.ts',
   boardHistory: '../src/canvas/page/board/history.ts',
   boardCamera: '../src/canvas/page/board/camera.ts',
-  notation: '../src/model/notation.ts',
+  notation: './notation.ts',
   validation: '../src/model/scene-validation.ts',
 };
 

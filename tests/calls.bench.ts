@@ -6,10 +6,10 @@ import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { limits } from '../src/model/scene.ts';
-import { board as boardOf, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
 import { effort, middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
+import { board as boardOf, item } from './small-scene.ts';
 
 const service = await startTestService();
 const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];

@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { boardLibrary } from '../src/boards/core/local-boards.ts';
 import { saveArchive } from '../src/boards/core/save-archive.ts';
-import { board, item } from '../src/model/small-scene.ts';
 import { type App, closedBy, startApp } from './app.ts';
 import { homeOf } from './home.ts';
+import { board, item } from './small-scene.ts';
 
 let app: App;
 beforeEach(async () => {

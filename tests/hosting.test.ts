@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { saveArchive } from '../src/boards/core/save-archive.ts';
-import { board as boardOf, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
 import { freePort } from './programs.ts';
+import { board as boardOf, item } from './small-scene.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 

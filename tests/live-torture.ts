@@ -10,9 +10,9 @@ import fc from 'fast-check';
 import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
-import { makeEdits, randomEdits } from '../src/model/random-scene.ts';
 import { validateScene } from '../src/model/scene-validation.ts';
 import { LiveMember } from './live-member.ts';
+import { makeEdits, randomEdits } from './random-scene.ts';
 import { startTestService } from './service.ts';
 
 const troubles = [

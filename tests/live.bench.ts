@@ -11,11 +11,11 @@ import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { limits, type Scene } from '../src/model/scene.ts';
-import { board as boardOf, drawing, item } from '../src/model/small-scene.ts';
 import { type App, startApp } from './app.ts';
 import { writeFilm } from './film.ts';
 import { effort, middle, report } from './measure.ts';
 import { startTestService } from './service.ts';
+import { board as boardOf, drawing, item } from './small-scene.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const service = await startTestService();

@@ -8,8 +8,8 @@
 import { readdirSync } from 'node:fs';
 import { join, parse } from 'node:path';
 import { saveArchive } from '../src/boards/core/save-archive.ts';
-import { board, item } from '../src/model/small-scene.ts';
 import type { Column, Row, Table, Value } from '../src/tables/table.ts';
+import { board, item } from './small-scene.ts';
 
 const [, , , file, folder] = process.argv;
 if (!file) throw new Error('Name the file.');

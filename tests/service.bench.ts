@@ -14,10 +14,10 @@ import { type LiveAnswer, liveRoutes } from '../src/cloud/routes.ts';
 import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
-import { board, item } from '../src/model/small-scene.ts';
 import { builtApp } from './build.ts';
 import { middle, report } from './measure.ts';
 import { startTestService, type TestMember } from './service.ts';
+import { board, item } from './small-scene.ts';
 
 const [boards, membersEach, items] = [50, 4, 500];
 /** In seconds. */

@@ -7,8 +7,8 @@ import { ask } from '../src/cloud/core/ask.ts';
 import { readLiveCopy } from '../src/cloud/core/live-copy.ts';
 import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
-import { tableOf } from '../src/tables/example.ts';
 import { type App, type AppOptions, startApp } from './app.ts';
+import { tableOf } from './example-table.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 import { type SharedSites, startSharedSites } from './shared-sites.ts';
 

@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
-import { tableOf } from '../src/tables/example.ts';
 import { type App, startApp } from './app.ts';
+import { tableOf } from './example-table.ts';
 import { startTestService, type TestService } from './service.ts';
 
 let service: TestService;

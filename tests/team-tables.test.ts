@@ -8,8 +8,8 @@ import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, tableRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
-import { tableOf } from '../src/tables/example.ts';
 import { type App, startApp } from './app.ts';
+import { tableOf } from './example-table.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
 vi.setConfig({ testTimeout: 180_000 });

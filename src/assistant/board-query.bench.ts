@@ -1,7 +1,7 @@
 // What a model's search of the largest board costs.
 
 import { median, report } from '../../tests/measure.ts';
-import { board, drawing } from '../model/small-scene.ts';
+import { board, drawing } from '../../tests/small-scene.ts';
 import { queryBoard } from './board-query.ts';
 import { boardContext } from './plan/board-context.ts';
 

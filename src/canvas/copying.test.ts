@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { scene, text } from '../../tests/notation.ts';
+import { board, drawing, item } from '../../tests/small-scene.ts';
 import { normalizeLayers } from '../model/layers.ts';
-import { scene, text } from '../model/notation.ts';
 import { validateScene } from '../model/scene-validation.ts';
-import { board, drawing, item } from '../model/small-scene.ts';
 import { duplicate } from './copying.ts';
 
 /** Selects by a list such as 'a b #g ~s', and numbers the copies from 0 on, written as A, B and so on. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { scene, text } from '../model/notation.ts';
+import { scene, text } from '../../tests/notation.ts';
 import { moveToGroup, nestGroups, nestingTarget } from './nesting.ts';
 
 test('dragged groups go into the innermost group under the pointer that may take them', () => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { board, group, item } from '../model/small-scene.ts';
+import { board, group, item } from '../../tests/small-scene.ts';
 import { besideEverything, checklistRect, displaySize, noteRect, placesAbout } from './placing.ts';
 
 const free = { snap: false, spacing: 24 };

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, item } from '../../tests/small-scene.ts';
 import { normalizeLayers } from '../model/layers.ts';
 import type { Layer } from '../model/scene.ts';
-import { board, item } from '../model/small-scene.ts';
 import { stepSelection } from './reordering.ts';
 
 // 'a b L(c M(d))' is a board with a and b on layers of their own, and above them layer L with c, in it M with d.

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { drawing, item } from '../../tests/small-scene.ts';
 import { centerOf, turned } from '../model/rotation.ts';
 import type { Annotation, Item } from '../model/scene.ts';
-import { drawing, item } from '../model/small-scene.ts';
 import { resizedDrawing, resizedItem } from './sizing.ts';
 
 const line = (...points: [x: number, y: number][]) => ({ points: points.map(([x, y]) => ({ x, y })) });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { drawing, item } from '../../tests/small-scene.ts';
 import type { Annotation } from '../model/scene.ts';
-import { drawing, item } from '../model/small-scene.ts';
 import { drawingGeometry, drawingsIn, fitBounds, isOnText, placement, seenBounds } from './strokes.ts';
 
 const line = (...points: [x: number, y: number][]) => ({ points: points.map(([x, y]) => ({ x, y })) });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { drawing, item } from '../../tests/small-scene.ts';
 import type { Annotation, Item } from '../model/scene.ts';
-import { drawing, item } from '../model/small-scene.ts';
 import { applyRoleStyles, boardTexts, roleStyles } from './text-style.ts';
 
 const note = (id: string, more: Partial<Item> = {}): Item => item(id, { type: 'note', ...more });

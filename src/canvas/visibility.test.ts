@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import type { Layer, Scene } from '../model/scene.ts';
-import { board, drawing, group, item } from '../model/small-scene.ts';
 import { drawingHidden, groupHidden, isHidden, itemLocked, layerSuppressed } from './visibility.ts';
 
 const layer = (id: string, fields: Partial<Layer> = {}): Layer => ({ id, name: id, ...fields });

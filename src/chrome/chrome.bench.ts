@@ -7,9 +7,9 @@ import { framesDuring } from '../../tests/frames.ts';
 import { middle, report } from '../../tests/measure.ts';
 
 declare const boardScene: typeof import('../canvas/page/board/scene.ts');
-declare const boards: typeof import('../model/board-l.ts');
+declare const boards: typeof import('../../tests/board-l.ts');
 
-const { page } = await openUncheckedBoard({ boards: '../src/model/board-l.ts' });
+const { page } = await openUncheckedBoard({ boards: './board-l.ts' });
 page.on('pageerror', (error) => console.error(error));
 await page.evaluate(() => {
   document.body.className = 'controls-pinned';

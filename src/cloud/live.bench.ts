@@ -1,14 +1,14 @@
 // What a page has to do for others on a full board, of 5000 items and 50,000 drawings, beside what an edit costs it
 // anyway.
 
+import { boardL } from '../../tests/board-l.ts';
 import { median, report } from '../../tests/measure.ts';
+import { drawing } from '../../tests/small-scene.ts';
 import { edit, receive, standing } from '../canvas/page/board/edits.ts';
 import { replaceScene, scene } from '../canvas/page/board/scene.ts';
 import { accepted } from '../model/accepted.ts';
-import { boardL } from '../model/board-l.ts';
 import type { Change } from '../model/changes.ts';
 import { limits } from '../model/scene.ts';
-import { drawing } from '../model/small-scene.ts';
 import { heard, type Live, merged, opened, unsent } from './live.ts';
 
 const annotations = Array.from({ length: limits.annotations - 200 }, (_, at) =>

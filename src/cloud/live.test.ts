@@ -3,14 +3,14 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
+import { makeEdits, randomEdits, randomScene } from '../../tests/random-scene.ts';
+import { board, drawing, item } from '../../tests/small-scene.ts';
 import { accepted } from '../model/accepted.ts';
 import { type Change, reversal, type Shared, shared } from '../model/changes.ts';
 import { moveLayer, normalizeLayers } from '../model/layers.ts';
-import { makeEdits, randomEdits, randomScene } from '../model/random-scene.ts';
 import { checklistName, checklistText } from '../model/rows.ts';
 import { type ChecklistRow, collections, type Item, type ReviewComment, type Scene } from '../model/scene.ts';
 import { validateScene } from '../model/scene-validation.ts';
-import { board, drawing, item } from '../model/small-scene.ts';
 import { heard, type Live, merged, type News, opened, unsent } from './live.ts';
 
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));

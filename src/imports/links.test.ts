@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome } from '../tables/example.ts';
+import { outcome } from '../../tests/example-table.ts';
 import { isMeetingLink, linkKey, normalizeLink } from './project-links.ts';
 import { projectShareURL, videoShareURL } from './review-links.ts';
 import { sourceURL } from './shared-file.ts';

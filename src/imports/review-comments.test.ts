@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome } from '../tables/example.ts';
+import { outcome } from '../../tests/example-table.ts';
 import { mergeFrameComments, readComment, secondsAt } from './review-comments.ts';
 
 test('a comment is read from the lines that its row shows', () => {

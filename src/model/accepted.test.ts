@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { test } from 'vitest';
+import { scene as read, text } from '../../tests/notation.ts';
+import { makeEdits, randomEdits, randomScene } from '../../tests/random-scene.ts';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { accepted } from './accepted.ts';
 import { apply, type Change, forOthers, type Shared, shared } from './changes.ts';
 import { normalizeLayers } from './layers.ts';
-import { scene as read, text } from './notation.ts';
-import { makeEdits, randomEdits, randomScene } from './random-scene.ts';
 import { collections, limits, type Scene } from './scene.ts';
 import { validateScene } from './scene-validation.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
 /** Without the order of fields, which means nothing. */

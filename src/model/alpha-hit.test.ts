@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { item } from '../../tests/small-scene.ts';
 import { alphaHitPath, alphaLocalPoint } from './alpha-hit.ts';
-import { item } from './small-scene.ts';
 
 /** Pixels drawn as text: '#' is opaque, anything else transparent. */
 function path(rows: string[], most?: number): string | null {

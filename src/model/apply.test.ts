@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, item } from '../../tests/small-scene.ts';
 import { apply, type Change } from './changes.ts';
 import type { Records } from './scene-index.ts';
-import { board, drawing, item } from './small-scene.ts';
 
 const scene = () =>
   board({ items: [item('a', { x: 1 }), item('b', { x: 2 })], annotations: [drawing('s', { parent: 'a' })] });

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { arrangeGrid, arrangeMedia, layoutUnits } from './arrange.ts';
 import type { Item, Scene } from './scene.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 const row = (count: number, fields: Partial<Item> = {}): Item[] =>
   Array.from({ length: count }, (_, i) => item(String(i + 1), { x: i * 1000, y: 7, ...fields }));

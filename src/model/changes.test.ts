@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { test } from 'vitest';
+import { makeEdits, randomEdits, randomScene } from '../../tests/random-scene.ts';
 import { apply, type Change, diff, restore, reversal, type Shared, shared } from './changes.ts';
-import { makeEdits, randomEdits, randomScene } from './random-scene.ts';
 import { collections, type Scene } from './scene.ts';
 
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));

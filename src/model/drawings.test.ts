@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { item as anyItem } from '../../tests/small-scene.ts';
 import { attach, attachmentPoint, detach, drawingRecord } from './drawings.ts';
 import type { Annotation, Item } from './scene.ts';
-import { item as anyItem } from './small-scene.ts';
 
 const points = [
   { x: 0, y: 0 },

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { deletionSelection } from './group-delete.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 test('a group is deleted whole or not at all', () => {
   // a holds 1, drawing x and b; b holds 2. 3 is free.

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { dragGroupObjects, dropIntoGroup, groupDropTarget, releaseGroupExit } from './group-drop.ts';
 import type { Group } from './scene.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 // Group a holds item 1 with drawing x on it, and group b; item 2 and drawing y are free.
 const scene = (change: { [id: string]: Partial<Group> } = {}) =>

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, group, item } from '../../tests/small-scene.ts';
 import { groupDragEdge } from './group-drag-edge.ts';
 import { groupFrameSnapshot, resizeGroupFrame } from './group-frame.ts';
-import { board, group, item } from './small-scene.ts';
 
 test('a frame set by hand keeps the far corner, 80 by 80 and all that is in it', () => {
   const cases = [

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { organizeGroup } from './group-organize.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 const inA = { groupId: 'a' };
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { createGroup, pruneGroups, ungroup } from './grouping.ts';
 import type { Scene } from './scene.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 // 'a(1 b(2)) 3' is a board: group a with item 1 and group b, which holds item 2, then item 3. Drawings are d1, d2…
 function scene(text: string): Scene {

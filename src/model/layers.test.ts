@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { test } from 'vitest';
+import { makeEdits, randomEdits, randomScene } from '../../tests/random-scene.ts';
+import { board, item } from '../../tests/small-scene.ts';
 import { assignLayer, moveLayer, normalizeLayers, type Placement, shiftItems, shiftLayer } from './layers.ts';
-import { makeEdits, randomEdits, randomScene } from './random-scene.ts';
 import type { Layer, Scene } from './scene.ts';
-import { board, item } from './small-scene.ts';
 
 // 'a(b c) d' is a tree of the user's layers, bottom to top, in which b and c lie within a.
 function layers(tree: string): Layer[] {

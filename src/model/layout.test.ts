@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import {
   ancestors,
   annotationBounds,
@@ -13,7 +14,6 @@ import {
   topGroups,
 } from './layout.ts';
 import type { Annotation, Group, Item } from './scene.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 const ids = (records: readonly { id: string }[]) => records.map((record) => record.id).join(' ');
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, group, item } from '../../tests/small-scene.ts';
 import { marqueeGroups, marqueeSelection } from './marquee.ts';
-import { board, group, item } from './small-scene.ts';
 
 // The frame of group a is -20, -48 to 120, 120.
 const scene = () => board({ items: [item('1', { groupId: 'a' }), item('2', { x: 200 })], groups: [group('a')] });

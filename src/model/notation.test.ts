@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { scene, text } from './notation.ts';
+import { scene, text } from '../../tests/notation.ts';
 import { validateScene } from './scene-validation.ts';
 
 test('a board is read from a line and written as the same line', () => {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import { readValues } from './reading-values.ts';
 import type { Scene } from './scene.ts';
 import { validateScene } from './scene-validation.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 test('a board whose fields hold something else than they should can be read', () => {
   // Not even a text can be made of this.

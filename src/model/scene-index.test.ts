@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board as anyBoard, group as anyGroup } from '../../tests/small-scene.ts';
 import type { Group, Scene } from './scene.ts';
 import { chain, sceneIndex, withSceneIndex } from './scene-index.ts';
-import { board as anyBoard, group as anyGroup } from './small-scene.ts';
 
 const group = (id: string, parentId?: string): Group => anyGroup(id, { parentId });
 const scene = (...groups: Group[]): Scene => anyBoard({ groups });

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { test } from 'vitest';
+import { makeEdits, randomEdits, randomScene } from '../../tests/random-scene.ts';
 import { normalizeLayers } from './layers.ts';
-import { makeEdits, randomEdits, randomScene } from './random-scene.ts';
 import { validateScene } from './scene-validation.ts';
 
 const box = { x: 0, y: 0, w: 100, h: 100, locked: false };

@@ -1,8 +1,9 @@
 // What edits of large boards cost. Run on a busy machine the shares still hold: both sides suffer alike.
 
+import { boardL } from '../../tests/board-l.ts';
 import { median, report } from '../../tests/measure.ts';
+import { board, drawing } from '../../tests/small-scene.ts';
 import { accepted } from './accepted.ts';
-import { boardL } from './board-l.ts';
 import { apply, type Change, diff, restore, reversal, shared } from './changes.ts';
 import { normalizeLayers } from './layers.ts';
 import { marqueeGroups, marqueeSelection } from './marquee.ts';
@@ -10,7 +11,6 @@ import { strokePath } from './outlines.ts';
 import { withSceneIndex } from './scene-index.ts';
 import { validateScene } from './scene-validation.ts';
 import { selectionSnapshot, transformSelection } from './selection-transform.ts';
-import { board, drawing } from './small-scene.ts';
 
 const scene = boardL();
 const text = JSON.stringify(scene);

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { board, drawing, group, item } from '../../tests/small-scene.ts';
 import type { Annotation, Scene } from './scene.ts';
 import { handleTransform, selectionSnapshot, type Transform, transformSelection } from './selection-transform.ts';
-import { board, drawing, group, item } from './small-scene.ts';
 
 const ids = (records: readonly { id: string }[]) => records.map((record) => record.id);
 

@@ -3,13 +3,13 @@
 import assert from 'node:assert/strict';
 import fc from 'fast-check';
 import { test } from 'vitest';
+import { randomScene } from '../../tests/random-scene.ts';
 import { arrangeGrid, arrangeMedia } from './arrange.ts';
 import { attach, detach } from './drawings.ts';
 import { dropIntoGroup, releaseGroupExit } from './group-drop.ts';
 import { groupFrameSnapshot, resizeGroupFrame } from './group-frame.ts';
 import { organizeGroup } from './group-organize.ts';
 import { createGroup, ungroup } from './grouping.ts';
-import { randomScene } from './random-scene.ts';
 import type { Scene } from './scene.ts';
 import { validateScene } from './scene-validation.ts';
 import { handles, handleTransform, selectionSnapshot, transformSelection } from './selection-transform.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '../tables/example.ts';
+import { tableOf } from '../../tests/example-table.ts';
 import type { Value } from '../tables/table.ts';
 import { cropped } from './crop.ts';
 import { profileLinks } from './links.ts';

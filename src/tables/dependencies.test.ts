@@ -1,8 +1,8 @@
 // What the tables of a board are to each other: circles, lost links, and fields that others still read.
 
 import { expect, test } from 'vitest';
+import { outcome, tableOf } from '../../tests/example-table.ts';
 import { blankTable, tableCatalog } from './changes/catalog.ts';
-import { outcome, tableOf } from './example.ts';
 import { calculationIssues } from './formulas/calculation-issues.ts';
 import { assertColumnRemoval, deleteColumns, resolveColumnTargets } from './formulas/column-delete.ts';
 import { clearDeletedLinks, deletionImpact, incomingTables } from './formulas/deletion-impact.ts';

@@ -1,7 +1,7 @@
 // What the largest tables cost at every paint and every save.
 
+import { exampleMembers, exampleTable, tableOf } from '../../tests/example-table.ts';
 import { median, report } from '../../tests/measure.ts';
-import { exampleMembers, exampleTable, tableOf } from './example.ts';
 import { Failure, withCalculationCache } from './formulas/calculation-scope.ts';
 import { attachRelations } from './formulas/relations.ts';
 import { TABLE_BYTES, type Table, type Value } from './table.ts';

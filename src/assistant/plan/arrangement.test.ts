@@ -1,8 +1,8 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
+import { scene as read, text as write } from '../../../tests/notation.ts';
+import { randomScene } from '../../../tests/random-scene.ts';
 import { normalizeLayers } from '../../model/layers.ts';
-import { scene as read, text as write } from '../../model/notation.ts';
-import { randomScene } from '../../model/random-scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { applyLayout } from './arrangement.ts';
 import { attempt, idsAt, mostly } from './hostile.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { scene as read } from '../../model/notation.ts';
+import { scene as read } from '../../../tests/notation.ts';
 import type { Scene } from '../../model/scene.ts';
 import { captureAssistantState, refreshAssistantState } from './identity.ts';
 import type { Action } from './plan.ts';

@@ -1,11 +1,11 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
+import { scene as read, text as write } from '../../../tests/notation.ts';
+import { randomScene } from '../../../tests/random-scene.ts';
+import { board, drawing, group, item } from '../../../tests/small-scene.ts';
 import { normalizeLayers } from '../../model/layers.ts';
-import { scene as read, text as write } from '../../model/notation.ts';
-import { randomScene } from '../../model/random-scene.ts';
 import type { Collection } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
-import { board, drawing, group, item } from '../../model/small-scene.ts';
 import { boardContext } from './board-context.ts';
 import { editCollections } from './edit-check.ts';
 import { attempt, idsAt, mostly } from './hostile.ts';

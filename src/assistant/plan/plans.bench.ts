@@ -1,7 +1,7 @@
 // What the assistant's plans cost on a large board. The page waits meanwhile.
 
+import { boardL } from '../../../tests/board-l.ts';
 import { median, report } from '../../../tests/measure.ts';
-import { boardL } from '../../model/board-l.ts';
 import { captureAssistantState, refreshAssistantState } from './identity.ts';
 import { applyObjectEdits } from './object-edits.ts';
 import type { Action } from './plan.ts';

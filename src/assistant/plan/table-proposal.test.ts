@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { exampleMembers, exampleTable, outcome, tableOf } from '../../tables/example.ts';
+import { exampleMembers, exampleTable, outcome, tableOf } from '../../../tests/example-table.ts';
 import { type Table, types } from '../../tables/table.ts';
 import { validateTable } from '../../tables/validation/table-validation.ts';
 import { attempt, mostly } from './hostile.ts';

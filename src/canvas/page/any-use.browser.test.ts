@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
 import { besideFresh, standingModules } from '../../../tests/fresh-board.ts';
 import { prepare } from '../../../tests/page.ts';
-import { randomScene } from '../../model/random-scene.ts';
+import { randomScene } from '../../../tests/random-scene.ts';
 import type { Scene } from '../../model/scene.ts';
 
 declare const boardEdits: typeof import('./board/edits.ts');

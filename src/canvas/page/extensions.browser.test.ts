@@ -2,7 +2,7 @@
 
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
-import { item } from '../../model/small-scene.ts';
+import { item } from '../../../tests/small-scene.ts';
 
 declare const access: typeof import('./board/access.ts');
 declare const busy: typeof import('./board/busy.ts');

@@ -3,7 +3,7 @@
 
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
-import { item } from '../../model/small-scene.ts';
+import { item } from '../../../tests/small-scene.ts';
 
 declare const accepting: typeof import('../../model/accepted.ts');
 declare const busy: typeof import('./board/busy.ts');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { startTestService, type TestMember } from '../../../tests/service.ts';
-import { board as emptyBoard, item } from '../../model/small-scene.ts';
+import { board as emptyBoard, item } from '../../../tests/small-scene.ts';
 import { boardRoutes, liveRoutes } from '../routes.ts';
 import { liveStore } from '../service/live-store.ts';
 import type { Api } from './api.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { board, item } from '../../../tests/small-scene.ts';
 import type { Item } from '../../model/scene.ts';
-import { board, item } from '../../model/small-scene.ts';
 import { awayMemory, type MediaTier, type ResourcePlan, stillBytes, stillMemory } from '../resource-policy.ts';
 import { type BudgetView, type Medium, ResourceManager } from './resource-manager.ts';
 

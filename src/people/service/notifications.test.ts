@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { tableOf } from '../../../tests/example-table.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -15,7 +16,6 @@ import {
 } from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import type { StoredTable } from '../../tables/changes/requests.ts';
-import { tableOf } from '../../tables/example.ts';
 import { noticeText, notificationSchedule } from '../notification-text.ts';
 import type { NewTask } from '../task.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { board, drawing, item } from '../../../tests/small-scene.ts';
 import type { Annotation, Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
-import { board, drawing, item } from '../../model/small-scene.ts';
 import { changeComment, commentsOf, newReply, setComments } from '../comments.ts';
 import { applyReviewSync, newsFor } from './merge.ts';
 import { planReviewSync } from './plan.ts';

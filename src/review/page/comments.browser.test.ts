@@ -2,8 +2,8 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
+import { item } from '../../../tests/small-scene.ts';
 import type { ReviewComment } from '../../model/scene.ts';
-import { item } from '../../model/small-scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');

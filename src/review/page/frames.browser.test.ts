@@ -6,8 +6,8 @@ import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
 import { serveMedia } from '../../../tests/media.ts';
 import { prepare } from '../../../tests/page.ts';
+import { item } from '../../../tests/small-scene.ts';
 import type { Item } from '../../model/scene.ts';
-import { item } from '../../model/small-scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
 declare const review: typeof import('./review.ts');

@@ -2,8 +2,8 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
+import { drawing, group, item } from '../../../tests/small-scene.ts';
 import type { Scene } from '../../model/scene.ts';
-import { drawing, group, item } from '../../model/small-scene.ts';
 
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../../canvas/page/board/edits.ts');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { exampleTable } from '../example.ts';
+import { exampleTable } from '../../../tests/example-table.ts';
 import { validateLocalTables } from './local-tables.ts';
 
 const empty = { version: 1, id: 'local-1', revision: 0, tables: [], receipts: [], trash: {} };

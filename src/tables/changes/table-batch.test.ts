@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { exampleTable, tableOf } from '../../../tests/example-table.ts';
 import { exampleBatch } from '../../assistant/capabilities.ts';
-import { exampleTable, tableOf } from '../example.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import { canonicalTable } from './canonical-table.ts';
 import { compileTableBatch } from './table-batch.ts';

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { tableOf } from '../example.ts';
+import { tableOf } from '../../../tests/example-table.ts';
 import { copyTable, type Value } from '../table.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import { canonicalTable } from './canonical-table.ts';

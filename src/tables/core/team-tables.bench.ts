@@ -3,12 +3,12 @@
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { exampleTable } from '../../../tests/example-table.ts';
 import { median, middle, report } from '../../../tests/measure.ts';
 import { startTestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
 import type { StoredTable } from '../changes/requests.ts';
-import { exampleTable } from '../example.ts';
 import { teamTables } from '../page/state/team-store.ts';
 import { TableWorkspace } from '../page/state/workspace.ts';
 import { draftFiles } from './draft-files.ts';

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { outcome, tableOf } from '../example.ts';
+import { outcome, tableOf } from '../../../tests/example-table.ts';
 import { copyTable, type Table } from '../table.ts';
 import { cellValue } from '../values/cell-values.ts';
 import { renameColumn } from './column-rename.ts';

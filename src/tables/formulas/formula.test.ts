@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { outcome } from '../example.ts';
+import { outcome } from '../../../tests/example-table.ts';
 import type { Value } from '../table.ts';
 import { parseFormula } from './formula.ts';
 import { evaluateFormula } from './formula-evaluation.ts';

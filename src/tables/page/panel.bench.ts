@@ -1,9 +1,9 @@
 // What the panel costs with the largest table: 1000 records of 40 fields with formulas and links.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { exampleTable } from '../../../tests/example-table.ts';
 import { middle, report } from '../../../tests/measure.ts';
 import { openUncheckedTables } from '../../../tests/tables.ts';
-import { exampleTable } from '../example.ts';
 import { copyTable, type Table } from '../table.ts';
 
 declare const tableState: typeof import('./state/tables.ts');

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../tests/example-table.ts';
 import { openTables } from '../../../tests/tables.ts';
-import { tableOf } from '../example.ts';
 import type { Table } from '../table.ts';
 
 declare const tableState: typeof import('./state/tables.ts');
 declare const boardScene: typeof import('../../canvas/page/board/scene.ts');
-declare const notation: typeof import('../../model/notation.ts');
+declare const notation: typeof import('../../../tests/notation.ts');
 declare const boardSelection: typeof import('../../canvas/page/board/selection.ts');
 
 const tables = await openTables({ boardSelection: '../src/canvas/page/board/selection.ts' });

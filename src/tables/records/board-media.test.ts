@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../tests/example-table.ts';
+import { board, drawing, group, item } from '../../../tests/small-scene.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import type { Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
-import { board, drawing, group, item } from '../../model/small-scene.ts';
-import { tableOf } from '../example.ts';
 import type { Row, Source, Table } from '../table.ts';
 import { reconcileTableAssets, removeAssetReferences } from './board-media.ts';
 

@@ -1,7 +1,7 @@
 // Edits of many records at once, and what members with assigned work may change.
 
 import { expect, test } from 'vitest';
-import { outcome, tableOf } from '../example.ts';
+import { outcome, tableOf } from '../../../tests/example-table.ts';
 import { copyTable, type Table } from '../table.ts';
 import { editCellBatch } from '../values/cell-batch.ts';
 import { explicitPrimaryCells } from '../values/primary-cells.ts';

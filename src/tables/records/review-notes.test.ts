@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { board, item } from '../../model/small-scene.ts';
+import { board, item } from '../../../tests/small-scene.ts';
 import { notesPreview, rowReviewNotes } from './review-notes.ts';
 
 const comment = (id: string, text = id, resolved = false) => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome } from '../example.ts';
+import { outcome } from '../../../tests/example-table.ts';
 import { compactLink, detectSource } from './shared-links.ts';
 
 test('a link is called by its label, else by its host', () => {

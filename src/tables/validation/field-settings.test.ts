@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome } from '../example.ts';
+import { outcome } from '../../../tests/example-table.ts';
 import { assertFieldConfig } from './field-settings.ts';
 
 test('whoever asks for a field learns what its type takes', () => {

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { exampleMembers, exampleTable } from '../example.ts';
+import { exampleMembers, exampleTable } from '../../../tests/example-table.ts';
 import { types, type Value } from '../table.ts';
 import { validateTable } from './table-validation.ts';
 

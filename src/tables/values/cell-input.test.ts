@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome, tableOf } from '../example.ts';
+import { outcome, tableOf } from '../../../tests/example-table.ts';
 import type { Column } from '../table.ts';
 import { pasteBlock } from './block-paste.ts';
 import { coerce } from './cell-input.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '../example.ts';
+import { tableOf } from '../../../tests/example-table.ts';
 import type { Column, Value } from '../table.ts';
 import { compareCells } from './cell-order.ts';
 import { plainValue } from './values.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome, tableOf } from '../example.ts';
+import { outcome, tableOf } from '../../../tests/example-table.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { attachRelations } from '../formulas/relations.ts';
 import type { Column, PrimaryCell, Table } from '../table.ts';

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { outcome } from '../example.ts';
+import { outcome } from '../../../tests/example-table.ts';
 import { dateOnly, dateRange, instant, localTimestamp, shiftInstant, validZone, zonedInstant } from './dates.ts';
 
 const needsOffset = 'Use an ISO date/time with a timezone offset.';

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { outcome } from '../example.ts';
+import { outcome } from '../../../tests/example-table.ts';
 import { encodeDelimited, parseDelimited } from './delimited-text.ts';
 
 test('cells are quoted only where the text would read differently', () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '../example.ts';
+import { tableOf } from '../../../tests/example-table.ts';
 import { filterRows } from './filters.ts';
 import { groupRows } from './record-groups.ts';
 import type { ViewFilter } from './view-config.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '../example.ts';
+import { tableOf } from '../../../tests/example-table.ts';
 import type { Table } from '../table.ts';
 import { gridLines } from './grid-lines.ts';
 import { groupRows } from './record-groups.ts';

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
-import { outcome, tableOf } from '../example.ts';
+import { outcome, tableOf } from '../../../tests/example-table.ts';
 import type { Value } from '../table.ts';
 import { calendarText } from './calendar-text.ts';
 import { localDate, rowDates, scheduleValues, shiftDates, shiftDay } from './schedule.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { tableOf } from '../example.ts';
+import { tableOf } from '../../../tests/example-table.ts';
 import type { SavedView, Table } from '../table.ts';
 import { requestedView, stageViews, verifiedViews } from './view-actions.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { outcome, tableOf } from '../example.ts';
+import { outcome, tableOf } from '../../../tests/example-table.ts';
 import { tableRequestBytes } from '../validation/sizes.ts';
 import { assertViewConfig } from '../validation/view-validation.ts';
 import { effectiveView, normalizedViewConfig, repairViewFields, type ViewOptions } from './view-config.ts';

@@ -1,11 +1,11 @@
 // What a small edit costs on a full board: 5000 items and 50,000 drawings.
 
+import { boardL } from '../../../../tests/board-l.ts';
 import { median, report } from '../../../../tests/measure.ts';
+import { drawing } from '../../../../tests/small-scene.ts';
 import { accepted } from '../../../model/accepted.ts';
-import { boardL } from '../../../model/board-l.ts';
 import type { Shared } from '../../../model/changes.ts';
 import { limits } from '../../../model/scene.ts';
-import { drawing } from '../../../model/small-scene.ts';
 import { edit, now, receive } from './edits.ts';
 import { undo } from './history.ts';
 import { replaceScene, scene } from './scene.ts';

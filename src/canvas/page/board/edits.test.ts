@@ -1,11 +1,11 @@
 import fc from 'fast-check';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { makeEdits, randomEdits, randomScene } from '../../../../tests/random-scene.ts';
+import { board, drawing, group, item } from '../../../../tests/small-scene.ts';
 import { accepted } from '../../../model/accepted.ts';
 import { diff, shared } from '../../../model/changes.ts';
-import { makeEdits, randomEdits, randomScene } from '../../../model/random-scene.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
-import { board, drawing, group, item } from '../../../model/small-scene.ts';
 import { loadRest } from '../../../page/later.ts';
 import { setAccess, setOpening } from './access.ts';
 import { busy } from './busy.ts';

@@ -8,7 +8,7 @@ import type { Result } from '../../../shell/bridge.ts';
 declare const autosaves: typeof import('./autosave.ts');
 declare const boardAccess: typeof import('../board/access.ts');
 declare const boardLoad: typeof import('./load.ts');
-declare const notation: typeof import('../../../model/notation.ts');
+declare const notation: typeof import('../../../../tests/notation.ts');
 
 const canvas = await openBoard({
   autosaves: '../src/canvas/page/commands/autosave.ts',

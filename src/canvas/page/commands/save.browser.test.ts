@@ -4,7 +4,7 @@ import { prepare } from '../../../../tests/page.ts';
 import type { SaveChoice } from '../../../boards/board-files.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
-declare const notation: typeof import('../../../model/notation.ts');
+declare const notation: typeof import('../../../../tests/notation.ts');
 declare const autosaves: typeof import('./autosave.ts');
 
 const canvas = await openBoard({ autosaves: '../src/canvas/page/commands/autosave.ts' });

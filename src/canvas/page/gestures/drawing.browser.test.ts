@@ -2,8 +2,8 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { drawing, item } from '../../../../tests/small-scene.ts';
 import type { Annotation, Point } from '../../../model/scene.ts';
-import { drawing, item } from '../../../model/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardAccess: typeof import('../board/access.ts');

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { drawing, item } from '../../../model/small-scene.ts';
+import { drawing, item } from '../../../../tests/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardCamera: typeof import('../board/camera.ts');

@@ -104,7 +104,7 @@ for (const [name, before, after, act] of cases)
     await act();
     expect(await board.text()).toBe(after);
     await board.page.evaluate(() => boardHistory.undo());
-    const { scene, text } = await import('../../../model/notation.ts');
+    const { scene, text } = await import('../../../../tests/notation.ts');
     expect(await board.text()).toBe(text(scene(before)));
     expect(board.faults).toEqual([]);
   });

@@ -2,8 +2,8 @@ import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { serveMedia } from '../../../../tests/media.ts';
 import { prepare } from '../../../../tests/page.ts';
+import { group, item } from '../../../../tests/small-scene.ts';
 import type { Asset, Item, Playback } from '../../../model/scene.ts';
-import { group, item } from '../../../model/small-scene.ts';
 import { withResolvers } from '../../../platform/page-link.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { item } from '../../../../tests/small-scene.ts';
 import { holdWaits } from '../../../../tests/waits.ts';
 import type { Item } from '../../../model/scene.ts';
-import { item } from '../../../model/small-scene.ts';
 
 declare const scene: typeof import('../board/scene.ts');
 declare const steps: typeof import('../board/steps.ts');

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { drawing, group, item } from '../../../model/small-scene.ts';
+import { drawing, group, item } from '../../../../tests/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const access: typeof import('../board/access.ts');

@@ -4,8 +4,8 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
+import { item } from '../../../../tests/small-scene.ts';
 import type { Layer } from '../../../model/scene.ts';
-import { item } from '../../../model/small-scene.ts';
 
 declare const access: typeof import('../board/access.ts');
 declare const boardHistory: typeof import('../board/history.ts');

@@ -4,8 +4,8 @@
 import { afterEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
+import { drawing, group, item, board as scene } from '../../../../tests/small-scene.ts';
 import type { Scene } from '../../../model/scene.ts';
-import { drawing, group, item, board as scene } from '../../../model/small-scene.ts';
 
 declare const steps: typeof import('../board/steps.ts');
 declare const boardScene: typeof import('../board/scene.ts');

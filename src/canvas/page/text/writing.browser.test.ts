@@ -2,7 +2,7 @@
 
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { drawing, item } from '../../../model/small-scene.ts';
+import { drawing, item } from '../../../../tests/small-scene.ts';
 
 const board = await openBoard();
 const { mouse, keyboard: keys } = board.page;

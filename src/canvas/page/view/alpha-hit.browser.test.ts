@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
-import { item } from '../../../model/small-scene.ts';
+import { item } from '../../../../tests/small-scene.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
 

@@ -2,8 +2,8 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { drawing, group, item } from '../../../../tests/small-scene.ts';
 import type { Annotation, Scene } from '../../../model/scene.ts';
-import { drawing, group, item } from '../../../model/small-scene.ts';
 
 declare const boardCamera: typeof import('../board/camera.ts');
 declare const boardScene: typeof import('../board/scene.ts');

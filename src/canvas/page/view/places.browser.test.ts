@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { group, item } from '../../../model/small-scene.ts';
+import { group, item } from '../../../../tests/small-scene.ts';
 
 const board = await openBoard();
 const { page } = board;

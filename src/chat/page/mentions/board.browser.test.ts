@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import { item } from '../../../model/small-scene.ts';
+import { item } from '../../../../tests/small-scene.ts';
 import type { NewTask } from '../../../people/task.ts';
 
 declare const load: typeof import('../../../canvas/page/commands/load.ts');

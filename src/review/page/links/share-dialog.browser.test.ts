@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
-import { group, item } from '../../../model/small-scene.ts';
+import { group, item } from '../../../../tests/small-scene.ts';
 import type { PublishedReview, PublishProgress } from '../../published.ts';
 
 declare const boardSelection: typeof import('../../../canvas/page/board/selection.ts');

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
-import { item } from '../../../model/small-scene.ts';
+import { item } from '../../../../tests/small-scene.ts';
 import type { OperationResult, Thread } from '../../links/threads.ts';
 import type { PublishedReview } from '../../published.ts';
 

@@ -1,9 +1,9 @@
 // What the assistant may do to tables, and what it is told.
 
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
 import type { Action } from '../../../assistant/plan/plan.ts';
-import { tableOf } from '../../example.ts';
 
 declare const context: typeof import('./context.ts');
 declare const edits: typeof import('./edits.ts');

@@ -1,15 +1,15 @@
 // Records and the objects of the board that they are linked to.
 
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
-import { tableOf } from '../../example.ts';
 import type { BoardLink, Table } from '../../table.ts';
 
 declare const boardSelection: typeof import('../../../canvas/page/board/selection.ts');
 declare const boardCamera: typeof import('../../../canvas/page/board/camera.ts');
 declare const boardEdits: typeof import('../../../canvas/page/board/edits.ts');
 declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
-declare const notation: typeof import('../../../model/notation.ts');
+declare const notation: typeof import('../../../../tests/notation.ts');
 declare const show: typeof import('./show.ts');
 declare const panel: typeof import('../panel.ts');
 declare const tableView: typeof import('../state/view.ts');

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
-import { tableOf } from '../../example.ts';
 import type { Column } from '../../table.ts';
 
 declare const fieldEditor: typeof import('./field-editor.ts');

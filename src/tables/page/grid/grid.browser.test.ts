@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
-import { tableOf } from '../../example.ts';
 import type { Table } from '../../table.ts';
 
 declare const tableView: typeof import('../state/view.ts');

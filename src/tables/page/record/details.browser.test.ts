@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
-import { tableOf } from '../../example.ts';
 
 declare const tableState: typeof import('../state/tables.ts');
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import type { StoredTable } from '../../changes/requests.ts';
-import { tableOf } from '../../example.ts';
 import { cloudSaveHistory } from './cloud-history.ts';
 import type { Step } from './drafts.ts';
 

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
+import { exampleTable } from '../../../../tests/example-table.ts';
 import type { StoredTable } from '../../changes/requests.ts';
-import { exampleTable } from '../../example.ts';
 import { copyTable } from '../../table.ts';
 import type { Drafts, Job } from './drafts.ts';
 import { type DraftStorage, Journal } from './journal.ts';

@@ -7,7 +7,7 @@ import { openPage } from '../../../../tests/page.ts';
 declare const storage: typeof import('./draft-storage.ts');
 declare const service: typeof import('./played-service.ts');
 declare const workspaces: typeof import('./workspace.ts');
-declare const examples: typeof import('../../example.ts');
+declare const examples: typeof import('../../../../tests/example-table.ts');
 
 // This program runs from a bundle elsewhere.
 const here = pathToFileURL('src/tables/page/state/workspace.bench.ts').href;

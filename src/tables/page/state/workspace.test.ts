@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import type { StoredTable, TableAccess } from '../../changes/requests.ts';
-import { tableOf } from '../../example.ts';
 import type { Value } from '../../table.ts';
 import { PlayedService, TestComputer } from './played-service.ts';
 import type { WorkspaceOptions } from './workspace.ts';

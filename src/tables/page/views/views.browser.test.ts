@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
-import { tableOf } from '../../example.ts';
 
 const tables = await openTables();
 const { page } = tables;

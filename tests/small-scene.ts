@@ -1,6 +1,6 @@
 // Small boards for tests: each record has what it needs, and the test says what matters.
 
-import type { Annotation, Group, Item, Scene } from './scene.ts';
+import type { Annotation, Group, Item, Scene } from '../src/model/scene.ts';
 
 export const board = (records: Partial<Scene> = {}): Scene => ({
   colorLibraryId: '',

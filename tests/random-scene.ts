@@ -1,8 +1,8 @@
 // Random small boards and random edits of them, for tests of what holds on every board.
 
 import fc from 'fast-check';
-import { type Collection, collections, type Group, type Layer, type Scene } from './scene.ts';
-import { chain } from './scene-index.ts';
+import { type Collection, collections, type Group, type Layer, type Scene } from '../src/model/scene.ts';
+import { chain } from '../src/model/scene-index.ts';
 
 const flag = fc.boolean();
 const place = fc.integer({ min: -20, max: 20 }).map((steps) => steps * 25);

@@ -2,8 +2,8 @@
 // and the stroke s that begins at x 10. '#g a0@g' is the group g with a in it; '#h@g' lies within g.
 // scene() reads this. text() writes it: items, drawings, then groups, each in their order.
 
-import type { Point, Scene } from './scene.ts';
-import type { Records } from './scene-index.ts';
+import type { Point, Scene } from '../src/model/scene.ts';
+import type { Records } from '../src/model/scene-index.ts';
 import { board, drawing, group, item } from './small-scene.ts';
 
 export function scene(line: string): Scene {

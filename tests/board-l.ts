@@ -1,7 +1,7 @@
 // Board L, the large board of every measurement: 5000 items in 500 nested groups, each on its own layer, and
 // 2000 pen strokes of 300 points. It is the same at every call, and plain data as if read from a file.
 
-import type { Annotation, Group, Item, Layer, Scene } from './scene.ts';
+import type { Annotation, Group, Item, Layer, Scene } from '../src/model/scene.ts';
 
 export function boardL(): Scene {
   const random = sequence();

@@ -1,6 +1,6 @@
 // Tables for tests and measurements.
 
-import { type Column, type Row, type Table, types, type Value } from './table.ts';
+import { type Column, type Row, type Table, types, type Value } from '../src/tables/table.ts';
 
 export const exampleMembers = new Set(['ana', 'ben']);
 
