@@ -5,7 +5,7 @@
 import { randomBytes } from 'node:crypto';
 import { promises as files } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
-import { extname, join, normalize } from 'node:path';
+import { dirname, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -102,12 +102,31 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
     return page(response, url, callPages.some((name) => hostOf(name) === host) ? callPolicy : pagePolicy);
   }
 
+  /** What a document asks for first, read while the browser isn't ready for the document itself. */
+  const ahead = new Map<string, Promise<Buffer | undefined>>();
+
+  function read(file: string): Promise<Buffer | undefined> {
+    const content = ahead.get(file) ?? files.readFile(file).catch(() => undefined);
+    ahead.delete(file);
+    return content;
+  }
+
+  function readAhead(document: string, file: string): void {
+    for (const [, name] of document.matchAll(/<(?:link|script)\b[^>]* (?:href|src)="([\w./-]+)"/g)) {
+      const path = join(dirname(file), name!);
+      ahead.set(path, read(path));
+    }
+  }
+
   async function page(response: ServerResponse, url: URL, policy: string): Promise<void> {
     const path = url.pathname.endsWith('/') ? `${url.pathname}index.html` : url.pathname;
-    if (path.endsWith('.html')) await door.documentReady();
     // `normalize` settles every "..", so nothing outside the folder can be named.
     const file = join(folder, normalize(`/${decodeURIComponent(path)}`));
-    const content = await files.readFile(file).catch(() => undefined);
+    const content = await read(file);
+    if (path.endsWith('.html')) {
+      readAhead(String(content), file);
+      await door.documentReady();
+    }
     if (!content) return refuse(response, 404, 'Not found');
     response.writeHead(200, {
       'Content-Type': types[extname(file)] ?? 'application/octet-stream',

@@ -36,9 +36,9 @@ test('a new run clears what the last ones left, and keeps what is still needed',
   await clearLeftovers(folder, Date.now() + 1000);
   assert.deepEqual(await files(), [...kept, journal].sort());
   const begun = Date.now() - 1000;
-  await write(`media-cache/clipboard-${id(3)}.png`);
+  await write(`media-cache/clipboard-${id(3)}.png`, `appearance.json.${id(3)}.tmp`);
   await clearLeftovers(folder, begun);
-  assert.equal((await files()).length, kept.length + 2);
+  assert.equal((await files()).length, kept.length + 3);
 });
 
 test('beside a board only saves that died are cleared', async () => {

@@ -7,15 +7,20 @@ import { unfinishedStem } from '../../shell/core/unfinished.ts';
 import { spareFile } from './archive-versions.ts';
 
 /**
- * Clears what is older than `start`, in milliseconds. Only for the run that has the profile to itself, and before its
- * first board opens.
+ * Clears what is older than `start`, in milliseconds. Only for the run that has the profile to itself, and while it
+ * saves nothing.
  */
 export async function clearLeftovers(profile: string, start: number): Promise<void> {
   await rm(spareFile(profile), { force: true });
   for (const folder of [profile, join(profile, 'My boards')])
     for (const name of await readdir(folder).catch(() => []))
-      if (name.endsWith('.tmp')) await rm(join(folder, name), { force: true });
+      if (name.endsWith('.tmp')) await clearIfOld(join(folder, name), start);
   await clearMedia(profile, start);
+}
+
+async function clearIfOld(path: string, start: number): Promise<void> {
+  const status = await stat(path).catch(() => undefined);
+  if (status && status.mtimeMs < start) await rm(path, { recursive: true, force: true });
 }
 
 const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
@@ -30,11 +35,7 @@ async function clearMedia(profile: string, start: number): Promise<void> {
   const files = await readdir(boards, { recursive: true }).catch(() => []);
   const journals = files.filter((name) => name.endsWith('.json'));
   const texts = await Promise.all(journals.map((name) => readFile(join(boards, name), 'utf8').catch(() => '')));
-  for (const name of names) {
-    const path = join(folder, name);
-    const { mtimeMs } = await stat(path);
-    if (mtimeMs < start && !texts.some((text) => text.includes(name))) await rm(path, { recursive: true, force: true });
-  }
+  for (const name of names) if (!texts.some((text) => text.includes(name))) await clearIfOld(join(folder, name), start);
 }
 
 /** What a killed save left beside the board's file. One that lives has written to its own within the last minute. */

@@ -76,7 +76,7 @@ export const jobs = {
     await clearUnfinished(source);
     return { scene: writeBoard(scene), assets: [...assetRecords()], archive, file };
   },
-  /** Before the first board opens; `start` only for the run that has the profile to itself. */
+  /** Soon after the start; that is given only by the run that has the profile to itself. */
   async begin(profile: string, start?: number): Promise<void> {
     if (start) await clearLeftovers(profile, start).catch(() => {});
     await preserveStartup(profile);

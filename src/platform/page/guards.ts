@@ -71,8 +71,13 @@ export function reportState(socket: BridgeSocket): void {
   });
   document.addEventListener('visibilitychange', report);
   addEventListener('DOMContentLoaded', report);
-  new PerformanceObserver((_, paints) => {
-    paints.disconnect();
-    socket.tell(hostChannel.painted, []);
-  }).observe({ type: 'paint', buffered: true });
 }
+
+/** Resolves when the page shows something. */
+export const firstPicture = (): Promise<void> =>
+  new Promise((resolve) => {
+    new PerformanceObserver((_, paints) => {
+      paints.disconnect();
+      resolve();
+    }).observe({ type: 'paint', buffered: true });
+  });

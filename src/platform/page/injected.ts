@@ -4,7 +4,7 @@
 import { addEdges, addHandles } from './edges.ts';
 import { guardFocus, tellPresses } from './focus.ts';
 import { guardFrame } from './frame.ts';
-import { guardMenu, guardNavigation, guardWindows, reportState } from './guards.ts';
+import { firstPicture, guardMenu, guardNavigation, guardWindows, reportState } from './guards.ts';
 import { guardKeys } from './keys.ts';
 import { bridgeObject, pathFinder } from './object.ts';
 import { hostChannel, type LostFrame, type PageSetup, type PageTheme } from './setup.ts';
@@ -49,12 +49,14 @@ if (SETUP && window === window.top && location.host === SETUP.host && !isSetUp) 
   guardFocus(PRESS);
   addHandles(socket);
   reportState(socket);
-  addEventListener('load', () =>
-    setTimeout(() => {
-      if (SETUP.opensWindows) addOpener();
-      if (SETUP.resizable) addEdges(socket);
-    }),
-  );
+  const painted = firstPicture();
+  void painted.then(() => socket.tell(hostChannel.painted, []));
+  addEventListener('load', async () => {
+    // The first of these takes a process of its own, and neither is seen. A hidden page paints nothing.
+    await Promise.race([painted, new Promise((resolve) => setTimeout(resolve, 300))]);
+    if (SETUP.opensWindows) addOpener();
+    if (SETUP.resizable) addEdges(socket);
+  });
 }
 
 /** The frame from which the core opens further windows: its process answers even while the page's own is busy. */

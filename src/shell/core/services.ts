@@ -109,13 +109,16 @@ export async function startServices(
   answerReviewRequests({ host, setting, session, canvas, stills: boards.stills });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);
-  // No autosave comes before this; the window need not wait for it.
-  void keepAutosave(profile, () => inBackground('begin', profile, isSingle ? Date.now() : undefined));
 
+  const started = Date.now();
   const window = await canvas.create();
   // The page that comes next knows of no session.
   window.on('crashed', () => collaboration.leave());
   widgets.attach(window);
+  // Until the first picture is there, the browser needs the computer for itself. No autosave gets ahead of this: it would
+  // first do the same.
+  const begin = () => inBackground('begin', profile, isSingle ? started : undefined);
+  void window.loaded.then(() => wait(400)).then(() => keepAutosave(profile, begin));
   void window.loaded.then(() => collaboration.revive());
   void window.loaded.then(notifications.start);
   void window.loaded.then(testUsers.started);

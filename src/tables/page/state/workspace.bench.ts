@@ -15,7 +15,7 @@ const page = await openPage(here, {
   storage: './draft-storage.ts',
   service: './played-service.ts',
   workspaces: './workspace.ts',
-  examples: '../../example.ts',
+  examples: '../../../../tests/example-table.ts',
 });
 
 const measured = await page.evaluate(async () => {
