@@ -2,10 +2,11 @@
 // one script and one style sheet. Markup stands beside its module and is joined here, because pages may not
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
 
-import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { joinFirstParts } from './join-first-parts.mjs';
 import { writeSounds } from './sounds.mjs';
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
@@ -81,58 +82,21 @@ async function buildPage(name, stem, out) {
     workers[name] && build({ ...page, entryPoints: workers[name] }),
     sounds[name] && writeSounds(folder, sounds[name]),
   ]);
-  await joinFirstParts(metafile, folder);
+  await joinFirstParts(metafile, folder, pageBuild);
+  await checkFirstScript(join(folder, 'page.js'));
   await writeFile(join(folder, 'index.html'), withFonts(compact(text), Object.keys(metafile.outputs)));
 }
 
-/** The files that the page's script needs before it can begin, each with what it exports. */
-function firstParts(outputs) {
-  const found = new Map();
-  const follow = ({ imports }) => {
-    for (const { path, kind } of imports)
-      if (kind === 'import-statement' && !found.has(path)) {
-        found.set(path, outputs[path].exports);
-        follow(outputs[path]);
-      }
-  };
-  follow(outputs[Object.keys(outputs).find((path) => path.endsWith('/page.js'))]);
-  return found;
-}
+/** In bytes. A page can do nothing before it has read its first script. */
+const firstScriptLimit = 280_000;
 
-/**
- * Puts those into the script itself: fetched one by one, dozens of them hold up the start by a tenth of a second. What is
- * loaded later takes its share from there.
- */
-async function joinFirstParts({ outputs }, folder) {
-  const first = firstParts(outputs);
-  if (!first.size) return;
-  const later = Object.keys(outputs).filter((path) => /\/parts\/[^/]+\.js$/.test(path) && !first.has(path));
-  // Parts may give different things the same name.
-  const shares = new Map(
-    [...first].map(([path, names], number) => [resolve(root, path), names.map((name) => [name, `${name}_${number}`])]),
+async function checkFirstScript(file) {
+  const { size } = await stat(file);
+  if (size <= firstScriptLimit) return;
+  const [is, may] = [size, firstScriptLimit].map((bytes) => Math.round(bytes / 1000));
+  throw new Error(
+    `${relative(root, file)} has ${is} kB and may have ${may}: something has slipped into the page's first script that it only needs later. Load that with "later" (src/page/later.ts).`,
   );
-  const joined = { ...pageBuild, allowOverwrite: true, external: later.map((path) => resolve(root, path)) };
-  const contents = [...shares].map(
-    ([path, names]) => `export { ${names.map((pair) => pair.join(' as '))} } from ${JSON.stringify(path)};`,
-  );
-  await build({
-    ...joined,
-    stdin: { contents: `import './page.js';\n${contents.join('\n')}`, resolveDir: folder },
-    outfile: join(folder, 'page.js'),
-  });
-  const taken = {
-    name: 'taken',
-    setup({ onResolve, onLoad }) {
-      onResolve({ filter: /^\.\.\/page\.js$/ }, ({ path }) => ({ path, external: true, sideEffects: false }));
-      // One by one, so that only what is used comes along.
-      onLoad({ filter: /./ }, ({ path }) => {
-        const list = shares.get(path)?.map(([name, share]) => `export { ${share} as ${name} } from '../page.js';`);
-        return list && { contents: list.join('\n') };
-      });
-    },
-  };
-  await build({ ...joined, entryPoints: later, outdir: join(folder, 'parts'), plugins: [taken] });
-  for (const path of shares.keys()) for (const file of [path, `${path}.map`]) await rm(file);
 }
 
 /** Without comments and indentation. */
