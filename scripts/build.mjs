@@ -13,7 +13,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 
 /** Scripts that run in Node, by their place in dist/. */
 const core = {
-  'core/main': 'src/shell/core/main.ts',
+  'core/application': 'src/shell/core/application.ts',
   'core/save-worker': 'src/boards/core/save-worker.ts',
   'core/screen-worker': 'src/platform/screen-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
@@ -192,20 +192,43 @@ const addonPlace = {
   },
 };
 
+const coreBuild = {
+  ...shared,
+  platform: 'node',
+  target: 'node20',
+  // Read sooner; the source maps know the lines.
+  minifyWhitespace: true,
+  external: ['koffi', 'open', 'sharp', 'x11', '*.node'],
+};
+
+/** The first that runs, in one file and without what modules cost: the browser starts a fortieth of a second sooner. */
+const buildMain = (out) =>
+  build({
+    ...coreBuild,
+    entryPoints: { main: 'src/shell/core/main.ts' },
+    outdir: join(out, 'core'),
+    outExtension: { '.js': '.cjs' },
+    format: 'cjs',
+    plugins: [
+      addonPlace,
+      {
+        name: 'application',
+        setup: ({ onResolve }) =>
+          onResolve({ filter: /\/application\.ts$/ }, () => ({ path: './application.js', external: true })),
+      },
+    ],
+  });
+
 /** Tests build into folders of their own, and may show pages of their own. */
 export async function buildAll(out = join(root, 'dist'), shown = pages) {
   await rm(out, { recursive: true, force: true });
   await Promise.all([
+    buildMain(out),
     build({
-      ...shared,
+      ...coreBuild,
       entryPoints: core,
       outdir: out,
-      platform: 'node',
-      target: 'node20',
       format: 'esm',
-      // Read sooner; the source maps know the lines.
-      minifyWhitespace: true,
-      external: ['koffi', 'open', 'sharp', 'x11', '*.node'],
       plugins: [addonPlace],
       banner: { js: "import { createRequire } from 'node:module';\nconst require = createRequire(import.meta.url);" },
       // What is imported later, on demand, is also loaded only then.

@@ -63,7 +63,7 @@ export function setUpPrograms(programs) {
 
 /** Builds into dist/, unless that is younger than everything it is made of. */
 export async function buildWhatChanged() {
-  const main = join(root, 'dist/core/main.js');
+  const main = join(root, 'dist/core/main.cjs');
   if (existsSync(main)) {
     const { mtimeMs } = statSync(main);
     const sources = readdirSync(join(root, 'src'), { recursive: true }).map((file) => join('src', file));

@@ -21,5 +21,5 @@ await main(async () => {
       await showOnOwnDisplay();
     }
   }
-  await built('core/main.js');
+  await built('core/main.cjs');
 });

@@ -149,7 +149,7 @@ export async function closedBy(page: Page, press: () => Promise<unknown>): Promi
 /** Starts the core as a user does: nothing can attach to its windows. */
 export async function startPlain({ profile, display, env, stdio = 'inherit' }: AppOptions & { profile: string }) {
   const build = await builtApp();
-  const core = spawn(process.execPath, [join(build, 'core/main.js')], {
+  const core = spawn(process.execPath, [join(build, 'core/main.cjs')], {
     stdio: ['ignore', stdio, stdio, 'ipc'],
     env: {
       ...process.env,

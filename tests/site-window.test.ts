@@ -9,6 +9,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { type Chromium, hostOn } from '../src/platform/chromium.ts';
 import type { HostWindow, WindowOptions } from '../src/platform/host.ts';
 import { launch } from '../src/platform/launch.ts';
+import { watchFirst } from '../src/platform/surfaces.ts';
 import { request } from '../src/shell/bridge.ts';
 import { builtApp } from './build.ts';
 import { startDesktop } from './desktop.ts';
@@ -58,7 +59,7 @@ const home: WindowOptions = {
 };
 
 async function start(headless: boolean, profile = folder): Promise<{ host: Chromium; board: HostWindow }> {
-  const launched = await launch({ profile, first, headless, rehearsal: false });
+  const launched = await watchFirst(await launch({ profile, first, headless, rehearsal: false }));
   const answer = ({ window }: { window: HostWindow }) => window.shown();
   const host = hostOn(launched, { app: await builtApp(), first, answer });
   await host.setTheme('h1 { color: rgb(1, 1, 1) }', {}, 'h1 { color: rgb(2, 2, 2) }');

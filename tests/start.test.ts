@@ -25,7 +25,7 @@ afterEach(async () => {
 
 /** A core that is not expected to open a window: what it says, and its exit code. */
 async function startedInVain(env: Record<string, string>): Promise<{ said: string; code: number | null }> {
-  const core = spawn(process.execPath, [join(await builtApp(), 'core/main.js')], {
+  const core = spawn(process.execPath, [join(await builtApp(), 'core/main.cjs')], {
     env: { ...process.env, QUILLFEN_HEADLESS: '1', ...env },
   });
   let said = '';

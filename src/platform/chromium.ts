@@ -7,7 +7,6 @@ import { systemClipboard } from './clipboard.ts';
 import { fileDialogs } from './dialogs.ts';
 import { HiddenPage } from './hidden-page.ts';
 import type { Answerer, Host, HostWindow, WindowOptions } from './host.ts';
-import type { Launched } from './launch.ts';
 import { usedMemory } from './memory.ts';
 import { systemNotices } from './notices.ts';
 import { Pages } from './pages.ts';
@@ -17,6 +16,7 @@ import { userSecrets } from './secrets.ts';
 import { answerPort } from './server.ts';
 import { systemSharing } from './sharing.ts';
 import { SiteProfiles } from './site-profiles.ts';
+import type { Watched } from './surfaces.ts';
 import type { BrowserWindow } from './window.ts';
 
 export type ChromiumOptions = {
@@ -36,7 +36,7 @@ export type Chromium = Host & {
 const noSandbox =
   'Quillfen runs as root, where the browser has no sandbox: a harmful page could reach the whole computer. Start it as an ordinary user.';
 
-export function hostOn(launched: Launched, { app, first, answer }: ChromiumOptions): Chromium {
+export function hostOn(launched: Watched, { app, first, answer }: ChromiumOptions): Chromium {
   const { browser, loopback, surfaces, surface } = launched;
   const { devtools } = browser;
   const server = answerPort(loopback, join(app, 'pages'), {

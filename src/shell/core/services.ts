@@ -18,7 +18,7 @@ import { Collaboration } from '../../hosting/core/collaboration.ts';
 import { localHost } from '../../hosting/core/local-host.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
-import type { Launched } from '../../platform/launch.ts';
+import type { Watched } from '../../platform/surfaces.ts';
 import { reportRequests } from '../../reports/core/reports.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
@@ -39,7 +39,7 @@ import { answerUpdateRequests } from './update-requests.ts';
  * told all that it has to know at the end.
  */
 export async function startServices(
-  launched: Launched,
+  launched: Watched,
   isSingle: boolean,
 ): Promise<{ host: Chromium; canvas: Canvas; finish(): Promise<unknown> }> {
   const { profile } = launched;

@@ -41,7 +41,7 @@ export function answerTestUserRequests(parts: Parts): { started(): void } {
     testUserHost({
       ...{ profile, secrets: host.secrets, api: session.api, showBoard, hasPending },
       processes: viewProcesses({
-        ...{ profile, main: join(app, 'core/main.js'), origin: address.origin },
+        ...{ profile, main: join(app, 'core/main.cjs'), origin: address.origin },
         comeBack: () => void canvas.show(),
       }),
       showRecord: (record) => tell(boardBridge.onTestUserRecord, record),
