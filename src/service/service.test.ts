@@ -6,7 +6,15 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
 import { ask, askBytes } from '../cloud/core/ask.ts';
-import { accountRoutes, boardMediaRoutes, boardRoutes, eventRoutes, uploadRoutes } from '../cloud/routes.ts';
+import {
+  accountRoutes,
+  boardMediaRoutes,
+  boardRoutes,
+  chatRoutes,
+  eventRoutes,
+  uploadRoutes,
+} from '../cloud/routes.ts';
+import { isPassword } from '../cloud/service/passwords.ts';
 import { makeSettings, readSettings, writeSettings } from './settings.ts';
 
 let service: TestService;
@@ -36,6 +44,31 @@ test('shows private boards to their members alone', async () => {
   expect(await ask(ilse, boardRoutes.boards, { query: {} })).toEqual({
     boards: [{ id: team, name: 'Chairs', visibility: 'team', access: 'viewer' }],
   });
+});
+
+test('takes nothing from somebody who has lost access while it was on its way', async () => {
+  const board = await newBoard(mara, 'team');
+  const path = `/api/boards/${board}/chat/messages`;
+  const sending = request(service.origin + path, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${ilse.token}` },
+  });
+  sending.write('{"id":"late",');
+  await expect.poll(async () => (await service.requests()).some((each) => each.path === path)).toBe(true);
+  service.service.store.run("UPDATE boards SET visibility = 'private' WHERE id = ?", board);
+  const answered = new Promise<number | undefined>((resolve) =>
+    sending.once('response', (response) => resolve(response.resume().statusCode)),
+  );
+  sending.end('"text":"Still here"}');
+  expect(await answered).toBe(404);
+  expect((await ask(mara, chatRoutes.messages, { kind: 'boards', place: board, query: {} })).messages).toEqual([]);
+});
+
+test('looks at a few passwords only, however many are sent', async () => {
+  const cheap = '1024$8$1$$';
+  const answers = await Promise.allSettled(Array.from({ length: 30 }, () => isPassword('guess', cheap)));
+  expect(answers.filter(({ status }) => status === 'rejected')).toHaveLength(10);
+  expect(await isPassword('guess', cheap)).toBe(false);
 });
 
 test('keeps an archive as it was uploaded', async () => {

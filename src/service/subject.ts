@@ -16,6 +16,7 @@ import type { Bytes, Exchange, Method, Named, Route } from '../cloud/route.ts';
 import type { Assets } from '../cloud/service/pages/assets.ts';
 import type { Fields } from '../model/reading.ts';
 import type { Files } from './files.ts';
+import { Refusal } from './refusal.ts';
 import type { Reply } from './reply.ts';
 import type { Incoming } from './request.ts';
 import type { Migrations, Store } from './store.ts';
@@ -93,7 +94,23 @@ export function on<Path extends string, Traffic extends Exchange, Who, Needed ex
   return {
     method: route.method,
     path: route.path,
-    handle: async (request, service) =>
-      handler({ ...request, ...who(request as never, service) } as unknown as Asked<Path, Traffic> & Who),
+    handle: async (request, service) => {
+      const caller = who(request as never, service);
+      /** A body may take minutes to come, and its sender may have lost his rights meanwhile. */
+      const whileAllowed = async <T>(body: Promise<T>): Promise<T> => {
+        const read = await body;
+        if (roleIn(who(request as never, service)) !== roleIn(caller))
+          throw new Refusal(503, 'Your access to this board has just changed. Try again.');
+        return read;
+      };
+      const asked = {
+        ...{ ...request, ...caller },
+        body: (largest?: number) => whileAllowed(request.body(largest)),
+        bytes: (largest?: number) => whileAllowed(request.bytes(largest)),
+      };
+      return handler(asked as unknown as Asked<Path, Traffic> & Who);
+    },
   };
 }
+
+const roleIn = (caller: unknown): unknown => Object(caller).role;

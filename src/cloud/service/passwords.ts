@@ -2,6 +2,7 @@
 
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
+import { lanesOf } from '../../media/lanes.ts';
 import { Refusal } from '../../service/refusal.ts';
 
 type Cost = { N: number; r: number; p: number };
@@ -9,8 +10,20 @@ const derive = promisify<string, Buffer, number, Cost & { maxmem: number }, Buff
 const length = 32;
 const cost: Cost = { N: 2 ** 15, r: 8, p: 3 };
 
-const run = (password: string, salt: Buffer, at: Cost): Promise<Buffer> =>
-  derive(password.normalize('NFKC'), salt, length, { ...at, maxmem: 256 * at.N * at.r });
+/** Nobody needs an account to have a password looked at, and the few threads for it also write everybody's edits. */
+const inTurn = lanesOf(1);
+const mostWaiting = 20;
+let waiting = 0;
+
+async function run(password: string, salt: Buffer, at: Cost): Promise<Buffer> {
+  if (waiting >= mostWaiting) throw new Refusal(429, 'Many people are signing in right now. Try again in a moment.');
+  waiting++;
+  try {
+    return await inTurn(() => derive(password.normalize('NFKC'), salt, length, { ...at, maxmem: 256 * at.N * at.r }));
+  } finally {
+    waiting--;
+  }
+}
 
 export async function hashPassword(password: string): Promise<string> {
   if (password.length < 8) throw new Refusal(400, 'A password has at least 8 characters.');
