@@ -7,6 +7,7 @@ import { busyWith } from '../board/busy.ts';
 import { localPoint, worldPoint } from '../board/camera.ts';
 import type { Edit } from '../board/edits.ts';
 import { boardLeaves } from '../board/scene.ts';
+import { updateSelection } from '../board/selection.ts';
 import { typing } from '../text/typing.ts';
 import { nodes } from '../view/items.ts';
 import { type Press, readPress } from './press.ts';
@@ -24,7 +25,7 @@ export type Gesture = {
   end?(at?: Pointer): void;
   /** Something else comes in between: keeps what has been made so far. Without this it is cancelled. */
   settle?(): void;
-  /** The board is gone: take marks off the page, change nothing. */
+  /** The board is gone, or all is taken back: take marks off the page, change nothing. */
   drop?(): void;
 };
 
@@ -83,6 +84,20 @@ export const finishInteraction = (event?: PointerEvent): void =>
 
 /** For a command, a save or another finger in the middle of it. */
 export const settleInteraction = (): void => finish((gesture) => (gesture.settle ? gesture.settle() : gesture.end?.()));
+
+/** Whoever changes their mind: the board is as it was before the press. Answers whether a gesture was changing it. */
+export function cancelInteraction(): boolean {
+  if (!interaction?.edit) {
+    finishInteraction();
+    return false;
+  }
+  finish(({ edit, drop }) => {
+    drop?.();
+    edit!.cancel();
+    updateSelection();
+  });
+  return true;
+}
 
 function finish(end: (gesture: Gesture) => void): void {
   const ending = interaction;

@@ -6,9 +6,13 @@ import { drawing, item } from '../../../../tests/small-scene.ts';
 
 declare const boardHistory: typeof import('../board/history.ts');
 declare const boardCamera: typeof import('../board/camera.ts');
+declare const boardTool: typeof import('../board/tool.ts');
 declare const selection: typeof import('../board/selection.ts');
 
-const board = await openBoard({ selection: '../src/canvas/page/board/selection.ts' });
+const board = await openBoard({
+  boardTool: '../src/canvas/page/board/tool.ts',
+  selection: '../src/canvas/page/board/selection.ts',
+});
 
 const drag =
   (id: string, dx: number, dy = 0) =>
@@ -37,6 +41,30 @@ for (const size of [6, 24])
     expect(await board.text()).toBe('a340,300');
     await board.drag({ x: 340 + size + 9, y: 300 - 9 }, 0, 60);
     expect((await board.scene()).items[0]!.rotation).toBeGreaterThan(30);
+  });
+
+for (const [name, tool, at] of [
+  ['drag', 'select', { x: 550, y: 350 }],
+  ['drag of a corner', 'select', { x: 400, y: 400 }],
+  ['stroke', 'pen', { x: 550, y: 350 }],
+] as const)
+  test(`Escape takes back a ${name}, and the selection and the tool stay`, async () => {
+    await board.show('b500,300 a300,300');
+    await board.click('a');
+    await board.page.evaluate((name) => boardTool.setTool(name), tool);
+    const { mouse, keyboard } = board.page;
+    const before = await board.scene();
+    await mouse.move(at.x, at.y);
+    await mouse.down();
+    await mouse.move(at.x + 60, at.y + 60, { steps: 3 });
+    await board.frame();
+    await keyboard.press('Escape');
+    await mouse.move(at.x + 90, at.y);
+    await mouse.up();
+    expect(await board.scene()).toEqual(before);
+    expect(await board.page.evaluate(() => [boardTool.tool, selection.selected.size])).toEqual([tool, 1]);
+    await board.page.evaluate(() => boardTool.setTool('select'));
+    expect(board.faults).toEqual([]);
   });
 
 test('a picture is dragged by a locked stroke that is on it', async () => {

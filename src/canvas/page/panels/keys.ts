@@ -12,7 +12,7 @@ import { assetFocus } from '../board/shown.ts';
 import { holdSpace, setTool, type Tool, tool } from '../board/tool.ts';
 import { selectAll } from '../commands/select-all.ts';
 import { reorder } from '../commands/stacking.ts';
-import { finishInteraction, settleInteraction } from '../gestures/gesture.ts';
+import { cancelInteraction, settleInteraction } from '../gestures/gesture.ts';
 import { modes } from '../gestures/order.ts';
 import { isFirstLetter } from '../kinds/first-letter.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
@@ -67,6 +67,10 @@ export function installKeys(): void {
 
 function boardKeydown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
+  if (event.key === 'Escape' && cancelInteraction()) {
+    event.preventDefault();
+    return;
+  }
   const isBelow = event.key === 'Escape' && !findBesideBoard(above);
   if (isBelow && closeNewest()) {
     event.preventDefault();
@@ -89,9 +93,8 @@ function boardKeydown(event: KeyboardEvent): void {
   if (!action) return;
   event.preventDefault();
   if (event.repeat && !repeating.test(name)) return;
-  if (key === 'Escape') finishInteraction();
   // Whoever draws may change the brush with the other hand, for the next stroke.
-  else if (key !== ' ' && !(draws() && /^[[\]]$/.test(name))) settleInteraction();
+  if (key !== ' ' && !(draws() && /^[[\]]$/.test(name))) settleInteraction();
   void run(action)();
 }
 
