@@ -2,7 +2,7 @@
 // be reached any more the board stays, to be looked at and saved, and can be edited again once it has been left.
 
 import { accessChanged, refusals, viewOnly } from '../../canvas/page/board/access.ts';
-import { markUnsaved } from '../../canvas/page/board/edits.ts';
+import { markQuietly } from '../../canvas/page/board/edits.ts';
 import { boardLeaves } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { ties } from '../../canvas/page/commands/boards.ts';
@@ -107,14 +107,14 @@ export function beginLive({ member, name, revision, scene, assets, ...data }: Ho
     isOpen: () => !!live && !live.offline && live.member.role !== 'viewer',
     deliver,
     joined({ isChanged }) {
-      if (isChanged) markUnsaved();
+      if (isChanged) markQuietly();
     },
   });
   live = { member, name, hosting: data.hosting, edits, people: [] };
   liveChanged.tell();
   syncShared();
   // From now on there is a copy here, whatever becomes of the host.
-  if (!hosting) markUnsaved();
+  if (!hosting) markQuietly();
 }
 
 /** Resolves when all that was done here so far has gone to the host, or can't. */

@@ -4,6 +4,7 @@ import { requireEdit } from '../../canvas/page/board/access.ts';
 import { edit } from '../../canvas/page/board/edits.ts';
 import { setSelection, updateSelection } from '../../canvas/page/board/selection.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
+import { posterVersion } from '../../canvas/page/kinds/poster.ts';
 import { fitAsset } from '../../canvas/page/view/focus.ts';
 import { redraw } from '../../canvas/page/view/items.ts';
 import { frameStill } from '../../media/page/posters.ts';
@@ -58,7 +59,7 @@ async function takeThumbnail(): Promise<void> {
   const thumbnail = await frameStill(player, 320 / player.videoWidth);
   if (!thumbnail) throw new Error('Wait for a video frame.');
   if (review?.item !== item) return;
-  edit(() => Object.assign(item, { thumbnail, thumbnailVersion: 2 }));
+  edit(() => Object.assign(item, { thumbnail, thumbnailVersion: posterVersion }));
   redraw(item);
   byId('review-settings').hidePopover();
   toast('Thumbnail updated.');

@@ -10,7 +10,7 @@ import { type Collection, collections, type Item, type Scene } from '../../../mo
 import { sharedAfter } from '../../../model/shared.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
-import { requireEdit } from './access.ts';
+import { requireEdit, sceneAccess } from './access.ts';
 import { busyWith } from './busy.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
 import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
@@ -24,6 +24,8 @@ export type BoardChange = Changes & {
 /** Raised by every change and every load: whoever saves compares it before and after. */
 export let revision = 0;
 export let dirty = false;
+/** Is any of it the user's own doing? The rest is saved without a word. */
+export let hasUnsavedWork = false;
 
 /** Records came, went or changed. Views write what differs between the two moments. */
 export const boardChanged = announcement<BoardChange>();
@@ -92,11 +94,14 @@ function commit(mine: Open): void {
   const { before } = mine;
   const step = after === before ? [] : reversal(before, after);
   const is = keepLocal(mine.local);
-  if (step.length) addStep(step);
-  else if (sameLocal(mine.local, is)) return;
-  else dropFuture();
-  if (step.length) tell(before, after, 'edit');
-  markChanged();
+  if (step.length) {
+    addStep(step);
+    tell(before, after, 'edit');
+    markChanged();
+  } else if (!sameLocal(mine.local, is)) {
+    dropFuture();
+    markLocal();
+  }
 }
 
 /** Makes a change at once. If it fails, the board is as it was before. */
@@ -136,14 +141,30 @@ export function takeIn(change: () => void): void {
   markChanged();
 }
 
-/** To be saved, but no undo step: the camera, players, a page of a PDF. */
+/** To be saved, but no undo step. */
 export function markChanged(): void {
   revision++;
   markUnsaved();
 }
 
+/** The same for what only this computer keeps: the camera, players, a page of a PDF. A team board has none of it. */
+export function markLocal(): void {
+  if (!sceneAccess) markChanged();
+}
+
 /** The board is as it was when it was last saved, but has to be saved again. */
 export function markUnsaved(): void {
+  hasUnsavedWork = true;
+  mark();
+}
+
+/** To be saved, though the user hasn't done anything: a poster has come, or what others did on a board that is shared. */
+export function markQuietly(): void {
+  revision++;
+  mark();
+}
+
+function mark(): void {
   dirty = true;
   boardMarked.tell();
 }
@@ -152,11 +173,12 @@ export function markUnsaved(): void {
 export function markSaved(saved = revision): boolean {
   if (saved !== revision) return false;
   dirty = false;
+  hasUnsavedWork = false;
   boardClean.tell();
   return true;
 }
 
-/** Something arrived late for an item, such as its poster: to be saved, no step, and earlier undos still fit. */
+/** Something arrived late for an item, such as its review: to be saved, no step, and earlier undos still fit. */
 export function amend(item: Item, later: Partial<Item>): void {
   complete(item, later);
   markChanged();

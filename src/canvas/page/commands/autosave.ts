@@ -54,7 +54,10 @@ export function installAutosave(): void {
     // It would take this for the next board's word.
     if (!opening) board.dirty((told = false));
   });
-  saveSoon.hear(() => scheduleAutosave());
+  saveSoon.hear(() => {
+    // A team board has nobody's view.
+    if (!sceneAccess) scheduleAutosave();
+  });
   boardLeaves.hear(() => {
     cancelAutosave();
     flight = undefined;

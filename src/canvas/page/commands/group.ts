@@ -3,12 +3,12 @@
 import { createGroup, pruneGroups, ungroup } from '../../../model/grouping.ts';
 import { children, groupBounds, members, topGroups } from '../../../model/layout.ts';
 import { requireRoom } from '../../../model/room.ts';
-import type { Group, Item } from '../../../model/scene.ts';
+import type { Group } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { uid } from '../../../page/ids.ts';
 import { toast } from '../../../page/toast.ts';
 import { centerPoint } from '../board/camera.ts';
-import { amend, edit } from '../board/edits.ts';
+import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import {
   groupSelection,
@@ -20,6 +20,7 @@ import {
   setSelection,
   updateSelection,
 } from '../board/selection.ts';
+import { keepPoster } from '../kinds/poster.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 import { capturePosters } from '../view/group-cards.ts';
 import { redraw } from '../view/items.ts';
@@ -96,13 +97,10 @@ function fold(groups: readonly Group[], collapsed: boolean): void {
   });
   if (!collapsed) return;
   const inside = withSceneIndex(scene, () => groups.flatMap(({ id }) => members(scene, id)));
-  void capturePosters(inside, keepPoster);
-}
-
-function keepPoster(item: Item, thumbnail: string): void {
-  if (!scene.items.includes(item)) return;
-  amend(item, { thumbnail, thumbnailVersion: 2 });
-  redraw(item);
+  void capturePosters(inside, (item, thumbnail) => {
+    keepPoster(item, thumbnail);
+    redraw(item);
+  });
 }
 
 /** Selects the group around the first selected item that is in one. */

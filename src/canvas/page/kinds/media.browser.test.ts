@@ -6,6 +6,7 @@ import { group, item } from '../../../../tests/small-scene.ts';
 import type { Asset, Item, Playback } from '../../../model/scene.ts';
 import { withResolvers } from '../../../platform/page-link.ts';
 
+declare const boardAccess: typeof import('../board/access.ts');
 declare const boardScene: typeof import('../board/scene.ts');
 declare const boardCamera: typeof import('../board/camera.ts');
 declare const boardEdits: typeof import('../board/edits.ts');
@@ -15,6 +16,7 @@ declare const awaited: typeof import('./awaited.ts');
 declare const preferences: typeof import('../board/preferences.ts');
 
 const board = await openBoard({
+  boardAccess: '../src/canvas/page/board/access.ts',
   steps: '../src/canvas/page/board/steps.ts',
   awaited: '../src/canvas/page/kinds/awaited.ts',
   preferences: '../src/canvas/page/board/preferences.ts',
@@ -100,6 +102,28 @@ test('a video gets its poster once, even if the first try fails, and an undo lea
   });
   expect(await page.evaluate('document.querySelector("#items video") === before && !before.paused')).toBe(true);
   expect((await board.scene()).items[0]).toMatchObject({ x: 300, thumbnailVersion: 2 });
+});
+
+test('a poster is saved without a word, and who merely looks at a team board has nothing to save or to tell', async () => {
+  await page.evaluate(() =>
+    boardScene.boardLoaded.hear(() => void Object.assign(globalThis, { opened: boardEdits.now() })),
+  );
+  const afterLook = async (access?: 'editor') => {
+    await page.evaluate((access) => boardAccess.setAccess(access), access);
+    await board.show({ items: [clip()] });
+    await page.waitForFunction(() => boardScene.scene.items[0]!.thumbnail);
+    const state = () => page.evaluate('[boardEdits.dirty, boardEdits.hasUnsavedWork, boardEdits.now() !== opened]');
+    const opened = await state();
+    await page.evaluate(() => boardCamera.zoomAt(1.2));
+    return [opened, await state()];
+  };
+  expect(await afterLook()).toEqual([
+    [true, false, true],
+    [true, true, true],
+  ]);
+  const nothing = [false, false, false];
+  expect(await afterLook('editor')).toEqual([nothing, nothing]);
+  await page.evaluate(() => boardAccess.setAccess(undefined));
 });
 
 test('a video in a folded group waits, and goes on when the group is opened', async () => {

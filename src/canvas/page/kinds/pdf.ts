@@ -5,7 +5,7 @@ import type { Medium } from '../../../media/page/resource-manager.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
-import { markChanged } from '../board/edits.ts';
+import { markLocal } from '../board/edits.ts';
 import { renderAnnotations } from '../view/drawings.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
@@ -171,7 +171,7 @@ class BoardPdf implements Medium, Face {
     if (page === this.item.page) return;
     this.item.page = page;
     this.#showPlace();
-    markChanged();
+    markLocal();
     if (this.#size) void this.renderPdf();
   }
 

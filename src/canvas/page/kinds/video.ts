@@ -9,14 +9,14 @@ import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts'
 import type { Item } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
-import { amend } from '../board/edits.ts';
-import { assets, scene } from '../board/scene.ts';
+import { assets } from '../board/scene.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { isHidden, reviewId } from '../board/shown.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { mediaError, showMediaError } from './media-error.ts';
 import { followPlayer, type Player, playbackChanged } from './players.ts';
+import { hasPoster, keepPoster } from './poster.ts';
 import { sayResting } from './resting.ts';
 import { configureVideoAudio } from './video-sound.ts';
 
@@ -26,8 +26,6 @@ export const video: Kind = {
   make: (item, element) => new BoardVideo(item, element),
 };
 
-/** Of the thumbnail maker: older posters are made again. */
-const posterVersion = 2;
 /** A busy computer may fail to make a poster in time, but a file may also have none to give. */
 const mostTries = 3;
 /** What a player tells while it opens is no doing of the user's, in milliseconds. */
@@ -200,21 +198,15 @@ class BoardVideo implements Medium, Face {
     else void smallerStill(still, size).then(show);
   }
 
-  /** Others who changed the board may have sent word of a poster, but never its picture. */
-  get #hasPoster(): boolean {
-    return !!this.item.thumbnail && this.item.thumbnailVersion === posterVersion;
-  }
-
   async #makePoster(): Promise<void> {
     const { item } = this;
-    if (this.#posterComes || this.#hasPoster || this.#postersMissed === mostTries || !postersMayBeAsked()) return;
+    if (this.#posterComes || hasPoster(item) || this.#postersMissed === mostTries || !postersMayBeAsked()) return;
     this.#posterComes = true;
     const thumbnail = await videoThumbnail(assets.get(item.assetId ?? '')?.url);
     this.#posterComes = false;
     if (!thumbnail) this.#postersMissed++;
     // The user may have chosen one meanwhile.
-    if (thumbnail && !this.#hasPoster && scene.items.includes(item))
-      amend(item, { thumbnail, thumbnailVersion: posterVersion });
+    if (thumbnail && !hasPoster(item)) keepPoster(item, thumbnail);
     this.draw();
     budget.schedule();
   }

@@ -6,7 +6,7 @@ import { nextFrame } from '../../../page/frames.ts';
 import { counted } from '../../../text/counted.ts';
 import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
 import { showRefusals } from '../board/command-table.ts';
-import { boardChanged, boardClean, boardMarked, dirty } from '../board/edits.ts';
+import { boardChanged, boardClean, boardMarked, hasUnsavedWork } from '../board/edits.ts';
 import { boardLoaded, nameChanged, scene, sceneName } from '../board/scene.ts';
 import { stepsChanged } from '../board/steps.ts';
 import { toolChanged } from '../board/tool.ts';
@@ -45,12 +45,12 @@ let dirtySince = 0;
 let timer = 0;
 
 function isUnsaved(): boolean {
-  if (!dirty) dirtySince = 0;
+  if (!hasUnsavedWork) dirtySince = 0;
   else dirtySince ||= performance.now();
   clearTimeout(timer);
-  const left = dirty && uploads() ? dirtySince + patience - performance.now() : 0;
+  const left = hasUnsavedWork && uploads() ? dirtySince + patience - performance.now() : 0;
   if (left > 0) timer = window.setTimeout(() => nextFrame(work), left);
-  return dirty && left <= 0;
+  return hasUnsavedWork && left <= 0;
 }
 
 function updateStatus(): void {
