@@ -6,8 +6,9 @@ import { basename, extname } from 'node:path';
 import type { Asset } from '../../model/scene.ts';
 import { assetType } from '../media-types.ts';
 import { pngHasAlpha } from './assets-alpha.ts';
+import { vastSize } from './picture-size.ts';
 
-export type AssetRecord = { id: string; path: string; name: string; type: Asset['type']; hasAlpha?: true };
+export type AssetRecord = Pick<Asset, 'id' | 'name' | 'type' | 'vast'> & { path: string; hasAlpha?: true };
 
 const records = new Map<string, AssetRecord>();
 const descriptors = new Map<string, Asset>();
@@ -26,6 +27,8 @@ export async function registerAsset(path: string, name?: string, id: string = ra
   if (!type) throw new Error(`Unsupported file: ${basename(path)}`);
   const record: AssetRecord = { id, path, name: name || basename(path), type };
   if (extname(path).toLowerCase() === '.png' && (await pngHasAlpha(path))) record.hasAlpha = true;
+  const vast = type === 'image' && (await vastSize(path));
+  if (vast) record.vast = vast;
   return adoptAsset(record);
 }
 

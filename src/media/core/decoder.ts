@@ -20,12 +20,23 @@ export { sharp };
 /** In bytes. A picture that takes more while it is read has to wait until no other such one is. */
 const heavy = 128 * 1024 * 1024;
 const alone = lanesOf(1);
+/** In bytes. What would take more isn't read. */
+const most = 2 * 1024 ** 3;
+
+/** For pictures of any size that are only scaled or cut: most pass through row by row. It takes ten seconds at most. */
+export const anySize = { sequentialRead: true, limitInputPixels: 2 ** 30 } as const;
 
 type Known = Pick<Metadata, 'width' | 'height'> & Partial<Metadata>;
 
 /** Does the work on a picture's pixels when there is memory for it: for most at once, or in a lane of the caller's. */
-export const inTurn = <T>(picture: Known, work: () => Promise<T>, usual: typeof alone = (work) => work()): Promise<T> =>
-  (memoryOf(picture) > heavy ? alone : usual)(work);
+export function inTurn<T>(picture: Known, work: () => Promise<T>, usual: typeof alone = (work) => work()): Promise<T> {
+  const memory = memoryOf(picture);
+  if (memory > most) return Promise.reject(new Error('This picture is too large.'));
+  return (memory > heavy ? alone : usual)(work);
+}
+
+/** Has it to be read as a whole, even for a small part? */
+export const isHeavy = (picture: Known): boolean => memoryOf(picture) > heavy;
 
 /** What a picture takes in memory as a whole, in bytes. Most are read row by row, and take almost nothing. */
 function memoryOf({ format, width, height, isProgressive, chromaSubsampling }: Known): number {

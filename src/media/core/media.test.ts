@@ -22,12 +22,15 @@ async function made(name: string): Promise<string> {
 }
 
 test('a page reads registered files in ranges and never more than it may', async () => {
+  const vast = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\x0dIHDR\0\0\xff\0\0\0\xff\0', 'latin1');
   const media: Record<string, string> = {
     text: (await registerAsset(await file('a.MP4', '0123456789'))).url,
     empty: (await registerAsset(await file('b.png', ''))).url,
     gone: (await registerAsset(join(folder, 'c.png'))).url,
     folder: (await registerAsset(await made('d.png'))).url,
     elsewhere: 'pelmedia://files/etc/passwd',
+    stillOfSmall: `${(await registerAsset(await file('e.png', '0123456789'))).url}?fit=512`,
+    stillOfVast: `${(await registerAsset(await file('f.png', vast))).url}?fit=512`,
   };
   const cases: [medium: string, range: string, status: number, range: string, body: string, method?: string][] = [
     ['text', '', 200, '', '0123456789'],
@@ -50,10 +53,12 @@ test('a page reads registered files in ranges and never more than it may', async
     ['gone', '', 404, '', 'Media not found', 'POST'],
     ['folder', '', 404, '', 'Media not found'],
     ['elsewhere', '', 404, '', 'Missing media'],
+    ['stillOfSmall', '', 200, '', '0123456789'],
+    ['stillOfVast', '', 404, '', 'No still'],
   ];
   for (const [medium, range, status, answered, body, method = 'GET'] of cases) {
     const answer = await pelmedia(
-      { of: async () => undefined },
+      { of: async () => undefined, part: async () => undefined },
       async () => false,
       folder,
     )({

@@ -4,6 +4,7 @@ import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { elsewhere, isOn, lostDrives, unlessLost } from '../../boards/core/drives.ts';
+import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
@@ -16,8 +17,8 @@ const part = 256 * 1024;
 
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
- * animated one "&time=800" is the frame that shows after so many milliseconds. `rescue` may find a file again that has
- * gone, or whose drive, another than that of `home`, doesn't answer.
+ * animated one "&time=800" is the frame that shows after so many milliseconds, and "&part=0,0,4000,3000" cuts it out of
+ * a large one. `rescue` may find a file again that has gone, or whose drive, another than that of `home`, doesn't answer.
  */
 export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>, home: string) {
   return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
@@ -26,8 +27,11 @@ export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise
     if (!asset) return missing('Missing media');
     const found = await unlessLost(elsewhere([asset.path], home), async () => {
       const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
+      const part = partOf(searchParams.get('part'));
+      if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
       const still = fit && (await stills.of(asset.path, fit, time));
-      return mediaResponse(still || asset.path, request);
+      // Whoever asks for a still hasn't got the memory for such a picture.
+      return fit && !still && asset.vast ? missing('No still') : mediaResponse(still || asset.path, request);
     });
     const response = found ?? missing('Media not found');
     return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
@@ -73,6 +77,21 @@ export async function mediaResponse(path: string, request: SchemeRequest): Promi
   const empty = request.method === 'HEAD' || size === 0;
   return { status: range ? 206 : 200, headers, ...(!empty && { body: stretch(path, start, end) }) };
 }
+
+/** Four whole numbers: the place from the left and the top, the width and the height. */
+function partOf(text: string | null): Rect | undefined {
+  const [x, y, w, h] = /^\d+,\d+,\d+,\d+$/.test(text ?? '') ? text!.split(',').map(Number) : [];
+  return w && h ? { x: x!, y: y!, w, h } : undefined;
+}
+
+const pictureResponse = (png?: Uint8Array): SchemeAnswer =>
+  png
+    ? {
+        status: 200,
+        headers: { 'Content-Type': 'image/png', 'Access-Control-Allow-Origin': '*', 'Cache-Control': 'no-store' },
+        body: png,
+      }
+    : missing('No such part');
 
 const missing = (text: string): SchemeAnswer => ({
   status: 404,

@@ -71,3 +71,36 @@ test('a still is made once, also for the same picture in another place, and smal
   // Nothing of them stays in memory.
   expect(sharp.cache().items.current).toBe(0);
 });
+
+test('a part of a picture is cut out of the upright one, whatever way the camera was held', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 50 } as const;
+  const pixels = sharp({ create: { width: 60, height: 40, channels: 3, background: 'white', noise } });
+  const stills = stillStore(join(folder, 'parts'));
+  const part = { x: 3, y: 5, w: 20, h: 12 };
+  const area = { left: part.x, top: part.y, width: part.w, height: part.h };
+  for (let orientation = 1; orientation <= 8; orientation++) {
+    const file = join(folder, `held-${orientation}.png`);
+    await pixels.clone().withMetadata({ orientation }).toFile(file);
+    const upright = await sharp(file).autoOrient().png().toBuffer();
+    const cut = await stills.part(file, part, 100);
+    expect(await sharp(cut).raw().toBuffer(), `${orientation}`).toEqual(
+      await sharp(upright).extract(area).raw().toBuffer(),
+    );
+  }
+  expect(await sharp(await stills.part(join(folder, 'held-6.png'), part, 10)).metadata()).toMatchObject({
+    ...{ width: 10, height: 6 },
+  });
+  expect(await stills.part(join(folder, 'held-6.png'), { ...part, x: 50 }, 10)).toBeUndefined();
+});
+
+test('what must be read as a whole is read once for all of its parts', async () => {
+  const file = join(folder, 'progressive.jpg');
+  const create = { width: 4800, height: 4800, channels: 3, background: 'teal' } as const;
+  await sharp({ create }).jpeg({ progressive: true, chromaSubsampling: '4:4:4' }).toFile(file);
+  const stills = stillStore(join(folder, 'heavy'));
+  const cut = await stills.part(file, { x: 4000, y: 4000, w: 800, h: 500 }, 1000);
+  expect((await sharp(cut).stats()).channels.map(({ mean }) => Math.round(mean / 10))).toEqual([0, 13, 13]);
+  await rm(file);
+  const copy = join(folder, 'heavy', (await readdir(join(folder, 'heavy')))[0]!);
+  expect(await sharp(copy).metadata()).toMatchObject({ width: 4800, isProgressive: false });
+});

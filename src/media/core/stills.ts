@@ -4,11 +4,17 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Metadata, Sharp } from 'sharp';
+import type { Rect } from '../../model/scene.ts';
 import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';
+import { copyToCut, cutOut } from './picture-part.ts';
+import { vastSize } from './picture-size.ts';
 
-/** In pixels of the longer side. Pages ask for nothing larger. */
+/** In pixels of the longer side. */
 const largest = 1280;
+/** Of a picture that pages don't load itself. */
+const vastStill = 2560;
 /** Of a picture among hundreds. To make it from the file takes a third of the time that a large one does. */
 const small = 200;
 /** At a time: reading and scaling take the threads that also read the videos. */
@@ -22,10 +28,16 @@ export type Stills = {
    * moving one it is the frame that shows `time` milliseconds after it began.
    */
   of(path: string, fit: number, time?: number): Promise<string | undefined>;
+  /**
+   * A part of a picture, given in pixels of the upright one, as a PNG with a longer side of at most `fit` pixels. Nothing
+   * if it can't be had.
+   */
+  part(path: string, part: Rect, fit: number): Promise<Uint8Array | undefined>;
 };
 
 export function stillStore(folder: string): Stills {
   const inLane = lanesOf(lanes);
+  const inPartLane = lanesOf(1);
   const making = new Map<string, Promise<string | undefined>>();
   void prune(folder).catch(() => {});
 
@@ -42,13 +54,16 @@ export function stillStore(folder: string): Stills {
   }
 
   async function kept(name: string): Promise<string | undefined> {
-    for (const file of [`${name}.jpg`, `${name}.webp`]) if (await isUsed(join(folder, file))) return join(folder, file);
+    for (const extension of ['jpg', 'webp', 'png']) {
+      const file = join(folder, `${name}.${extension}`);
+      if (await isUsed(file)) return file;
+    }
     return undefined;
   }
 
   async function scale(source: string, name: string, fit: number, page = 0): Promise<string | undefined> {
-    const { sharp, inTurn } = await import('./decoder.ts');
-    const picture = sharp(source, { sequentialRead: true, page });
+    const { sharp, anySize } = await import('./decoder.ts');
+    const picture = sharp(source, { ...anySize, page });
     const known = await picture.metadata();
     const { format, width, height, hasAlpha, space, pages = 1 } = known;
     // Drawings are as sharp as the zoom wants them.
@@ -58,12 +73,18 @@ export function stillStore(folder: string): Stills {
     const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
     // With its own profile the still has the very colours of the picture.
     if (space !== 'cmyk') scaled.keepIccProfile();
-    const target = join(folder, `${name}.${hasAlpha ? 'webp' : 'jpg'}`);
+    return hasAlpha
+      ? keep(`${name}.webp`, known, scaled.webp({ quality: 90, effort: 1 }))
+      : keep(`${name}.jpg`, known, scaled.jpeg({ quality: 88 }));
+  }
+
+  async function keep(file: string, known: Metadata, picture: Sharp): Promise<string> {
+    const { inTurn } = await import('./decoder.ts');
+    const target = join(folder, file);
     const temporary = `${target}.${randomUUID()}.tmp`;
-    const still = hasAlpha ? scaled.webp({ quality: 90, effort: 1 }) : scaled.jpeg({ quality: 88 });
     await mkdir(folder, { recursive: true });
     try {
-      await inTurn(known, () => still.toFile(temporary), inLane);
+      await inTurn(known, () => picture.toFile(temporary), inLane);
       await rename(temporary, target);
     } finally {
       await rm(temporary, { force: true });
@@ -73,6 +94,9 @@ export function stillStore(folder: string): Stills {
 
   /** A still is made from a larger one, and the largest from the file. */
   async function sourceOf(path: string, key: string, fit: number): Promise<string | undefined> {
+    if (fit === vastStill) return undefined;
+    // To read it again for each size would take seconds.
+    if (await vastSize(path)) return once(path, key, vastStill);
     if (fit === largest) return undefined;
     if (fit === small) return kept(`${key}-${largest}`);
     return once(path, key, fit < small ? small : largest);
@@ -80,19 +104,42 @@ export function stillStore(folder: string): Stills {
 
   /** Whoever asks while a still is being made gets the same one. */
   function once(path: string, key: string, fit: number): Promise<string | undefined> {
-    const name = `${key}-${fit}`;
-    const made = making.get(name) ?? still(path, key, fit).finally(() => making.delete(name));
+    return onlyOnce(`${key}-${fit}`, () => still(path, key, fit));
+  }
+
+  function onlyOnce(name: string, make: () => Promise<string | undefined>): Promise<string | undefined> {
+    const made = making.get(name) ?? make().finally(() => making.delete(name));
     making.set(name, made);
     return made;
   }
 
+  /** The picture, or its copy. */
+  async function sourceOfParts(path: string): Promise<string> {
+    const name = `${await keyOf(path)}-whole`;
+    const made = await onlyOnce(name, async () => {
+      const known = await kept(name);
+      if (known) return known;
+      const made = await copyToCut(path);
+      return made && keep(`${name}.${made.extension}`, made.known, made.copy);
+    });
+    return made ?? path;
+  }
+
   return {
     async of(path, fit, time = 0) {
-      if (!Number.isInteger(fit) || fit < 1 || fit > largest) return undefined;
+      if (!Number.isInteger(fit) || fit < 1 || fit > vastStill) return undefined;
       try {
         const key = await keyOf(path);
         const frame = time > 0 && (await frameOf(path, time));
         return await (frame ? frameStill(path, key, fit, frame) : once(path, key, fit));
+      } catch {
+        return undefined;
+      }
+    },
+    async part(path, part, fit) {
+      try {
+        const source = await sourceOfParts(path);
+        return await inPartLane(() => cutOut(source, part, fit));
       } catch {
         return undefined;
       }

@@ -1,16 +1,18 @@
 // A picture on the board. While the board is budgeted it shows a still of the size that is seen, which the core makes:
-// decoding large photographs is what makes a board stutter.
+// decoding large photographs is what makes a board stutter. Of a vast picture it never shows more than stills and parts.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { stillAddress } from '../../../media/page/small-stills.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
-import type { Asset, Item } from '../../../model/scene.ts';
+import type { Asset, Item, Size } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
+import { later } from '../../../page/later.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets } from '../board/scene.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
+import type { PartInView } from './part-in-view.ts';
 import { sayResting } from './resting.ts';
 
 export const image: Kind = {
@@ -24,12 +26,20 @@ export const image: Kind = {
   },
 };
 
-const fail = (element: HTMLElement): void => showMediaError(element, 'This image could not be loaded.');
+const fail = (element: HTMLElement, vast?: Size): void =>
+  showMediaError(
+    element,
+    vast ? `This image could not be loaded. It has ${vast.w} × ${vast.h} pixels.` : 'This image could not be loaded.',
+  );
+
+const parts = later(() => import('./part-in-view.ts'));
 
 /** What an image shows: nothing, a still of that many pixels, or the original. */
 type Shown = number;
 const nothing = 0;
 const original = Number.POSITIVE_INFINITY;
+/** Of a vast picture, in place of the original. */
+const largestStill = 2560;
 
 /** There are thousands of these, and most show nothing: then there is no picture in the page either. */
 class BoardImage implements Medium, Face {
@@ -38,6 +48,8 @@ class BoardImage implements Medium, Face {
   readonly #asset: Asset;
   #picture: HTMLImageElement | undefined;
   #shown: Shown = nothing;
+  #part: PartInView | undefined;
+  #showsPart = false;
 
   constructor(item: Item, element: HTMLElement, asset: Asset) {
     this.item = item;
@@ -58,20 +70,45 @@ class BoardImage implements Medium, Face {
     if (target !== this.#picture) return;
     sayResting(this.#element);
     if (type === 'load') clearMediaError(this.#element);
-    else fail(this.#element);
+    else fail(this.#element, this.#asset.vast);
   }
 
   draw(): void {
     if (this.#picture) this.#picture.alt = this.item.name;
   }
 
-  show({ tier, still, optimizing, priority, pixels }: ResourcePlan): void {
-    void this.#show(tier === 'full' && (priority || !optimizing) ? original : still);
+  show(plan: ResourcePlan): void {
+    const { tier, still, optimizing, priority, pixels } = plan;
+    const isWhole = tier === 'full' && (priority || !optimizing);
+    if (this.#asset.vast) this.#showVast(plan, isWhole);
+    else void this.#show(isWhole ? original : still);
     if (!this.#picture?.complete) sayResting(this.#element, 'Loading preview…', still ? pixels : 0);
+  }
+
+  #showVast({ still, visible, pixels }: ResourcePlan, isWhole: boolean): void {
+    const detail = pixels * devicePixelRatio;
+    const isLarge = isWhole && (detail > still || (this.#shown === largestStill && detail > largestStill / 4));
+    // Out of view it stays as it is: a look at one picture must not bring larger ones of all others.
+    if (!isWhole || visible || !this.#shown) void this.#show(isLarge ? largestStill : still);
+    void this.#showPart(isWhole && visible && detail > largestStill);
+  }
+
+  async #showPart(isWanted: boolean): Promise<void> {
+    this.#showsPart = isWanted;
+    if (isWanted && !this.#part) {
+      const { PartInView } = await parts();
+      if (this.#showsPart) this.#part ??= new PartInView(this.item, this.#element, this.#asset, this.#asset.vast!);
+    }
+    if (this.#showsPart) this.#part?.follow();
+    else {
+      this.#part?.end();
+      this.#part = undefined;
+    }
   }
 
   end(): void {
     budget.leave(this);
+    void this.#showPart(false);
     void this.#show(nothing);
   }
 

@@ -37,7 +37,8 @@ function syncAll(): void {
   }
 }
 
-function sync(element: HTMLElement, { url }: Asset, enabled: boolean): void {
+function sync(element: HTMLElement, asset: Asset, enabled: boolean): void {
+  const { url } = asset;
   const now = surfaces.get(element);
   if (enabled && now?.url === url) return;
   now?.surface?.svg.remove();
@@ -46,7 +47,7 @@ function sync(element: HTMLElement, { url }: Asset, enabled: boolean): void {
   if (!enabled) return;
   const wanted: { url: string; surface?: Surface } = { url };
   surfaces.set(element, wanted);
-  shapeOf(url).then(
+  shapeOf(asset).then(
     (shape) => {
       if (surfaces.get(element) !== wanted || !element.isConnected || shape.path === null) return;
       wanted.surface = surfaceOf(shape, shape.path);
@@ -86,25 +87,29 @@ function transparent(item: Item, element: HTMLElement, point: Point): boolean {
 /** The last few pictures' shapes by address, oldest first. */
 const shapes = new Map<string, Promise<Shape>>();
 
-function shapeOf(url: string): Promise<Shape> {
+function shapeOf(asset: Asset): Promise<Shape> {
+  const { url } = asset;
   const known = shapes.get(url);
   if (known) return known;
-  const shape = readShape(url);
+  const shape = readShape(asset);
   shapes.set(url, shape);
   shape.catch(() => shapes.delete(url));
   if (shapes.size > 8) shapes.delete(shapes.keys().next().value!);
   return shape;
 }
 
-async function readShape(url: string): Promise<Shape> {
-  const answer = await fetch(loadable(url));
+/** In pixels of the longer side. */
+const samples = 512;
+
+async function readShape({ url, vast }: Asset): Promise<Shape> {
+  const answer = await fetch(loadable(vast ? `${url}?fit=${samples}` : url));
   if (!answer.ok) throw new Error('PNG unavailable');
   const file = await answer.blob();
   // The size stands at the beginning of the file, so the picture is never decoded larger than it is sampled.
   const header = new DataView(await file.slice(0, 33).arrayBuffer());
-  const [fullWidth, fullHeight] = [header.getUint32(16), header.getUint32(20)];
+  const [fullWidth, fullHeight] = vast ? [vast.w, vast.h] : [header.getUint32(16), header.getUint32(20)];
   if (!fullWidth || !fullHeight) throw new Error('Invalid PNG size');
-  const scale = Math.min(1, 512 / Math.max(fullWidth, fullHeight));
+  const scale = Math.min(1, samples / Math.max(fullWidth, fullHeight));
   const width = Math.max(1, Math.round(fullWidth * scale));
   const height = Math.max(1, Math.round(fullHeight * scale));
 

@@ -1,0 +1,76 @@
+// Pictures with so many pixels that a page could only show them by taking gigabytes.
+
+import { expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import { serveMedia } from '../../../../tests/media.ts';
+import { prepare } from '../../../../tests/page.ts';
+import { item } from '../../../../tests/small-scene.ts';
+import type { Rect } from '../../../model/scene.ts';
+
+declare const boardScene: typeof import('../board/scene.ts');
+declare const boardCamera: typeof import('../board/camera.ts');
+
+const board = await openBoard();
+const { page } = board;
+await serveMedia(page);
+await prepare(page, () => {
+  const url = 'pelmedia://asset/three-colors.gif';
+  boardScene.assets.set('vast', { id: 'vast', name: 'Scan.png', type: 'image', url, vast: { w: 16_000, h: 12_000 } });
+});
+const asked: string[] = [];
+page.on('request', (request) => {
+  const { host, search } = new URL(request.url());
+  if (host === 'pelmedia.localhost') asked.push(search);
+});
+
+const scan = item('a', { type: 'image', name: 'Scan.png', assetId: 'vast', x: 200, y: 150, w: 800, h: 600 });
+
+/** The part that shows, in the picture's pixels, and where the page shows it. */
+async function shownPart(): Promise<{ part: number[]; fit: number; box: Rect } | undefined> {
+  const shown = await page.evaluate(() => {
+    const picture = document.querySelector<HTMLImageElement>('.part-in-view');
+    const { x, y, width: w, height: h } = picture?.getBoundingClientRect() ?? new DOMRect();
+    return picture && { source: picture.src, box: { x, y, w, h } };
+  });
+  if (!shown) return undefined;
+  const { searchParams } = new URL(shown.source);
+  const part = searchParams.get('part')!.split(',').map(Number);
+  return { part, fit: Number(searchParams.get('fit')), box: shown.box };
+}
+
+test('a board with one vast picture shows a still, and from close by the part in view', async () => {
+  await board.show({ items: [scan] });
+  await expect.poll(() => asked).toHaveLength(1);
+  expect(asked[0]).toMatch('fit=800');
+  await page.evaluate(() => boardCamera.moveCamera({ x: -4000, y: -3000, z: 10 }));
+  await expect.poll(shownPart).toBeDefined();
+  const { part, fit, box } = (await shownPart())!;
+  const [x, y, w, h] = part as [number, number, number, number];
+  // Ten pixels of the screen for each of the board's, and two of the picture's for each of the screen's.
+  const { w: width, h: height } = await page.evaluate(() => boardCamera.viewport);
+  expect([box.x <= 0, box.y <= 0, box.x + box.w >= width, box.y + box.h >= height]).toEqual([true, true, true, true]);
+  expect(fit).toBe(Math.ceil(Math.max(w, h) / 2));
+  expect(asked.every((search) => search.includes('fit='))).toBe(true);
+  const offset = await page.evaluate(() => boardCamera.viewport);
+  for (const [seen, expected] of [
+    [box.x - offset.x, x / 2 + 2000 - 4000],
+    [box.y - offset.y, y / 2 + 1500 - 3000],
+    [box.w, w / 2],
+    [box.h, h / 2],
+  ] as const)
+    expect(Math.abs(seen - expected)).toBeLessThan(1);
+
+  // From afar the still is enough.
+  await page.evaluate(() => boardCamera.moveCamera({ x: 0, y: 0, z: 1 }));
+  await expect.poll(shownPart).toBeUndefined();
+});
+
+test('a picture that no still can be made of says how large it is', async () => {
+  await page.evaluate(() => {
+    boardScene.assets.get('vast')!.url = 'pelmedia://asset/gone.png';
+  });
+  await board.show({ items: [scan] });
+  await expect
+    .poll(() => page.textContent('[data-id=a]'))
+    .toMatch('This image could not be loaded. It has 16000 × 12000 pixels.');
+});
