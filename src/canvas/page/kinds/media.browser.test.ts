@@ -138,6 +138,21 @@ test('a video in a folded group waits, and goes on when the group is opened', as
   }
 });
 
+test('small videos can be taken by their middle, below which their playback bar shows', async () => {
+  for (const [w, h] of [
+    [50, 28],
+    [110, 62],
+    [170, 96],
+  ]) {
+    await board.show({ items: [clip({ w, h, ...poster })] });
+    await ready();
+    await page.mouse.move(300 + w! / 2, 200 + h! / 2);
+    await board.frame();
+    await board.drag('a', 100, 0);
+    expect((await board.scene()).items[0]!.x).toBe(400);
+  }
+});
+
 test('what is missing is said on that item alone, and a video can be tried again', async () => {
   await board.show({
     items: [
