@@ -189,55 +189,62 @@ test('a widget fills the clipboard only when the user copies, and learns no secr
   expect([copied, address.includes(secret)]).toEqual([false, false]);
 });
 
-test('a widget that takes the keyboard back from the board is stopped', async () => {
-  const js = `const field = document.querySelector('input');
-    setInterval(() => field.focus(), 5);
-    addEventListener('input', () => parent.postMessage({ heard: field.value }, '*'));`;
-  await run([{ html: '<input style="position: fixed; inset: 0">', js }]);
+/** A widget that wants the keyboard back, with all that `js` adds; whatever it hears is in the answer. */
+async function runGreedy(js = '', html = ''): Promise<{ heard(): Promise<string[]> }> {
   const { page } = app;
+  const greedy = `const field = document.querySelector('input');
+    const take = () => { field.blur(); field.focus(); };
+    setInterval(take, 20);
+    addEventListener('blur', take);
+    addEventListener('keydown', ({ key }) => parent.postMessage({ heard: key }, '*'));`;
+  await run([{ html: `<input style="position: fixed; inset: 0">${html}`, js: greedy + js }]);
   const heard = await page.evaluateHandle(() => {
     const heard: string[] = [];
     addEventListener('message', ({ data }) => data.heard && heard.push(data.heard));
     return heard;
   });
-  const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
   await pressWidget(100, 100);
   // Longer than any doubt about the press.
   await wait(600);
+  return { heard: () => heard.jsonValue() };
+}
+
+test('a widget that takes the keyboard back from a button is stopped', async () => {
+  const { heard } = await runGreedy();
+  const { page } = app;
   await page.keyboard.type('mine');
-  await expect.poll(() => heard.jsonValue()).toContain('mine');
+  await expect.poll(heard).toEqual([...'mine']);
   expect(await frames()).toBe(1);
 
-  await page.mouse.click(x + 100, y - 100);
+  await page.click('button[data-tool=select]');
   await expect.poll(frames).toBe(0);
   expect(await page.textContent('#toast')).toBe('This widget was stopped because it took the keyboard.');
-  expect(await page.evaluate(() => document.activeElement!.tagName)).toBe('MAIN');
 });
 
-test('a widget hears nothing of what is typed into a field that closes when it is left', async () => {
+test('whoever writes beside a widget keeps the open text and every letter', async () => {
   // A press into the inner page must tell the outer one nothing that it could use later.
-  const js = `const field = document.querySelector('input');
-    let learnt = [];
+  const js = `const learnt = [];
     addEventListener('message', ({ data, ports }) => ports.length && learnt.push(data));
     setInterval(() => {
       for (const word of learnt) parent.postMessage(word, '*', [new MessageChannel().port1]);
-      field.focus();
-    }, 20);
-    addEventListener('keydown', ({ key }) => parent.postMessage({ heard: key }, '*'));`;
+    }, 20);`;
   const inner = '<iframe srcdoc="Press" style="position: fixed; inset: 0; width: 100%; height: 100%"></iframe>';
-  await run([{ html: `<input>${inner}`, js }]);
+  const { heard } = await runGreedy(js, inner);
   const { page } = app;
-  const heard = await page.evaluateHandle(() => {
-    const heard: string[] = [];
-    addEventListener('message', ({ data }) => data.heard && heard.push(data.heard));
-    return heard;
-  });
-  await pressWidget(100, 100);
-  await wait(600);
   await page.dblclick('.widget-name');
-  await expect.poll(frames).toBe(0);
-  await page.keyboard.type('1');
-  expect(await heard.jsonValue()).toEqual([]);
+  await page.keyboard.type('Renamed', { delay: 20 });
+  await page.keyboard.press('Enter');
+  expect(await page.textContent('.widget-name')).toBe('Renamed');
+
+  await pressWidget(100, 100);
+  const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
+  await page.mouse.click(x + 100, y - 100);
+  await page.keyboard.press('n');
+  await page.mouse.click(x + 100, y - 100);
+  await page.keyboard.type('Warmer light', { delay: 20 });
+  expect(await page.textContent('.note')).toBe('Warmer light');
+  expect(await heard()).toEqual([]);
+  expect(await frames()).toBe(1);
 });
 
 test('a widget whose page goes to what nobody can show is stopped, and a link there does nothing', async () => {

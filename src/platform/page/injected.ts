@@ -19,8 +19,7 @@ guardKeys();
 guardWheel();
 if (window !== window.top) {
   guardFrame();
-  // A frame within a frame would tell the page of that one the word.
-  if (window.parent === window.top) tellPresses(PRESS);
+  tellPresses(PRESS);
 }
 // The rest of what a site's pages get runs in a world apart.
 if (SETUP?.site === location.origin && window === window.top) guardWindows();
