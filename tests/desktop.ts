@@ -1,10 +1,10 @@
 // A desktop of a test's own, which nobody sees: an X server, a window manager, and the pointer's real moves.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { type Client, createClient, type Display } from 'x11';
+import type { Client } from 'x11';
 // @ts-expect-error: plain JavaScript, so that a fresh clone can run it.
 import { startDisplay } from '../scripts/display.mjs';
-import { X11 } from '../src/platform/x11.ts';
+import { openDisplay, X11 } from '../src/platform/x11.ts';
 
 type Point = { x: number; y: number };
 type Input = {
@@ -44,9 +44,7 @@ async function managed(client: Client, root: number): Promise<void> {
 
 export async function startDesktop(): Promise<Desktop> {
   const display: string = await startDisplay(`${size.w}x${size.h}`);
-  const { client, screen: screens } = await new Promise<Display>((resolve, reject) =>
-    createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
-  );
+  const { client, screen: screens } = await openDisplay(display);
   client.on('error', () => {});
   const input = await new Promise<Input>((resolve, reject) =>
     client.require('xtest', (error, extension) => (error ? reject(error) : resolve(extension as Input))),

@@ -12,6 +12,8 @@ declare module 'x11' {
   };
   export type Image = { depth: number; data: Buffer };
   export type Client = {
+    /** The numbers that the server has given to names. */
+    atoms: Readonly<Record<string, number>>;
     on(event: 'event', listener: (event: Event) => void): void;
     on(event: 'error', listener: (error: Error) => void): void;
     on(event: 'end', listener: () => void): void;

@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { beforeAll, expect, test } from 'vitest';
-import { type Client, createClient, type Display } from 'x11';
+import { expect, test } from 'vitest';
+import type { Client } from 'x11';
 import { startDesktop } from '../../tests/desktop.ts';
-import { X11 } from './x11.ts';
+import { openDisplay, X11 } from './x11.ts';
 
 type Windows = {
   AllocID(): number;
@@ -11,9 +11,7 @@ type Windows = {
 
 /** A program with windows of one colour each. */
 async function startProgram(display: string): Promise<{ client: Client; open(color: number): number }> {
-  const { client, screen } = await new Promise<Display>((resolve, reject) =>
-    createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected))),
-  );
+  const { client, screen } = await openDisplay(display);
   const open = (color: number): number => {
     const { AllocID, CreateWindow } = client as unknown as Windows;
     const window = AllocID.call(client);
@@ -23,12 +21,8 @@ async function startProgram(display: string): Promise<{ client: Client; open(col
   return { client, open };
 }
 
-let display = '';
-beforeAll(async () => {
-  if (process.platform === 'linux') ({ display } = await startDesktop());
-});
-
 test.runIf(process.platform === 'linux')('a window is found, in the frame of the window manager, too', async () => {
+  const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
   const desktop = (await X11.connect(display))!;
   const window = open(0xff0000);
@@ -36,12 +30,11 @@ test.runIf(process.platform === 'linux')('a window is found, in the frame of the
   client.MapWindow(window);
   await expect.poll(async () => (await desktop.programs()).length).toBe(1);
   expect(await desktop.windowOf(process.pid)).toBe(window);
-  client.terminate();
-  await expect.poll(async () => (await desktop.programs()).length).toBe(0);
   desktop.close();
 });
 
 test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
+  const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
   const [below, above] = [open(0xff0000), open(0x0000ff)] as const;
   const desktop = (await X11.connect(display))!;

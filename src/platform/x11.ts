@@ -22,6 +22,13 @@ type Composite = {
 /** What a window is before anybody sees it. */
 export type Dress = { frame: boolean; hidden: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
 
+export async function openDisplay(display: string): Promise<Display> {
+  const opened = await reply<Display>((done) => createClient({ display }, done));
+  // Each server gives numbers of its own, but the package would remember them in one list for all.
+  opened.client.atoms = { ...opened.client.atoms };
+  return opened;
+}
+
 export class X11 {
   readonly #client: Client;
   readonly #display: Display;
@@ -34,7 +41,7 @@ export class X11 {
   static async connect(display = process.env['DISPLAY']): Promise<X11 | undefined> {
     if (process.platform !== 'linux' || !display) return undefined;
     try {
-      const connected = await reply<Display>((done) => createClient({ display }, done));
+      const connected = await openDisplay(display);
       const ids = await reply((done) => connected.client.require('res', done)).catch(() => undefined);
       return new X11(connected, ids as ClientIds | undefined);
     } catch {
