@@ -4,7 +4,7 @@ import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
 import { accountRoutes, boardRoutes, peopleRoutes } from '../../cloud/routes.ts';
-import { setVisibility } from '../../cloud/service/members.ts';
+import { setRole, setVisibility } from '../../cloud/service/members.ts';
 
 let service: TestService;
 let mara: TestMember;
@@ -51,6 +51,14 @@ test('nobody has all others read everybody’s pictures without an end', async (
   await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'members' }));
   const changes = await Promise.allSettled(Array.from({ length: 30 }, (_, at) => change(`Mara ${at}`)));
   expect(changes).toContainEqual({ status: 'rejected', reason: expect.objectContaining({ status: 429 }) });
+});
+
+test('whoever has a board open learns who has joined it', async () => {
+  const heard = vi.fn();
+  void hear(ilse, { board }, heard, new AbortController().signal).catch(() => {});
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'connected' }));
+  setRole(service.service, { id: board, owner: mara.id } as never, service.member('Jon').id, 'editor');
+  await soon(() => expect(heard).toHaveBeenCalledWith({ type: 'members' }));
 });
 
 test('whoever may no longer open a board hears nothing more of it', async () => {

@@ -56,8 +56,10 @@ export function findPerson(store: Store, text: string): Person {
   throw new Refusal(404, sentence, { about: 'who' });
 }
 
-/** What the application has open of the board learns at once that something about its people has changed. */
-const tellMembers = ({ streams }: Service, board: string): void => streams.tell(boardPlace(board), { type: 'canvas' });
+/** Whoever has the board open learns at once what they may do now, and who else is on it. */
+function tellMembers({ streams }: Service, board: string): void {
+  for (const type of ['canvas', 'members']) streams.tell(boardPlace(board), { type });
+}
 
 export function setVisibility(service: Service, board: BoardRow, visibility: Visibility): void {
   if (board.visibility === visibility) return;

@@ -18,7 +18,6 @@ import {
   isOpen,
   loadMembers,
   me,
-  members,
   place,
   setContext,
   showStatus,
@@ -56,8 +55,8 @@ export function installChatEvents(): void {
         }, together);
       if ('senderId' in event && event.senderId === typist.id) stopTyping();
     }
-    const isMissing = event.type === 'connected' && !members.length;
-    if (event.type === 'members' || isMissing) void loadMembers();
+    // Others may have come while nothing was heard.
+    if (event.type === 'members' || event.type === 'connected') void loadMembers();
     // What went wrong stays to be read.
     if (event.type === 'typing' && event.userId !== me && isOpen() && !status.isError) {
       typist = { id: event.userId, text: `${event.name} is typing…` };
