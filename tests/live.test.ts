@@ -145,11 +145,13 @@ test('without the service work goes on, also after a crash, and arrives later', 
   const id = await teamBoard('Trains');
   const profile = mkdtempSync(join(folder, 'mara-'));
   let mara = await open(0, id, profile);
-  await writeNote(mara, 'Before');
+  for (const text of ['Before', 'Done']) await writeNote(mara, text);
   await saved(mara);
   line.cut(true);
-  for (const text of ['In the train', 'In the tunnel']) await writeNote(mara, text);
   await expect.poll(() => mara.page.textContent('#scene-name')).toContain('Live sync paused');
+  await mara.page.keyboard.press('Delete');
+  await expect.poll(() => contents(mara)).toEqual(['Before']);
+  for (const text of ['In the train', 'In the tunnel']) await writeNote(mara, text);
   await expect.poll(() => waiting(profile)).toContain('In the tunnel');
   mara.core.kill('SIGKILL');
   await mara.ended;

@@ -14,6 +14,7 @@ import { keep, keptFields } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
 import type { LiveEvent, Sent } from '../live.ts';
 import { type InStep, keepInStep, type Way } from './in-step.ts';
+import { setPaused } from './paused.ts';
 
 type Snapshot = (LiveEvent & { type: 'snapshot' })['value'];
 
@@ -144,4 +145,5 @@ function setOffline(reason?: string): void {
   if (offline === reason) return;
   offline = reason;
   noticesChanged.tell();
+  setPaused(reason !== undefined);
 }

@@ -1,5 +1,6 @@
 // What panel.ts loads later: all but the tab that opens the panel.
 
+import { installLateUnlinking } from './board/links.ts';
 import { installBoardMedia } from './board/media.ts';
 import { installSaving } from './board/saving.ts';
 import { installSectionLinks } from './board/section-links.ts';
@@ -16,4 +17,5 @@ export function install(): void {
   installBoardMedia();
   installSaving();
   installSectionLinks();
+  installLateUnlinking();
 }

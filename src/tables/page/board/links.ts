@@ -2,7 +2,9 @@
 // one gets linked from the board.
 
 import type { Copied } from '../../../canvas/copying.ts';
+import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
+import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import { make } from '../../../page/elements.ts';
 import { keep, kept } from '../../../page/storage.ts';
@@ -15,16 +17,51 @@ import { isLocked, mutate, prepare, state, table } from '../state/tables.ts';
 
 const silence = 'skip-linked-delete-warning';
 
-/** Answers whether the objects may go. Their links are gone by then, but for a hosted board: its tables can't be changed. */
+/** The tables can't be changed now. The board can, and what records say of objects that are gone does no harm. */
+const isOutOfReach = (): boolean => !!hosted || isPaused;
+
+/** What was deleted while the tables were out of reach: items and groups. */
+const left = new Set<string>();
+
+/** Answers whether the objects may go. Their links are gone by then, or go as soon as the tables can be reached. */
 export async function unlink(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<boolean> {
-  if (hosted) return true;
-  if (!(await mayGo(items))) return false;
+  try {
+    if (!isOutOfReach()) {
+      if (!(await mayGo(items))) return false;
+      await clearLinks(items, groups);
+      return true;
+    }
+  } catch (error) {
+    // That nobody answers may only be known by now.
+    if (!isOutOfReach()) throw error;
+  }
+  if (!hosted) for (const id of [...items, ...groups]) left.add(id);
+  return true;
+}
+
+async function clearLinks(items: ReadonlySet<string>, groups: ReadonlySet<string>): Promise<void> {
   try {
     await collectionChange((copy) => removeAssetReferences(copy, items, groups));
   } catch (cause) {
     throw new Error(`Could not clear table links: ${(cause as Error).message}`, { cause });
   }
-  return true;
+}
+
+export function installLateUnlinking(): void {
+  boardLeaves.hear(() => left.clear());
+  resumed.hear(async () => {
+    // An undo may have brought some of them back.
+    for (const { id } of [...scene.items, ...scene.groups]) left.delete(id);
+    const gone = new Set(left);
+    if (!gone.size) return;
+    // If it fails, there is another time.
+    await clearLinks(gone, gone).then(
+      () => {
+        for (const id of gone) left.delete(id);
+      },
+      () => {},
+    );
+  });
 }
 
 async function mayGo(items: ReadonlySet<string>): Promise<boolean> {
@@ -60,7 +97,7 @@ function askToDelete(): Promise<boolean> {
 
 /** Copies of objects belong to the same records. */
 export async function copyLinks(copies: readonly Copied[]): Promise<void> {
-  if (hosted) return;
+  if (isOutOfReach()) return;
   try {
     await collectionChange((copy) => {
       const assets = copy.columns.filter(({ type }) => type === 'asset');
@@ -72,6 +109,7 @@ export async function copyLinks(copies: readonly Copied[]): Promise<void> {
       return copy;
     });
   } catch (cause) {
+    if (isOutOfReach()) return;
     throw new Error(`Copies created; table links could not be saved: ${(cause as Error).message}`, { cause });
   }
 }
