@@ -50,7 +50,11 @@ export function installTables(): void {
     menusClose.tell();
     await (await rest()).linkSelected();
   });
-  menuEntries.add({ id: 'link-table-row', fits: ({ items, whole }) => hasTables() && (!!whole || items.length === 1) });
+  menuEntries.add({
+    id: 'link-table-row',
+    edits: true,
+    fits: ({ items, whole }) => hasTables() && (!!whole || items.length === 1),
+  });
 
   boardLoaded.hear(check);
   // Only now it is known to be a team's.

@@ -6,6 +6,7 @@ import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-ta
 import { findBesideBoard } from '../../../page/elements.ts';
 import { closeNewest } from '../../../page/escape.ts';
 import { run } from '../../../page/results.ts';
+import { isViewer, viewOnly } from '../board/access.ts';
 import { press } from '../board/command-table.ts';
 import { setSelection, updateSelection } from '../board/selection.ts';
 import { assetFocus } from '../board/shown.ts';
@@ -107,7 +108,12 @@ function withoutIdleShift(event: KeyboardEvent): KeyPress {
 
 const actionOf = (id: ActionId): (() => void) => {
   const chosen = tools[id];
-  return chosen ? () => setTool(chosen) : () => press(id);
+  if (!chosen) return () => press(id);
+  return () => {
+    // Its button can't be pressed then, either.
+    if (chosen !== 'select' && isViewer()) throw new Error(viewOnly);
+    setTool(chosen);
+  };
 };
 
 function isForField({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {

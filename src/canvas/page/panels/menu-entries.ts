@@ -17,6 +17,8 @@ export type Chosen = {
 export type MenuEntry = {
   /** Of the button in the menu, or of the field. */
   readonly id: string;
+  /** Changes the board: viewers don't see it. */
+  readonly edits?: true;
   fits?(chosen: Chosen): boolean;
   label?(chosen: Chosen): string;
 };

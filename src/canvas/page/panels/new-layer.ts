@@ -70,7 +70,7 @@ function collect(ids: ReadonlySet<string>, name: string): void {
  * where the selection is.
  */
 function installChooser(): void {
-  menuEntries.add({ id: 'layer-control' });
+  menuEntries.add({ id: 'layer-control', edits: true });
   const list = byId<HTMLSelectElement>('assign-layer');
   const option = (value: string, text: string): HTMLOptionElement => make('option', { value, text });
   const current = (): [string, HTMLOptionElement] => {

@@ -17,7 +17,7 @@ import { menuEntries } from './menu-entries.ts';
 const isPlain = ({ type, widget, palette }: Item): boolean => type === 'note' && !widget && !palette;
 
 export function installNoteColor(): void {
-  menuEntries.add({ id: 'note-color-control', fits: ({ items }) => items.some(isPlain) });
+  menuEntries.add({ id: 'note-color-control', edits: true, fits: ({ items }) => items.some(isPlain) });
   const input = document.getElementById('note-color') as HTMLInputElement;
   /** While the user tries colours, all of them are one edit. */
   let trying: Edit | undefined;

@@ -7,7 +7,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { loadRest } from '../../../page/later.ts';
-import { canEdit } from '../board/access.ts';
+import { canEdit, isViewer } from '../board/access.ts';
 import { viewport } from '../board/camera.ts';
 import { isCommand } from '../board/command-table.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -28,9 +28,9 @@ const hasGroup = ({ groups }: Chosen): boolean => groups.length > 0;
 const isMember = ({ items, groups }: Chosen): boolean => !groups.length && items.some(({ groupId }) => groupId);
 
 const entries: readonly MenuEntry[] = [
-  { id: 'share-review' },
+  { id: 'share-review', edits: true },
   { id: 'copy-object-link' },
-  { id: 'generate-palette', fits: ({ items }) => items.some(({ type }) => type === 'image') },
+  { id: 'generate-palette', edits: true, fits: ({ items }) => items.some(({ type }) => type === 'image') },
   {
     id: 'fit-asset',
     fits: ({ items }) => items.length === 1 && items[0]!.type !== 'note',
@@ -38,25 +38,27 @@ const entries: readonly MenuEntry[] = [
   },
   {
     id: 'lock',
+    edits: true,
     label: ({ items }) => (items.length && items.every(({ locked }) => locked) ? 'Unlock' : 'Lock'),
   },
-  { id: 'duplicate' },
-  { id: 'delete' },
+  { id: 'duplicate', edits: true },
+  { id: 'delete', edits: true },
   {
     id: 'fold-group',
     fits: hasGroup,
     label: ({ groups }) => (groups.every(({ collapsed }) => collapsed) ? 'Expand' : 'Collapse'),
   },
-  { id: 'rename-group', fits: ({ whole }) => !!whole },
-  { id: 'ungroup', fits: hasGroup },
+  { id: 'rename-group', edits: true, fits: ({ whole }) => !!whole },
+  { id: 'ungroup', edits: true, fits: hasGroup },
   { id: 'select-containing-group', fits: isMember },
-  { id: 'remove-from-group', fits: isMember },
-  { id: 'context-new-layer' },
+  { id: 'remove-from-group', edits: true, fits: isMember },
+  { id: 'context-new-layer', edits: true },
+  { id: 'selection-hint', edits: true },
   { id: 'context-mention' },
   { id: 'copy-original' },
-  { id: 'resize-to-fit', fits: hasGroup },
-  { id: 'organize-layout', fits: hasGroup },
-  { id: 'organize-by-type', fits: hasGroup },
+  { id: 'resize-to-fit', edits: true, fits: hasGroup },
+  { id: 'organize-layout', edits: true, fits: hasGroup },
+  { id: 'organize-by-type', edits: true, fits: hasGroup },
 ];
 
 let isOpen = false;
@@ -143,9 +145,11 @@ function draw(): void {
     byId('selection-path').textContent = around.reverse().join(' / ');
     byId('selection-path').hidden = !around.length;
 
-    for (const { id, fits, label } of [...entries, ...menuEntries]) {
+    const isOnlyLooking = isViewer();
+    for (const { id, edits, fits, label } of [...entries, ...menuEntries]) {
       const entry = byId(id);
-      entry.hidden = !((!(entry instanceof HTMLButtonElement) || isCommand(id)) && (fits?.(chosen) ?? true));
+      const isThere = !(entry instanceof HTMLButtonElement) || isCommand(id);
+      entry.hidden = !isThere || (edits && isOnlyLooking) || !(fits?.(chosen) ?? true);
       const text = label?.(chosen);
       if (text && entry.textContent !== text) entry.textContent = text;
     }
