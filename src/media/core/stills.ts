@@ -73,9 +73,11 @@ export function stillStore(folder: string): Stills {
     const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });
     // With its own profile the still has the very colours of the picture.
     if (space !== 'cmyk') scaled.keepIccProfile();
+    // Such a file is scaled while it is read.
+    const read = format === 'webp' ? { ...known, width: fit, height: fit } : known;
     return hasAlpha
-      ? keep(`${name}.webp`, known, scaled.webp({ quality: 90, effort: 1 }))
-      : keep(`${name}.jpg`, known, scaled.jpeg({ quality: 88 }));
+      ? keep(`${name}.webp`, read, scaled.webp({ quality: 90, effort: 1 }))
+      : keep(`${name}.jpg`, read, scaled.jpeg({ quality: 88 }));
   }
 
   async function keep(file: string, known: Metadata, picture: Sharp): Promise<string> {
@@ -94,11 +96,10 @@ export function stillStore(folder: string): Stills {
 
   /** A still is made from a larger one, and the largest from the file. */
   async function sourceOf(path: string, key: string, fit: number): Promise<string | undefined> {
-    if (fit === vastStill) return undefined;
-    // To read it again for each size would take seconds.
-    if (await vastSize(path)) return once(path, key, vastStill);
-    if (fit === largest) return undefined;
-    if (fit === small) return kept(`${key}-${largest}`);
+    if (fit === vastStill) return kept(`${key}-whole`);
+    if (fit === largest) return kept(`${key}-${vastStill}`);
+    // To read a vast one again for the next size would take seconds.
+    if (fit === small && !(await vastSize(path))) return kept(`${key}-${largest}`);
     return once(path, key, fit < small ? small : largest);
   }
 

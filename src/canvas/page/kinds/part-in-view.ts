@@ -3,13 +3,16 @@
 
 import { alphaLocalPoint } from '../../../model/alpha-hit.ts';
 import type { Asset, Item, Rect, Size } from '../../../model/scene.ts';
-import { make } from '../../../page/elements.ts';
 import { atRest } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { around, camera } from '../board/camera.ts';
+import { svgNode } from '../view/drawing-shapes.ts';
 
 /** A part in the picture's pixels, and how many pixels it shows for each of them: 1 is the original. */
 type Part = Rect & { readonly detail: number };
+
+/** TypeScript doesn't know yet that these can do what others can. */
+type Picture = SVGImageElement & Pick<HTMLImageElement, 'decode' | 'decoding'>;
 
 /** Of the view's width and height: so far it may move before another part is needed. */
 const margin = 0.25;
@@ -20,7 +23,9 @@ export class PartInView {
   readonly #url: string;
   readonly #size: Size;
   readonly #rest = atRest(() => void this.#look());
-  #shown: { readonly part: Part; readonly picture: HTMLImageElement } | undefined;
+  /** Measured in the picture's pixels. An HTML image would be moved to a whole pixel of the board, which is many of these. */
+  readonly #frame = svgNode('svg', { class: 'part-in-view', preserveAspectRatio: 'none', 'aria-hidden': 'true' });
+  #shown: Part | undefined;
   #isLoading = false;
   #hasEnded = false;
 
@@ -29,6 +34,7 @@ export class PartInView {
     this.#element = element;
     this.#url = url;
     this.#size = size;
+    this.#frame.setAttribute('viewBox', `0 0 ${size.w} ${size.h}`);
   }
 
   /** The view has moved. */
@@ -39,39 +45,43 @@ export class PartInView {
   end(): void {
     this.#hasEnded = true;
     this.#rest.cancel();
-    this.#shown?.picture.remove();
+    this.#frame.remove();
     this.#element.style.removeProperty('--around-part');
   }
 
   async #look(): Promise<void> {
     const seen = this.#within(0);
-    if (this.#isLoading || !seen || (this.#shown && serves(this.#shown.part, seen))) return;
+    if (this.#isLoading || !seen || (this.#shown && serves(this.#shown, seen))) return;
     const part = this.#within(margin)!;
     const { x, y, w, h, detail } = part;
-    const picture = make('img', { className: 'part-in-view', draggable: false, alt: '' });
-    picture.src = loadable(`${this.#url}?part=${x},${y},${w},${h}&fit=${Math.ceil(Math.max(w, h) * detail)}`);
+    const href = loadable(`${this.#url}?part=${x},${y},${w},${h}&fit=${Math.ceil(Math.max(w, h) * detail)}`);
+    const picture = svgNode('image', { x, y, width: w, height: h, preserveAspectRatio: 'none', href }) as Picture;
     this.#isLoading = true;
-    await picture.decode().catch(() => {});
+    const isThere = await picture.decode().then(
+      () => true,
+      () => false,
+    );
     this.#isLoading = false;
     // The still stays, and the next move tries again.
-    if (this.#hasEnded || !picture.naturalWidth) return;
+    if (this.#hasEnded || !isThere) return;
     this.#show(part, picture);
     // The view may have moved on.
     this.follow();
   }
 
-  #show(part: Part, picture: HTMLImageElement): void {
+  #show(part: Part, picture: Picture): void {
+    // It shows in the same frame in which the other one goes.
+    picture.decoding = 'sync';
+    this.#frame.replaceChildren(picture);
+    const still = this.#element.querySelector(':scope > .media');
+    if (still) still.after(this.#frame);
+    else this.#element.prepend(this.#frame);
+    this.#shown = part;
+    // What shines through must not do so twice.
     const percent = (length: number, of: number): string => `${(length / of) * 100}%`;
     const { w, h } = this.#size;
     const [left, right] = [percent(part.x, w), percent(part.x + part.w, w)];
     const [top, bottom] = [percent(part.y, h), percent(part.y + part.h, h)];
-    Object.assign(picture.style, { left, top, width: percent(part.w, w), height: percent(part.h, h) });
-    // It shows in the same frame in which the other one goes.
-    picture.decoding = 'sync';
-    if (this.#shown) this.#shown.picture.replaceWith(picture);
-    else this.#element.querySelector(':scope > .media')?.after(picture);
-    this.#shown = { part, picture };
-    // What shines through must not do so twice.
     const hole = `${left} ${top}, ${right} ${top}, ${right} ${bottom}, ${left} ${bottom}, ${left} ${top}`;
     this.#element.style.setProperty('--around-part', `polygon(evenodd, 0 0, 100% 0, 100% 100%, 0 100%, 0 0, ${hole})`);
   }

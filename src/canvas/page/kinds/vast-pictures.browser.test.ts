@@ -28,9 +28,9 @@ const scan = item('a', { type: 'image', name: 'Scan.png', assetId: 'vast', x: 20
 /** The part that shows, in the picture's pixels, and where the page shows it. */
 async function shownPart(): Promise<{ part: number[]; fit: number; box: Rect } | undefined> {
   const shown = await page.evaluate(() => {
-    const picture = document.querySelector<HTMLImageElement>('.part-in-view');
+    const picture = document.querySelector('.part-in-view image');
     const { x, y, width: w, height: h } = picture?.getBoundingClientRect() ?? new DOMRect();
-    return picture && { source: picture.src, box: { x, y, w, h } };
+    return picture && { source: picture.getAttribute('href')!, box: { x, y, w, h } };
   });
   if (!shown) return undefined;
   const { searchParams } = new URL(shown.source);
