@@ -20,6 +20,7 @@ import { Store } from './store.ts';
 import { Streams } from './streams.ts';
 import type { Service } from './subject.ts';
 import { subjects } from './subjects.ts';
+import { unreadAnswers } from './unread.ts';
 
 export type ServiceOptions = {
   /** Everything that the service keeps. */
@@ -89,6 +90,7 @@ export async function startService({
   const kinds = Object.assign({}, ...subjects.map(({ uploads }) => uploads?.(service)));
   const find = router([...subjects.flatMap(({ handlers }) => handlers(service)), ...answerUploads(service, kinds)]);
   const diagnostics = secret && !address ? new Diagnostics(secret, service.streams) : undefined;
+  const noteUnread = unreadAnswers();
   let used = Date.now();
   let busy = 0;
 
@@ -146,6 +148,7 @@ export async function startService({
       ...made.headers,
     });
     await made.write(response);
+    noteUnread(response);
   }
 
   /** Another program may hold the port that was kept; then the service moves once and stays there. */

@@ -213,6 +213,31 @@ test('what answers like a host is believed only as far as it makes sense', async
   impostor.closeAllConnections();
 });
 
+test('a program that answers in the place of one’s own host learns nothing', async () => {
+  const own = { folder: join(folder, 'of una'), port: 0 };
+  const hers = await start({ directory: own.folder, port: 0 });
+  own.port = hers.port;
+  const { client } = new Person('una', own);
+  await client.host({ name: 'Lamps', user: 'Una' });
+  client.leave();
+  // Everybody on this computer can ask it.
+  const health = await (await fetch(`http://127.0.0.1:${own.port}/health?challenge=any`)).text();
+  await hers.close();
+  const asked: (string | undefined)[] = [];
+  const impostor = createServer(({ url, headers }, response) => {
+    if (!url?.startsWith('/health') || headers.authorization || headers['x-host-secret']) asked.push(url);
+    response.end(health);
+  }).listen(own.port, '127.0.0.1');
+  await expect.poll(() => impostor.listening).toBe(true);
+  const taken = 'The collaboration port is already in use by another program.';
+  await expect(client.resume()).rejects.toThrow(taken);
+  await expect(client.host({ name: 'Lamps', user: 'Una' })).rejects.toThrow(taken);
+  await client.stop();
+  expect(asked).toEqual([]);
+  impostor.close();
+  impostor.closeAllConnections();
+});
+
 test('an invitation leads to an address that is safe to use', () => {
   const cases: [typed: string, origin: string | Error][] = [
     ['https://boards.example.com/', 'https://boards.example.com'],

@@ -21,7 +21,7 @@ import type { BoardView, HostMessage, Member, StoredMedium } from '../wire.ts';
 import { askHost, unreachable } from './ask-host.ts';
 import { HostedMedia } from './hosted-media.ts';
 import { address, readInvitation, writeInvitation } from './invitation.ts';
-import { type LocalHost, reviveHost, runningHost, stopHost } from './local-host.ts';
+import { type LocalHost, requireOwnHost, reviveHost, runningHost, stopHost } from './local-host.ts';
 import { inMessages } from './messages.ts';
 
 type Session = {
@@ -97,7 +97,9 @@ export class Collaboration {
   async resume(): Promise<HostedBoard> {
     this.#requireNone('Leave this shared board first.');
     await this.#revival;
-    return this.#begin(await this.#last());
+    const last = await this.#last();
+    if (last.hosting) await requireOwnHost(this.#options.localHost);
+    return this.#begin(last);
   }
 
   async #last(): Promise<Session> {

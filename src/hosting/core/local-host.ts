@@ -1,10 +1,12 @@
 // The host on this computer: found where it runs already, started otherwise. It goes on until somebody stops it.
 
+import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Fields, fields } from '../../model/reading.ts';
+import { proof } from '../../service/settings.ts';
 import { startApart } from '../../shell/core/apart.ts';
 import { protocolVersion, usualPort } from '../wire.ts';
 import { callHost } from './ask-host.ts';
@@ -31,20 +33,42 @@ const longestStart = 20_000;
 
 const origin = ({ port }: LocalHost): string => `http://127.0.0.1:${port}`;
 
-/** Where the host is, and what makes it obey this user. */
-async function readHost(host: LocalHost): Promise<{ server: string; id: string; admin: string }> {
-  const { id, admin } = JSON.parse(await readFile(join(host.folder, 'host.json'), 'utf8'));
-  return { server: origin(host), id, admin };
-}
+type Found = { told: Fields; challenge: string };
 
 /** What the program at the port says of itself; nothing if it isn't there, or no host. */
-async function health(host: LocalHost, patience: number): Promise<Fields | undefined> {
+async function health(host: LocalHost, patience: number): Promise<Found | undefined> {
+  const challenge = randomBytes(32).toString('base64url');
   try {
-    const answer = await fetch(`${origin(host)}/health`, { signal: AbortSignal.timeout(patience) });
-    return fields(await answer.json());
+    const answer = await fetch(`${origin(host)}/health?challenge=${challenge}`, {
+      signal: AbortSignal.timeout(patience),
+    });
+    return { told: fields(await answer.json()), challenge };
   } catch {
     return undefined;
   }
+}
+
+/**
+ * What makes the host obey this user; nothing if another program has the port, which gets neither that nor a sign-in.
+ * Everybody on this computer can learn the id of a host, but only its user can read what the proof is made with.
+ */
+async function ownSecret(host: LocalHost, { told, challenge }: Found): Promise<string | undefined> {
+  const text = await readFile(join(host.folder, 'host.json'), 'utf8').catch(() => '{}');
+  const { id, admin } = JSON.parse(text) as { id?: string; admin?: string };
+  if (!admin || told['service'] !== 'pelliton' || told['id'] !== id) return undefined;
+  if (told['version'] !== protocolVersion || told['proof'] === undefined)
+    throw new Error(
+      'An older local host is running. Stop hosting in the previous preview, then host again in this version.',
+    );
+  return told['proof'] === proof({ key: admin }, host.port, challenge) ? admin : undefined;
+}
+
+const taken = (): Error => new Error('The collaboration port is already in use by another program.');
+
+/** Fails if another program answers in the place of this user's host. */
+export async function requireOwnHost(host: LocalHost): Promise<void> {
+  const found = await health(host, longestStart);
+  if (found && !(await ownSecret(host, found))) throw taken();
 }
 
 /** `isNew`: it had to be started. */
@@ -63,16 +87,10 @@ export async function runningHost(host: LocalHost): Promise<{ server: string; ad
       found = await health(host, 500);
     }
   }
-  const { server, id, admin } = await readHost(host);
-  // Another user's host, or any other program, must not get the secret.
-  if (found?.['service'] !== 'pelliton' || found['id'] !== id)
-    throw new Error('The collaboration port is already in use by another program.');
-  if (found['version'] !== protocolVersion)
-    throw new Error(
-      'An older local host is running. Stop hosting in the previous preview, then host again in this version.',
-    );
+  const admin = found && (await ownSecret(host, found));
+  if (!admin) throw taken();
   await writeFile(mark(host), '');
-  return { server, admin, isNew };
+  return { server: origin(host), admin, isNew };
 }
 
 /** Starts it again when the computer was switched off meanwhile: people may be waiting for it. */
@@ -81,11 +99,14 @@ export async function reviveHost(host: LocalHost): Promise<void> {
 }
 
 export async function stopHost(host: LocalHost): Promise<void> {
-  const { server, admin } = await readHost(host);
+  const found = await health(host, longestStart);
+  const admin = found && (await ownSecret(host, found));
   // One that has gone already is what the user wants.
-  const answer = await callHost(server, '/stop', { method: 'POST', headers: { 'X-Host-Secret': admin } }).catch(
-    () => undefined,
-  );
+  const answer =
+    admin &&
+    (await callHost(origin(host), '/stop', { method: 'POST', headers: { 'X-Host-Secret': admin } }).catch(
+      () => undefined,
+    ));
   if (answer && !answer.ok) throw new Error('Could not stop the local host.');
   await rm(mark(host), { force: true });
 }

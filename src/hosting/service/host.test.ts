@@ -208,7 +208,8 @@ test('edits don’t fill the disk of whoever hosts', () => {
 });
 
 test('only whoever can read the folder hosts boards here, and stops it', async () => {
-  expect((await ask('/health')).json).toEqual({ service: 'pelliton', version: 3, id: config.id });
+  const health = { service: 'pelliton', version: 3, id: config.id, proof: expect.any(String) };
+  expect((await ask('/health')).json).toEqual(health);
   expect(statSync(join(folder, 'host.json')).mode & 0o777).toBe(0o600);
   const body = { name: 'Mine', user: 'Odile' };
   for (const headers of [{ 'X-Host-Secret': '' }, { 'X-Host-Secret': config.id }])

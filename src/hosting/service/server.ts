@@ -12,7 +12,7 @@ import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
 import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { readBytes } from '../../service/request.ts';
-import { writeForOwner } from '../../service/settings.ts';
+import { proof, writeForOwner } from '../../service/settings.ts';
 import {
   type HostMessage,
   isId,
@@ -24,7 +24,7 @@ import {
 } from '../wire.ts';
 import { hash, Store, token } from './store.ts';
 
-/** `id` tells clients whose host answers; whoever can read `admin` may host boards here, and stop it. */
+/** `id` tells clients whose host answers, and `admin` proves it; whoever can read that may host boards here, and stop it. */
 type Config = { id: string; admin: string };
 type Connection = { socket: WebSocket; member: Member; isAlive: boolean };
 
@@ -51,6 +51,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const server = createServer();
   // Longer than applications keep a connection for later, or they would meet closed ones.
   server.keepAliveTimeout = 90_000;
+  const ownPort = (): number => (server.address() as AddressInfo).port;
   const live = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
   let config: Config;
   try {
@@ -65,7 +66,10 @@ export async function start({ directory, port = usualPort }: { directory: string
   }
 
   const forAll: Readonly<Record<string, (message: IncomingMessage) => unknown>> = {
-    'GET /health': () => ({ service: 'pelliton', version: protocolVersion, id: config.id }),
+    'GET /health': ({ url }) => ({
+      ...{ service: 'pelliton', version: protocolVersion, id: config.id },
+      proof: proof({ key: config.admin }, ownPort(), new URL(`http://host${url}`).searchParams.get('challenge') ?? ''),
+    }),
     'POST /stop': (message) => {
       requireAdmin(message);
       return new Reply(200, { 'Content-Type': 'application/json' }, (response) => {
@@ -210,7 +214,7 @@ export async function start({ directory, port = usualPort }: { directory: string
     return closed;
   }
 
-  return { port: (server.address() as AddressInfo).port, store, config, close };
+  return { port: ownPort(), store, config, close };
 }
 
 /** What the caller reads of a failure. What the system says of a file would tell guests where it lies. */
