@@ -7,5 +7,7 @@ import { buildWhatChanged, main, root, setUpPackages } from './setup.mjs';
 await main(async () => {
   setUpPackages();
   await buildWhatChanged();
+  // What it prints of an error names our own files and lines.
+  process.setSourceMapsEnabled(true);
   await import(pathToFileURL(join(root, 'dist/service/main.js')));
 });
