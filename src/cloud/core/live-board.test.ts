@@ -125,14 +125,15 @@ test('a film comes in parts, so that none takes longer than a call may', async (
   await service.stop();
 });
 
-test('a board that its owner deletes stays with whoever has it open', async () => {
+test('a board that its owner deletes stays with whoever has it open, and can be had back later', async () => {
   const { service, id, mara, ilse, open } = await start('deleted');
   const member = await open(ilse);
   deleteBoard(service.service, id, mara.id);
   add(member, 'oak');
   await expect.poll(() => member.errors).toContain('This board is not available to you.');
   expect(ids(member.now)).toEqual(['oak']);
-  member.stop();
+  member.leave();
+  await expect.poll(() => member.kept.map(ids)).toEqual([['oak']]);
   await service.stop();
 });
 

@@ -42,6 +42,8 @@ export type LiveBoardsOptions = {
 /** `live` is there for a board that is edited live, and has to be started once the canvas shows it. */
 export type OpenedTeamBoard = OpenedBoard & { live?: LiveBoard };
 
+type BoardCopy = NonNullable<Awaited<ReturnType<typeof readLiveCopy>>>;
+
 export type LiveBoards = ReturnType<typeof liveBoards>;
 
 export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, keepForUser }: LiveBoardsOptions) {
@@ -120,10 +122,44 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   /** Sends what was done on a board that is no longer on the canvas. */
   async function finish(id: string): Promise<void> {
     const account = await accountId();
-    const state = account && liveAnswer(await ask(api, liveRoutes.live, { board: id, query: {} }));
-    if (!account || !state || state.access === 'viewer' || !('revision' in state)) return;
+    if (!account) return;
+    const answer = await ask(api, liveRoutes.live, { board: id, query: {} }).catch(async (error) => {
+      // Deleted, or the user is no longer on it: nobody will ever take the rest.
+      if ((error as { status?: number }).status === 404) await handBack(id, account);
+      throw error;
+    });
+    const state = liveAnswer(answer);
+    if (state.access === 'viewer' || !('revision' in state)) return;
     const { live } = await openLive(id, account, state, true);
     await live.finish();
+  }
+
+  /** Gives the user a copy of a board with what can't be sent any more. */
+  async function handBack(id: string, account: string): Promise<void> {
+    const copy = await readLiveCopy(cache, account, id);
+    const journal = await LiveJournal.open(cache, id, account);
+    try {
+      if (!copy || !journal.operations.length) return;
+      await keepForUser(copy.name, await withPending(copy, journal));
+      await journal.setAside();
+    } finally {
+      await journal.release();
+    }
+  }
+
+  /** The scene of a copy with all that was done since. Its media are known then. */
+  async function withPending(copy: BoardCopy, journal: LiveJournal): Promise<Shared> {
+    let { scene } = copy;
+    const media: LocalMedium[] = [...copy.assets, ...journal.media];
+    for (const edit of journal.operations) {
+      scene = accepted(scene, edit.changes).board;
+      media.push(...edit.assets);
+    }
+    for (const { id: asset, path, name } of media) {
+      if (!existsSync(path)) throw new Error('A pending local original is missing. Recovery files are preserved.');
+      await registerAsset(path, name, asset);
+    }
+    return scene;
   }
 
   /** The same for all that earlier runs have left, even if nobody opens those boards again. */
@@ -180,16 +216,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     if (choice !== 'local') return null;
     const journal = await LiveJournal.open(cache, id, account);
     void journal.release();
-    let scene = copy.scene;
-    const media: LocalMedium[] = [...copy.assets, ...journal.media];
-    for (const edit of journal.operations) {
-      scene = accepted(scene, edit.changes).board;
-      media.push(...edit.assets);
-    }
-    for (const { id: asset, path, name } of media) {
-      if (!existsSync(path)) throw new Error('A pending local original is missing. Recovery files are preserved.');
-      await registerAsset(path, name, asset);
-    }
+    const scene = await withPending(copy, journal);
     scenes.leave();
     const load = { scene: scene as unknown as Scene, assets: publicAssets(), name: `${name} (local recovery)` };
     return { load: { ...load, cloud: false, recovery: 'local' } };

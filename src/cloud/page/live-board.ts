@@ -26,6 +26,8 @@ let offline: string | undefined;
 const views = 'team-board-views';
 /** With these the service says no for good. */
 const final = [401, 403, 404];
+const whereItGoes =
+  'What you change now stays here: open another board, then choose “Recover an unsaved board…” under More.';
 
 const way: Way = {
   isOpen: uploads,
@@ -108,7 +110,8 @@ function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unkno
       return takeAccess(event.access);
     case 'error':
       // A board that is gone, or no longer the user's, won't come back by itself.
-      if (event.status && final.includes(event.status) && offline !== event.error) toast(event.error, true);
+      if (event.status && final.includes(event.status) && offline !== event.error)
+        toast(event.status === 404 ? `${event.error} ${whereItGoes}` : event.error, true);
       return setOffline(event.error);
     case 'media':
       return updateMedia(event.assets);
