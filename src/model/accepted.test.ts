@@ -89,6 +89,16 @@ test('what no longer fits is mended, and all else counts', () => {
     assert.equal(text(accepted(inOrder(read(before)), changes).board), after, name);
 });
 
+test('refuses a list that takes far longer to carry out than to send', () => {
+  const scene = inOrder(board({ items: [item('a'), item('b')] }));
+  const raised: Change = { collection: 'items', id: 'order', order: [], moves: [{ ids: ['a'], after: 'b' }] };
+  const talked: Change = { collection: 'items', id: 'a', set: { videoComments: [] }, had: { videoComments: [] } };
+  for (const change of [raised, talked]) {
+    assert.doesNotThrow(() => accepted(scene, [change, change]));
+    assert.throws(() => accepted(scene, new Array(1000).fill(change)), /Invalid board changes/);
+  }
+});
+
 test('a full board takes no more items, but all else that comes with them', () => {
   const items = Array.from({ length: limits.items - 1 }, (_, at) => item(`i${at}`));
   const full = inOrder(board({ items }));

@@ -36,9 +36,28 @@ export function accepted(board: Shared, changes: readonly Change[]): Accepted {
 const carriedOut = (board: Shared, changes: readonly Change[]): Shared =>
   changes.length ? sharedAfter(apply(board, changes)) : board;
 
+/**
+ * In one list. An application sends what has become of an order or of a list of comments, never each step of the way; and
+ * each takes as long as there are records or comments.
+ */
+const mostRepeats = 20;
+
+function demandBrief(changes: readonly Change[]): void {
+  const times = new Map<string, number>();
+  for (const change of changes) {
+    const { collection, id, order, had } = fields(change);
+    if (!order && !had) continue;
+    const what = order ? `${collection}` : `${collection} ${id}`;
+    const count = (times.get(what) ?? 0) + 1;
+    demand(count <= mostRepeats, 'Invalid board changes.');
+    times.set(what, count);
+  }
+}
+
 /** Without what stays on the sender's computer. */
 function withoutOwn(changes: readonly Change[]): readonly Change[] {
   demand(isList(changes), 'Invalid board changes.');
+  demandBrief(changes);
   return changes.map((change) => {
     const { collection, create, set } = fields(change) as Partial<Change>;
     return {
