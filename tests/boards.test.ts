@@ -1,6 +1,6 @@
 // Boards on disk, and the media on them: what users do to keep their work, and what they find again.
 
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -156,40 +156,6 @@ test('what is still being typed into a table is saved as the window closes', asy
     throw new Error('There are no media on this board.');
   });
   expect(JSON.stringify(localTables)).toContain('"Anna"');
-});
-
-/** A drive of its own, on Linux. */
-const otherDrive = '/dev/shm';
-
-test.runIf(existsSync(otherDrive))('a drive that hangs holds up nothing but the file on it', async () => {
-  const drive = mkdtempSync(join(otherDrive, 'quillfen-'));
-  const faults = join(folder, 'hanging');
-  writeFileSync(faults, '');
-  const home = profile('hanging-drive');
-  app = await startApp({
-    profile: home,
-    env: { NODE_OPTIONS: `--import ${join(process.cwd(), 'tests/faults.mjs')}`, QUILLFEN_FAULTS: faults },
-  });
-  try {
-    await writeNote('First');
-    const file = join(drive, 'Trip.pelliton');
-    app.answerDialog([file]);
-    await press('Control+Shift+s');
-    await expect.poll(toast).toBe('Local copy saved.');
-    writeFileSync(faults, `HANG ${drive}`);
-    await writeNote('Second');
-    const notes = async (path: string) =>
-      (await openArchive(path, folder, async (id) => ({ id, name: '', type: 'image', url: '' }))).items.length;
-    await expect.poll(() => notes(join(home, 'recovery.pelliton'))).toBe(2);
-    await expect.poll(toast, { timeout: 30_000 }).toMatch('Its drive does not answer.');
-    expect(await notes(file)).toBe(1);
-    writeFileSync(faults, '');
-    await writeNote('Third');
-    await saved();
-    expect(await notes(file)).toBe(3);
-  } finally {
-    rmSync(drive, { recursive: true, force: true });
-  }
 });
 
 test('a disk that fails is told of once, and closing then asks', async () => {

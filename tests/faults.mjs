@@ -32,13 +32,20 @@ process.on('message', (message) => message === 'kill-worker' && worker?.terminat
 const left = new Map();
 const { openSync, statSync, writeSync, readFileSync } = fs;
 const fault = () => readFileSync(process.env.QUILLFEN_FAULTS, 'utf8').split(' ');
-const wait = (path) => {
-  for (;;) {
-    const [code, folder] = fault();
-    if (code !== 'HANG' || !String(path).startsWith(folder)) return;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
-  }
+const hangs = (path) => {
+  const [code, folder] = fault();
+  return code === 'HANG' && String(path).startsWith(folder);
 };
+const wait = (path) => {
+  while (hangs(path)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
+};
+for (const name of ['access', 'copyFile', 'open', 'readdir', 'readFile', 'realpath', 'rm', 'stat', 'writeFile']) {
+  const real = fs.promises[name];
+  fs.promises[name] = async (path, ...rest) => {
+    while (hangs(path)) await new Promise((resolve) => setTimeout(resolve, 100));
+    return real(path, ...rest);
+  };
+}
 fs.statSync = (path, ...rest) => {
   wait(path);
   return statSync(path, ...rest);

@@ -2,7 +2,6 @@
 // dialogs too, but never tells where the chosen file lies.
 
 import type { ChildProcess } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Dialogs, FileFilter, HostWindow } from './host.ts';
 import { powershell, runProgram } from './program.ts';
@@ -12,7 +11,7 @@ export type Ask = {
   title: string;
   filters: FileFilter[];
   several?: boolean;
-  /** Folder and name to start with. */
+  /** Folder and name to start with. The folder has to be there. */
   path?: string;
 };
 /** Puts the dialog of a process over its window. */
@@ -45,8 +44,7 @@ const onLinux: Chooser = async ({ kind, title, filters, several, path }, attach)
   const args = ['--file-selection', '--modal', `--title=${title}`];
   if (kind === 'save') args.push('--save', '--confirm-overwrite');
   if (several) args.push('--multiple', '--separator=//');
-  // A folder that is gone would make the dialog start in "/".
-  if (path && existsSync(dirname(path))) args.push(`--filename=${path}`);
+  if (path) args.push(`--filename=${path}`);
   for (const { name, extensions } of filters)
     args.push(
       `--file-filter=${name} | ${extensions.flatMap((each) => [`*.${each}`, `*.${each.toUpperCase()}`]).join(' ')}`,
@@ -80,7 +78,7 @@ const onMac: Chooser = async ({ kind, title, filters, several, path }, attach) =
       return JSON.stringify([files].flat().map(String));
     } catch (error) { if (error.errorNumber === -128) return 'null'; throw error; }
   }`;
-  const folder = path && existsSync(dirname(path)) ? dirname(path) : undefined;
+  const folder = path && dirname(path);
   const name = path?.replace(/^.*\//, '') ?? '';
   const types = filters.flatMap(({ extensions }) => extensions);
   const ask = JSON.stringify({ kind, title, types, several: several ?? false, folder, name });
@@ -108,7 +106,7 @@ const onWindows: Chooser = async ({ kind, title, filters, several, path }, attac
     title,
     several: several ?? false,
     filter: filter.join('|'),
-    folder: path && existsSync(dirname(path)) ? dirname(path) : '',
+    folder: path ? dirname(path) : '',
     name: path?.replace(/^.*[\\/]/, '') ?? '',
   };
   const { code, output, errors } = await powershell(script, { input: JSON.stringify(ask), started: attach });

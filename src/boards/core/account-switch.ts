@@ -27,9 +27,9 @@ export function emptyCanvas(profile: string, window: Canvases['window']): Promis
   return queueWrite(async () => {
     const autosave = autosaveFile(profile);
     // An untitled board is kept like before any other; of an empty one there is nothing to keep.
-    const isEmpty = !openBoard().path && !(await inBackground('preserveStartup', profile));
-    if (!isEmpty && (await inBackground('isThere', autosave))) {
-      await inBackground('preserveRecovery', autosave, recoveryFolder(profile), 'Before account switch');
+    const isEmpty = !openBoard().path && !(await inBackground([autosave], 'preserveStartup', profile));
+    if (!isEmpty && (await inBackground([autosave], 'isThere', autosave))) {
+      await inBackground([autosave], 'preserveRecovery', autosave, recoveryFolder(profile), 'Before account switch');
       await rm(autosave);
     }
     switchBoard(null);

@@ -1,97 +1,110 @@
-// Drives that have stopped answering, as one in the network does when its server is gone. Whatever touches such a
-// drive waits with it, for ever if need be, and nothing tells beforehand. So only threads of their own work on the
-// user's drives, and while a job takes long, scouts see whether its drives still answer.
+// Drives that have stopped answering, as one in the network does when its server is gone. Whatever touches such a drive
+// waits with it, for ever if need be, and nothing tells beforehand. So while work on files takes long, a scout goes the
+// way to them, in a thread of its own that may get stuck.
 
-import { readFileSync } from 'node:fs';
-import { dirname, join, parse, sep } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { dirname, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 
-/** In milliseconds: how long a job runs before somebody looks, and how long a drive may take for one small answer. */
-const unwatched = 3000;
+/** In milliseconds: how long work may take before somebody looks, and a folder to give one small answer. */
+const unwatched = 2000;
 const patience = 5000;
 
-/** Each with the scout that still waits there. */
+/** Folders that don't answer, each the outermost of its drive or a link to one. */
 const lost = new Set<string>();
 
 export const lostDrives = (): string[] => [...lost];
 export const isOn = (drives: readonly string[] | undefined, path: string): boolean =>
   !!drives?.some((drive) => path === drive || path.startsWith(drive.endsWith(sep) ? drive : drive + sep));
 
-/** A folder on each drive that the paths lie on, but for the drive of `home`: without that one, nothing works. */
-export function elsewhere(paths: Iterable<string>, home: string): string[] {
-  const folders = new Set<string>();
-  for (const path of paths) if (!isOn([home], path)) folders.add(dirname(path));
-  if (!folders.size) return [];
-  const drives = mounted();
-  const known = new Set([driveOf(home, drives)]);
-  return [...folders].filter((folder) => {
-    const drive = driveOf(folder, drives);
-    return !known.has(drive) && known.add(drive);
-  });
-}
+type Job = { files: string[]; giveUp(): void };
+const underWay = new Set<Job>();
 
-/** Fails as soon as a drive that one of the folders lies on stops answering; never ends otherwise. */
-export async function watchDrives(folders: string[], signal: AbortSignal): Promise<never> {
-  if (folders.some((folder) => isOn(lostDrives(), folder))) throw notAnswering();
-  for (;;) {
-    await wait(folders.length ? unwatched : 2 ** 31 - 1, undefined, { signal, ref: false });
-    for (const folder of folders) if (!(await answers(folder))) throw notAnswering();
-  }
-}
-
-/** What the work answers, or nothing if it waits for a drive that doesn't. */
-export async function unlessLost<T>(folders: string[], work: () => Promise<T>): Promise<T | undefined> {
-  if (folders.some((folder) => isOn(lostDrives(), folder))) return undefined;
-  const done = new AbortController();
+/** Does work that needs these files. Fails as soon as a drive that one of them lies on has stopped answering. */
+export async function onDrivesOf<T>(files: Iterable<string>, work: () => Promise<T>): Promise<T> {
+  const job: Job = { files: [...files], giveUp: () => {} };
+  if (isHeldUp(job)) throw notAnswering();
+  const heldUp = new Promise<never>((_, reject) => (job.giveUp = () => reject(notAnswering())));
+  underWay.add(job);
+  void watch();
   try {
-    return await Promise.race([work(), watchDrives(folders, done.signal)]);
-  } catch (error) {
-    if (isNotAnswering(error)) return undefined;
-    throw error;
+    return await Promise.race([work(), heldUp]);
   } finally {
-    done.abort();
+    underWay.delete(job);
   }
 }
 
-export const notAnswering = (): Error => Object.assign(new Error('The drive does not answer.'), { code: 'ETIMEDOUT' });
-export const isNotAnswering = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === 'ETIMEDOUT';
-
-/** Scouts on their way, by drive. */
-const asking = new Map<string, Promise<boolean>>();
-
-function answers(folder: string): Promise<boolean> {
-  const drive = driveOf(folder, mounted());
-  const answer = asking.get(drive) ?? ask(drive, folder).finally(() => asking.delete(drive));
-  asking.set(drive, answer);
-  return answer;
+/** Removes what nobody needs. If its drive doesn't answer, it goes later, and nobody waits for that. */
+export async function discard(file: string): Promise<void> {
+  const gone = rm(file, { force: true }).catch(() => {});
+  await onDrivesOf([file], () => gone).catch(() => {});
 }
 
-async function ask(drive: string, folder: string): Promise<boolean> {
-  if (lost.has(drive)) return false;
-  // A name that nobody has asked for yet, so that no cache can answer.
-  const path = JSON.stringify(join(folder, `.${Date.now()}`));
-  const scout = new Worker(`require('fs').statSync(${path}, { throwIfNoEntry: false })`, { eval: true });
-  const back = new Promise<true>((resolve) => scout.once('exit', () => resolve(true)));
-  scout.on('error', () => {});
-  await new Promise((resolve) => scout.once('online', resolve));
-  if (await Promise.race([back, wait(patience, false)])) return true;
-  lost.add(drive);
-  void back.then(() => lost.delete(drive));
-  return false;
-}
+export const notAnswering = (): Error =>
+  Object.assign(new Error('The drive does not answer.'), { code: 'ETIMEDOUT', syscall: 'stat' });
+export const isNotAnswering = (error: unknown): boolean => {
+  const { code, syscall } = Object(error) as NodeJS.ErrnoException;
+  return code === 'ETIMEDOUT' && syscall === 'stat';
+};
 
-function driveOf(path: string, drives: string[]): string {
-  return drives.find((drive) => isOn([drive], path)) ?? /^\/Volumes\/[^/]+/.exec(path)?.[0] ?? parse(path).root;
-}
+const isHeldUp = ({ files }: Job): boolean => lost.size > 0 && files.some((file) => isOn(lostDrives(), file));
 
-/** On Linux, where drives stand in the tree of folders, the innermost first. */
-function mounted(): string[] {
-  try {
-    const lines = readFileSync('/proc/self/mounts', 'utf8').split('\n');
-    const folders = lines.map((line) => (line.split(' ')[1] ?? '').replaceAll('\\040', ' '));
-    return folders.filter(Boolean).sort((a, b) => b.length - a.length);
-  } catch {
-    return [];
+let isWatched = false;
+
+async function watch(): Promise<void> {
+  if (isWatched) return;
+  isWatched = true;
+  while (underWay.size) {
+    const before = [...underWay];
+    await wait(unwatched, undefined, { ref: false });
+    const files = before.flatMap((job) => (underWay.has(job) ? job.files : []));
+    if (files.length) await scout([...new Set([...new Set(files.map(dirname))].flatMap(wayTo))]);
+    for (const job of underWay) if (isHeldUp(job) && underWay.delete(job)) job.giveUp();
   }
+  isWatched = false;
+}
+
+/** The folder after those that it lies in. */
+function wayTo(folder: string): string[] {
+  const outer = dirname(folder);
+  return outer === folder ? [folder] : [...wayTo(outer), folder];
+}
+
+/** Asks each folder for a name that nobody has asked for yet, so that no cache can answer. */
+const steps = `
+  const { parentPort, workerData } = require('node:worker_threads');
+  for (const folder of workerData) {
+    parentPort.postMessage(folder);
+    try { require('node:fs').statSync(folder + '/.' + Date.now()); } catch {}
+  }`;
+
+/** Resolves when all folders have answered, or one hasn't in time. That one is lost until it does. */
+function scout(folders: string[]): Promise<void> {
+  return new Promise((resolve) => {
+    const thread = new Worker(steps, {
+      eval: true,
+      workerData: folders.filter((folder) => !isOn(lostDrives(), folder)),
+    });
+    let asked = '';
+    let late: NodeJS.Timeout | undefined;
+    const answered = (): void => {
+      clearTimeout(late);
+      lost.delete(asked);
+    };
+    thread.on('message', (folder: string) => {
+      answered();
+      asked = folder;
+      late = setTimeout(() => {
+        lost.add(folder);
+        // This thread may have been busy itself: then the answer is there by now.
+        setImmediate(resolve);
+      }, patience).unref();
+    });
+    thread.on('error', () => {});
+    thread.once('exit', () => {
+      answered();
+      resolve();
+    });
+  });
 }

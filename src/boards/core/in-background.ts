@@ -2,33 +2,31 @@
 
 import { Worker } from 'node:worker_threads';
 import { movedWith } from './board-text.ts';
-import { watchDrives } from './drives.ts';
+import { onDrivesOf } from './drives.ts';
 import type { Jobs } from './save-jobs.ts';
 import type { JobAnswer } from './save-worker.ts';
 
 type Answer<Job extends keyof Jobs> = Promise<Awaited<ReturnType<Jobs[Job]>>>;
 
 /**
- * A board's text among the arguments moves to the thread: the caller no longer has it afterwards. A function among them
- * hears what the job tells on its way.
+ * Fails when a drive stops answering that one of the `files` lies on. A board's text among the arguments moves to the
+ * thread: the caller no longer has it afterwards. A function among them hears what the job tells on its way.
  */
-export const inBackground = <Job extends keyof Jobs>(job: Job, ...args: Parameters<Jobs[Job]>): Answer<Job> =>
-  start(job, args).answer;
-
-/** The same for a job that works in these folders, too, whose drives may stop answering. Then it fails. */
-export async function inBackgroundOn<Job extends keyof Jobs>(
-  folders: string[],
+export async function inBackground<Job extends keyof Jobs>(
+  files: string[],
   job: Job,
   ...args: Parameters<Jobs[Job]>
 ): Answer<Job> {
-  const { worker, answer } = start(job, args);
-  const done = new AbortController();
+  let worker: Worker | undefined;
   try {
-    return await Promise.race([answer, watchDrives(folders, done.signal)]);
+    return await onDrivesOf(files, () => {
+      const started = start(job, args);
+      worker = started.worker;
+      return started.answer;
+    });
   } finally {
-    done.abort();
     // One that still waits for its drive does nothing more when that answers again.
-    void worker.terminate();
+    void worker?.terminate();
   }
 }
 

@@ -10,9 +10,8 @@ import { fileFailure } from '../../shell/core/file-failure.ts';
 import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { BoardLoad } from '../board-files.ts';
 import type { SavedArchive } from './archive-versions.ts';
-import { elsewhere } from './drives.ts';
 import type { KnownFile } from './file-version.ts';
-import { inBackground, inBackgroundOn } from './in-background.ts';
+import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
@@ -62,11 +61,11 @@ export function boardOpener(options: OpeningOptions) {
   /** An untitled board has no file but the autosave, which the next board will overwrite. */
   async function preserveUntitled(): Promise<void> {
     const { path, place } = openBoard();
-    if (!path && !place) await inBackground('preserveStartup', profile);
+    if (!path && !place) await inBackground([autosaveFile(profile)], 'preserveStartup', profile);
   }
 
   async function load(path: string, name: string): Promise<{ board: BoardLoad; file: KnownFile | undefined }> {
-    const opened = await inBackgroundOn(elsewhere([path], profile), 'open', path, cacheDir).catch((error) => {
+    const opened = await inBackground([path], 'open', path, cacheDir).catch((error) => {
       throw fileFailure(error, 'open this scene');
     });
     const { scene, assets, archive, file } = opened;
@@ -129,7 +128,7 @@ export function boardOpener(options: OpeningOptions) {
   async function recover(): Promise<BoardLoad | null> {
     requireFree();
     const autosave = autosaveFile(profile);
-    if (!(await inBackground('isThere', autosave))) return null;
+    if (!(await inBackground([autosave], 'isThere', autosave))) return null;
     const { response } = await showDialog(canvas.window(), {
       title: 'Recover your board',
       message: 'Restore the most recent autosaved board?',

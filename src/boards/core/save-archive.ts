@@ -87,11 +87,15 @@ function neededMedia(
   let total = 0;
   for (const [item, path] of originals) {
     if (media.has(path)) continue;
-    const status = isOn(earlier.lost, path) ? undefined : fileStatus(path);
+    const isLost = isOn(earlier.lost, path);
+    const status = isLost ? undefined : fileStatus(path);
     const medium = status?.isFile()
       ? { size: status.size, version: versionOf(status), source: path, at: 0 }
       : stillThere(path, earlier);
-    if (!medium) throw new Error(`Missing media: ${item.name || 'Untitled'}. Reimport it before saving.`);
+    const name = item.name || 'Untitled';
+    if (!medium && isLost)
+      throw new Error(`The drive with “${name}” does not answer. Check that it is connected before saving.`);
+    if (!medium) throw new Error(`Missing media: ${name}. Reimport it before saving.`);
     total += medium.size;
     if (medium.size > ARCHIVE_LIMITS.entry || total > ARCHIVE_LIMITS.archive) throw tooLarge();
     media.set(path, { name: names.get(path) ?? '', ...medium });

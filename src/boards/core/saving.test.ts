@@ -20,8 +20,10 @@ import { queueWrite } from './write-queue.ts';
 // The same jobs, without a thread.
 vi.mock('./in-background.ts', async () => {
   const { jobs } = await import('./save-jobs.ts');
-  const run = (job: keyof typeof jobs, ...args: never[]) => (jobs[job] as (...args: never[]) => unknown)(...args);
-  return { inBackground: run, inBackgroundOn: (_: string[], ...job: Parameters<typeof run>) => run(...job) };
+  return {
+    inBackground: (_: string[], job: keyof typeof jobs, ...args: never[]) =>
+      (jobs[job] as (...args: never[]) => unknown)(...args),
+  };
 });
 
 const api: Api = async () => {

@@ -1,7 +1,6 @@
 // Saves the board that the canvas shows: on the user's command, and by itself after each change. A save belongs to
 // the board that was open when it was asked for, however long it has to wait for its turn.
 
-import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -18,9 +17,9 @@ import { portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
-import { elsewhere, isNotAnswering, isOn, lostDrives, notAnswering } from './drives.ts';
+import { discard, isNotAnswering, isOn, lostDrives, notAnswering } from './drives.ts';
 import type { KnownFile } from './file-version.ts';
-import { inBackground, inBackgroundOn } from './in-background.ts';
+import { inBackground } from './in-background.ts';
 import { requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
@@ -64,17 +63,17 @@ export function boardSaver(options: SavingOptions) {
   ): Promise<KnownFile | undefined> {
     const paths = [destinations].flat();
     const assets = [...assetRecords()];
-    const folders = elsewhere([...paths, ...assets.map(({ path }) => path)], profile);
+    const files = [...paths, ...assets.map(({ path }) => path)];
     for (;;) {
       const lost = lostDrives();
       const reached = paths.filter((path) => !isOn(lost, path));
       // The text is gone once it has moved to a thread, and may be needed again.
-      const text = folders.length && scene instanceof Uint8Array ? scene.slice() : scene;
+      const text = scene instanceof Uint8Array ? scene.slice() : scene;
       const job = { destinations: reached, scene: text, assets, earlier: found(lost), cacheDir, own };
-      const watched = folders.filter((folder) => !isOn(lost, folder));
+      const needed = files.filter((file) => !isOn(lost, file));
       try {
         if (reached.length) {
-          const { file, moved } = await inBackgroundOn(watched, 'save', job, keepFound);
+          const { file, moved } = await inBackground(needed, 'save', job, keepFound);
           for (const asset of assets) if (moved.has(asset.path)) adoptAsset({ ...asset, path: moved.get(asset.path)! });
           if (reached.length === paths.length) return file;
         }
@@ -92,7 +91,9 @@ export function boardSaver(options: SavingOptions) {
     return queueWrite(async () => {
       const asset = findAsset(id);
       if (asset?.path !== path) return !!asset;
-      const copy = await inBackground('rescue', path, found(), cacheDir);
+      const saves = found();
+      const files = saves.archives.map((archive) => archive.path).filter((file) => !isOn(saves.lost, file));
+      const copy = await inBackground(files, 'rescue', path, saves, cacheDir);
       if (copy) adoptAsset({ ...asset, path: copy });
       return !!copy;
     });
@@ -104,9 +105,10 @@ export function boardSaver(options: SavingOptions) {
     if (place && !as) return inPlace(board, scene, (text) => place.save(text));
     if (board.path && !as) return queueWrite(async () => write(board, board.path ?? '', await scene));
     // Nobody should choose a place for a board that can't be saved.
-    const checked = await inBackground('check', await scene);
+    const checked = await inBackground([], 'check', await scene);
     if (!as) return saveFirst(board, checked, choice);
-    const path = join(placeFor(board.path), board.path ? basename(board.path) : portableSceneName(board.team?.name));
+    const folder = await documentsFolder(board.path ? dirname(board.path) : undefined);
+    const path = join(folder, board.path ? basename(board.path) : portableSceneName(board.team?.name));
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
     if (!chosen) return null;
     const target = withArchiveExtension(chosen);
@@ -120,7 +122,7 @@ export function boardSaver(options: SavingOptions) {
 
   /** The file dialog asks before a file is replaced, but only for the name as it was typed. */
   async function mayWrite(path: string): Promise<boolean> {
-    if (!(await inBackgroundOn(elsewhere([path], profile), 'isThere', path))) return true;
+    if (!(await inBackground([path], 'isThere', path))) return true;
     const { response } = await showDialog(canvas.window(), {
       title: 'Replace this scene?',
       message: `"${basename(path)}" is already there.`,
@@ -213,7 +215,7 @@ export function boardSaver(options: SavingOptions) {
 
 /** Without its entry Home would never list it, and the next save would find it named. */
 async function dropNew(path: string, error: unknown): Promise<never> {
-  await rm(path, { force: true });
+  await discard(path);
   throw fileFailure(error, 'save this scene');
 }
 
@@ -234,10 +236,6 @@ function shownBoard(): OpenBoard {
 function requireStillOpen(board: OpenBoard): void {
   if (openBoard() !== board) throw new Error('Board changed before saving.');
 }
-
-/** Where a dialog begins: one in a folder that doesn't answer would hang. */
-const placeFor = (path: string | null): string =>
-  path && !isOn(lostDrives(), path) ? dirname(path) : documentsFolder();
 
 function readChoice(value: unknown): SaveChoice {
   const { name, destination, accountId } = (value ?? {}) as Partial<SaveChoice>;

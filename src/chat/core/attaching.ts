@@ -3,11 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
+import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
 import { chatRoutes } from '../../cloud/routes.ts';
-import { spoken } from '../../shell/core/file-failure.ts';
+import { fileFailure, spoken } from '../../shell/core/file-failure.ts';
 import type { Attachment } from '../messages.ts';
 import { isVideoName } from '../naming.ts';
 import type { ChatProgress } from '../requests.ts';
@@ -32,7 +33,7 @@ export async function attachFiles(files: readonly unknown[], attaching: Attachin
     progress({ boardId: place, requestId, ...news });
 
   const chosen = await Promise.all(files.map(readFile));
-  const previews = chosen.map(({ path }) => localPreview(path));
+  const previews = chosen.map(({ path }) => onDrivesOf([path], () => localPreview(path)).catch(() => undefined));
   const pending: { path: string; file: Attachment; own: Partial<Attachment> }[] = [];
   // One after the other, because they stand in the message as they were chosen.
   for (const [at, { path, name, size }] of chosen.entries()) {
@@ -64,7 +65,9 @@ type Sent = { name: string; loaded: number; total: number };
 
 async function readFile(path: unknown): Promise<{ path: string; name: string; size: number }> {
   if (typeof path !== 'string' || !isAbsolute(path)) throw new Error('Choose a local file.');
-  const found = await stat(path).catch(() => undefined);
+  const found = await onDrivesOf([path], () => stat(path)).catch((error) => {
+    if (isNotAnswering(error)) throw fileFailure(error, `attach ${basename(path)}`);
+  });
   if (!found?.isFile() || !found.size) throw new Error('Choose a nonempty file.');
   return { path, name: basename(path), size: found.size };
 }

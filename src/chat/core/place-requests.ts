@@ -81,7 +81,7 @@ export function placeRequests(options: PlaceOptions): PlaceRequests {
   async function download(place: Place, { id, name }: Fields): Promise<boolean> {
     idOf(id, 'Invalid attachment.');
     const proposed = (isText(name) && basename(name)) || 'Attachment';
-    const path = join(downloadsFolder(), proposed);
+    const path = join(await downloadsFolder(), proposed);
     const target = await dialogs.save({ title: 'Save chat attachment', path, filters: [], parent: canvas() });
     if (!target) return false;
     demandOpen(place);

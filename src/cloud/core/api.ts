@@ -1,8 +1,10 @@
 // The call to the online service in the name of the signed-in account.
 
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { version } from '../../../package.json';
+import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type CloudFetch, within } from './cloud-fetch.ts';
@@ -32,14 +34,20 @@ export const isPassing = (error: unknown): boolean =>
 
 export const tokenFile = (profile: string): string => join(profile, 'cloud-account.enc');
 
-/** The stored sign-in; undefined without one, also when it can't be read. */
+/** The stored sign-in; undefined without one, also when it is damaged. */
 export const readToken = async ({ profile, secrets }: Pick<ApiSetting, 'profile' | 'secrets'>) => {
-  try {
-    return await secrets.decrypt(readFileSync(tokenFile(profile)));
-  } catch {
-    return undefined;
-  }
+  const stored = await storedToken(profile);
+  return stored && secrets.decrypt(stored).catch(() => undefined);
 };
+
+/** Fails when the profile's drive doesn't answer: nobody is signed out by that. */
+async function storedToken(profile: string): Promise<Buffer | undefined> {
+  const file = tokenFile(profile);
+  return onDrivesOf([file], () => readFile(file)).catch((error) => {
+    if (isNotAnswering(error)) throw error;
+    return undefined;
+  });
+}
 
 export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
 
@@ -66,7 +74,7 @@ export function createApi(setting: ApiSetting): Api {
 
   return async (route, { onUploadProgress, headers, signal, body, ...options } = {}) => {
     // Whoever never signs in is never asked to open the system's key store.
-    if (existsSync(tokenFile(setting.profile)) && !(await secrets.available()))
+    if ((await storedToken(setting.profile)) && !(await secrets.available()))
       throw refusal('Secure account storage unavailable.');
     // Read anew each time, so that a change of the account counts from the next call on.
     const token = await readToken(setting);

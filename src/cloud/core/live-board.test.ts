@@ -19,9 +19,11 @@ vi.mock('../../boards/core/drives.ts', async (load) => {
   const drives = await load<typeof import('../../boards/core/drives.ts')>();
   return {
     ...drives,
-    elsewhere: (paths: string[]) => paths,
     lostDrives: () => lost,
-    unlessLost: async (paths: string[], work: () => unknown) => (drives.isOn(lost, paths[0]!) ? undefined : work()),
+    async onDrivesOf(files: string[], work: () => unknown) {
+      if (files.some((file) => drives.isOn(lost, file))) throw drives.notAnswering();
+      return work();
+    },
   };
 });
 

@@ -5,7 +5,7 @@ import { setMaxListeners } from 'node:events';
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { elsewhere, isNotAnswering, isOn, lostDrives, notAnswering, unlessLost } from '../../boards/core/drives.ts';
+import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../boards/core/drives.ts';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import type { OnProgress } from '../../imports/progress.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
@@ -360,15 +360,11 @@ export class LiveBoard {
   /** Tells the service of a medium. Answers whether it has the bytes. */
   async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
     const file = fileOf({ id, path });
-    const found = await this.#unlessLost(file, () => stat(file));
-    if (!found) throw notAnswering();
-    const body = { id, name, extension: extname(file).toLowerCase(), size: found.size };
+    // Neither edits nor other media wait for a drive that has stopped answering.
+    const { size } = await onDrivesOf([file], () => stat(file));
+    const body = { id, name, extension: extname(file).toLowerCase(), size };
     return ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#signal);
   }
-
-  /** Nothing if the file's drive has stopped answering: neither edits nor other media wait for that. */
-  #unlessLost = <T>(file: string, work: () => Promise<T>): Promise<T | undefined> =>
-    unlessLost(elsewhere([file], this.#options.cache), work);
 
   /** Sends the media beside the edits, which don't wait for them. */
   #sendMedia(): Promise<Error | undefined> {
@@ -396,11 +392,13 @@ export class LiveBoard {
         this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
       if (!(await this.#declare(medium))) {
         const target = { kind: 'canvas', target: medium.id } as const;
-        const sent = this.#unlessLost(path, () => uploadFile(api, path, target, onProgress, this.#end.signal));
+        const sent = uploadFile(api, path, target, onProgress, this.#end.signal);
         journal.upload = sent.catch(() => {});
-        if (!(await sent)) {
+        try {
+          await sent;
+        } catch (error) {
           if (isOn(lostDrives(), path)) continue;
-          throw heldUp();
+          throw isNotAnswering(error) ? heldUp() : error;
         }
       }
       journal.media = journal.media.filter((each) => each !== medium);

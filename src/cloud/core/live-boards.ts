@@ -7,12 +7,14 @@ import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { BoardLoad } from '../../boards/board-files.ts';
 import { readBoard } from '../../boards/core/board-text.ts';
+import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import { archivePending } from '../../boards/core/recovery.ts';
 import { findAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import type { Shared } from '../../model/changes.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import type { LiveEvent } from '../live.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { isPassing } from './api.ts';
@@ -156,7 +158,10 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       media.push(...edit.assets);
     }
     for (const { id: asset, path, name } of media) {
-      if (!existsSync(path)) throw new Error('A pending local original is missing. Recovery files are preserved.');
+      await onDrivesOf([path], () => stat(path)).catch((cause) => {
+        if (isNotAnswering(cause)) throw fileFailure(cause, `open “${name}”`);
+        throw new Error('A pending local original is missing. Recovery files are preserved.', { cause });
+      });
       await registerAsset(path, name, asset);
     }
     return scene;
@@ -194,9 +199,14 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   }
 
   async function sendMedium(board: string, { id, path, name }: LocalMedium): Promise<void> {
-    const body = { id, name, extension: extname(path).toLowerCase(), size: (await stat(path)).size };
-    const { ready } = await ask(api, boardMediaRoutes.declare, { board, body });
-    if (!ready) await uploadFile(api, path, { kind: 'canvas', target: id });
+    try {
+      const { size } = await onDrivesOf([path], () => stat(path));
+      const body = { id, name, extension: extname(path).toLowerCase(), size };
+      const { ready } = await ask(api, boardMediaRoutes.declare, { board, body });
+      if (!ready) await uploadFile(api, path, { kind: 'canvas', target: id });
+    } catch (error) {
+      throw fileFailure(error, `send “${name}”`);
+    }
   }
 
   /** Makes a new team board live with what is on this one. */

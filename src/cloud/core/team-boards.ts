@@ -50,7 +50,7 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     ...{ directory, api, chooseRecovery },
     saveArchive: saver.saveInBackground,
     async openArchive(path) {
-      const { scene, assets, archive } = await inBackground('open', path, mediaFolder);
+      const { scene, assets, archive } = await inBackground([path], 'open', path, mediaFolder);
       for (const asset of assets) adoptAsset(asset);
       if (archive) saver.buildOn(archive);
       return scene;

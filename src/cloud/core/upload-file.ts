@@ -2,6 +2,7 @@
 // there.
 
 import { open, stat } from 'node:fs/promises';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import { uploadRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
@@ -20,16 +21,17 @@ export async function uploadFile(
   onProgress?: (sent: number, size: number) => void,
   signal?: AbortSignal,
 ): Promise<Record<string, unknown>> {
-  const { size } = await stat(path);
+  const reach = <T>(work: () => Promise<T>): Promise<T> => onDrivesOf([path], work);
+  const { size } = await reach(() => stat(path));
   const options = signal ? { signal } : {};
   const { id: upload, partSize } = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
   try {
-    const file = await open(path);
+    const file = await reach(() => open(path));
     try {
       for (let sent = 0, part = 1; sent < size; part++) {
         const body = Buffer.allocUnsafe(Math.min(partSize, size - sent));
         for (let filled = 0; filled < body.length; ) {
-          const { bytesRead } = await file.read(body, filled, body.length - filled, sent + filled);
+          const { bytesRead } = await reach(() => file.read(body, filled, body.length - filled, sent + filled));
           if (!bytesRead) throw new Error('Media changed while uploading. Please publish again.');
           filled += bytesRead;
         }

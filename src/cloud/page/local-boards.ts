@@ -8,9 +8,13 @@ type LocalBoards = typeof welcome.localBoards;
 
 /** Has the section placed if there are any boards. */
 export async function addLocalBoards(localBoards: LocalBoards, place: (section: HTMLElement) => void): Promise<void> {
-  const boards = (await call(localBoards('list')).catch(() => [])) as LocalBoard[];
-  if (!boards.length) return;
-  const hint = make('p', { className: 'hint' }, 'Local boards · saved on this computer');
+  let trouble = '';
+  const boards = (await call(localBoards('list')).catch((error) => {
+    trouble = error.message;
+    return [];
+  })) as LocalBoard[];
+  if (!boards.length && !trouble) return;
+  const hint = make('p', { className: 'hint' }, trouble || 'Local boards · saved on this computer');
   const heading = make('h2', { id: 'on-this-device' }, 'On this device');
   const cards = make('div', { id: 'local-board-cards' }, ...boards.map((board) => card(localBoards, board, hint)));
   const section = make('section', { id: 'local-home-boards' }, heading, hint, cards);

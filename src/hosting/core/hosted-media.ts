@@ -3,7 +3,7 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { elsewhere, notAnswering, unlessLost } from '../../boards/core/drives.ts';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import { hasSize } from '../../cloud/core/team-files.ts';
 import { thrice } from '../../cloud/core/upload-file.ts';
 import { writeWhole } from '../../cloud/core/whole-file.ts';
@@ -76,14 +76,15 @@ export class HostedMedia {
     const asset = findAsset(id);
     if (!asset) throw new Error('Missing local reference.');
     const { path, name, type } = asset;
-    const { cache, server, token, signal } = this.#options;
+    const { server, token, signal } = this.#options;
     // The edits wait for it, but not for a drive that hangs.
-    const body = await unlessLost(elsewhere([path], cache), async () => {
+    const body = await onDrivesOf([path], async () => {
       if ((await stat(path)).size > largestMedium)
         throw new Error('The first collaboration version supports files up to 80 MB.');
       return readFile(path);
+    }).catch((error) => {
+      throw fileFailure(error, `send ${name}`);
     });
-    if (!body) throw fileFailure(notAnswering(), `send ${name}`);
     const headers = {
       'X-Asset-Name': encodeURIComponent(String(Buffer.from(name.slice(0, 200)))),
       'X-Asset-Type': type,

@@ -3,6 +3,7 @@
 import { constants } from 'node:fs';
 import { copyFile, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { saveWhole } from '../../shell/core/unfinished.ts';
 import { downloadsFolder } from '../../shell/core/user-folders.ts';
@@ -16,13 +17,15 @@ export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown
   const frame = still ? await readStill(still) : undefined;
   const name = frame ? `${basename(asset.name, extname(asset.name))}-frame.png` : fileName(asset);
   const title = frame ? 'Download still' : 'Download asset';
-  const target = await dialogs.save({ title, path: join(downloadsFolder(), name), filters: [] });
+  const target = await dialogs.save({ title, path: join(await downloadsFolder(), name), filters: [] });
   if (!target) return false;
   if (!frame && resolve(target) === resolve(asset.path)) return true;
   await saveWhole(target, (temporary) =>
     frame
       ? writeFile(temporary, frame, { flag: 'wx' })
-      : copyFile(asset.path, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+      : onDrivesOf([asset.path], () =>
+          copyFile(asset.path, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+        ),
   );
   return true;
 }

@@ -3,6 +3,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import type { ImportResult } from '../../boards/board-files.ts';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
@@ -26,15 +27,17 @@ export async function importFiles(dialogs: Dialogs, paths?: unknown): Promise<Im
 export async function registerFiles(paths: unknown[], refusal: string): Promise<ImportResult> {
   const result: ImportResult = { assets: [], errors: [] };
   const inLane = lanesOf(lanes);
-  const register = async (path: unknown): Promise<Asset> => {
+  const register = async (path: string): Promise<Asset> => {
     if (!(await isLocalFile(path))) throw new Error(refusal);
-    const asset = await registerAsset(path as string);
-    await holdFile(path as string);
-    await mendMissing(path as string);
-    const size = asset.type === 'image' && (await pictureSize(path as string));
+    const asset = await registerAsset(path);
+    await holdFile(path);
+    await mendMissing(path);
+    const size = asset.type === 'image' && (await pictureSize(path));
     return size ? { ...asset, size } : asset;
   };
-  const registered = await Promise.allSettled(paths.map((path) => inLane(() => register(path))));
+  const registered = await Promise.allSettled(
+    paths.map((path) => inLane(() => onDrivesOf([String(path)], () => register(String(path))))),
+  );
   for (const [at, one] of registered.entries())
     if (one.status === 'fulfilled') result.assets.push(one.value);
     else result.errors.push(`${basename(String(paths[at]))}: ${fileFailure(one.reason, 'read this file').message}`);
@@ -50,7 +53,7 @@ async function mendMissing(path: string): Promise<void> {
   const others = known.get(key) ?? new Set();
   known.set(key, others.add(path));
   for (const other of others)
-    if (other !== path && !(await isLocalFile(other)))
+    if (other !== path && !(await onDrivesOf([other], () => isLocalFile(other)).catch(() => true)))
       for (const asset of assetRecords()) if (asset.path === other) adoptAsset({ ...asset, path });
 }
 

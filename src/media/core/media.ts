@@ -3,7 +3,7 @@
 import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { elsewhere, isOn, lostDrives, unlessLost } from '../../boards/core/drives.ts';
+import { isOn, lostDrives, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
@@ -18,22 +18,21 @@ const part = 256 * 1024;
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
  * animated one "&time=800" is the frame that shows after so many milliseconds, and "&part=0,0,4000,3000" cuts it out of
- * a large one. `rescue` may find a file again that has gone, or whose drive, another than that of `home`, doesn't answer.
+ * a large one. `rescue` may find a file again that has gone, or whose drive doesn't answer.
  */
-export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>, home: string) {
+export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>) {
   return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
     const { host, pathname, searchParams } = new URL(request.url);
     const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
-    const found = await unlessLost(elsewhere([asset.path], home), async () => {
+    const response = await onDrivesOf([asset.path], async () => {
       const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
       const still = fit && (await stills.of(asset.path, fit, time));
       // Whoever asks for a still hasn't got the memory for such a picture.
       return fit && !still && asset.vast ? missing('No still') : mediaResponse(still || asset.path, request);
-    });
-    const response = found ?? missing('Media not found');
+    }).catch(() => missing('Media not found'));
     return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
   };
 }
@@ -56,7 +55,7 @@ export function stillAddresses(stills: Stills, wanted: unknown): Promise<(string
 }
 
 export async function mediaResponse(path: string, request: SchemeRequest): Promise<SchemeAnswer> {
-  const file = await stat(path).catch(() => undefined);
+  const file = await onDrivesOf([path], () => stat(path)).catch(() => undefined);
   if (!file?.isFile()) return missing('Media not found');
   if (request.method !== 'GET' && request.method !== 'HEAD') return { status: 405, headers: { Allow: 'GET, HEAD' } };
   const { size } = file;
@@ -101,11 +100,12 @@ const missing = (text: string): SchemeAnswer => ({
 
 /** The bytes from `start` to `end`, both included. The file is closed also when the page stops listening. */
 async function* stretch(path: string, start: number, end: number): AsyncGenerator<Uint8Array> {
-  const file = await open(path);
+  const reach = <T>(work: () => Promise<T>): Promise<T> => onDrivesOf([path], work);
+  const file = await reach(() => open(path));
   try {
     for (let at = start; at <= end; ) {
       const length = Math.min(at === start ? firstPart : part, end - at + 1);
-      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, at);
+      const { buffer, bytesRead } = await reach(() => file.read(Buffer.allocUnsafe(length), 0, length, at));
       if (!bytesRead) throw new Error('The file became shorter while it was read.');
       yield buffer.subarray(0, bytesRead);
       at += bytesRead;

@@ -4,8 +4,9 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { PasteResult, RichText } from '../../boards/board-files.ts';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Clipboard } from '../../platform/host.ts';
-import { writeNewFile } from '../../shell/core/file-failure.ts';
+import { fileFailure, writeNewFile } from '../../shell/core/file-failure.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
 import { pngOf } from './png.ts';
@@ -44,7 +45,9 @@ const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23
 export async function copyImage(clipboard: Clipboard, id: unknown): Promise<true> {
   const asset = findAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
-  return copyPicture(clipboard, asset.path);
+  return onDrivesOf([asset.path], () => copyPicture(clipboard, asset.path)).catch((error) => {
+    throw fileFailure(error, 'copy this image');
+  });
 }
 
 const shownImage = /^data:image\/(?:png|jpeg|webp|gif|avif);base64,/;
@@ -75,7 +78,7 @@ export async function copyRichText(clipboard: Clipboard, data: unknown): Promise
 export async function copyAssetFile(clipboard: Clipboard, id: unknown): Promise<true> {
   const asset = findAsset(id);
   if (!asset) throw new Error('Asset unavailable.');
-  if (!(await isLocalFile(asset.path))) throw new Error('Asset file unavailable.');
+  if (!(await onDrivesOf([asset.path], () => isLocalFile(asset.path)))) throw new Error('Asset file unavailable.');
   await clipboard.writeFile(asset.path);
   return true;
 }

@@ -5,6 +5,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Metadata, Sharp } from 'sharp';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';
@@ -19,6 +20,8 @@ const vastStill = 2560;
 const small = 200;
 /** At a time: reading and scaling take the threads that also read the videos. */
 const lanes = 3;
+/** Pictures looked at at a time. Those on a drive that hangs must not take all threads of this process. */
+const looks = 8;
 /** Of all stills together. */
 const mostBytes = 500 * 1024 * 1024;
 
@@ -38,6 +41,8 @@ export type Stills = {
 export function stillStore(folder: string): Stills {
   const inLane = lanesOf(lanes);
   const inPartLane = lanesOf(1);
+  const look = lanesOf(looks);
+  const keyOf = (path: string): Promise<string> => look(() => onDrivesOf([path], () => hashOf(path)));
   const making = new Map<string, Promise<string | undefined>>();
   void prune(folder).catch(() => {});
 
@@ -76,17 +81,17 @@ export function stillStore(folder: string): Stills {
     // Such a file is scaled while it is read.
     const read = format === 'webp' ? { ...known, width: fit, height: fit } : known;
     return hasAlpha
-      ? keep(`${name}.webp`, read, scaled.webp({ quality: 90, effort: 1 }))
-      : keep(`${name}.jpg`, read, scaled.jpeg({ quality: 88 }));
+      ? keep(source, `${name}.webp`, read, scaled.webp({ quality: 90, effort: 1 }))
+      : keep(source, `${name}.jpg`, read, scaled.jpeg({ quality: 88 }));
   }
 
-  async function keep(file: string, known: Metadata, picture: Sharp): Promise<string> {
+  async function keep(source: string, file: string, known: Metadata, picture: Sharp): Promise<string> {
     const { inTurn } = await import('./decoder.ts');
     const target = join(folder, file);
     const temporary = `${target}.${randomUUID()}.tmp`;
     await mkdir(folder, { recursive: true });
     try {
-      await inTurn(known, () => picture.toFile(temporary), inLane);
+      await inTurn(known, () => onDrivesOf([source], () => picture.toFile(temporary)), inLane);
       await rename(temporary, target);
     } finally {
       await rm(temporary, { force: true });
@@ -121,7 +126,7 @@ export function stillStore(folder: string): Stills {
       const known = await kept(name);
       if (known) return known;
       const made = await copyToCut(path);
-      return made && keep(`${name}.${made.extension}`, made.known, made.copy);
+      return made && keep(path, `${name}.${made.extension}`, made.known, made.copy);
     });
     return made ?? path;
   }
@@ -140,7 +145,7 @@ export function stillStore(folder: string): Stills {
     async part(path, part, fit) {
       try {
         const source = await sourceOfParts(path);
-        return await inPartLane(() => cutOut(source, part, fit));
+        return await inPartLane(() => onDrivesOf([source], () => cutOut(source, part, fit)));
       } catch {
         return undefined;
       }
@@ -165,7 +170,7 @@ async function frameOf(path: string, time: number): Promise<number> {
 }
 
 /** Tells pictures apart by what is in them: a board that is opened again has its files in another place. */
-async function keyOf(path: string): Promise<string> {
+async function hashOf(path: string): Promise<string> {
   const file = await open(path);
   try {
     const { size } = await file.stat();

@@ -3,6 +3,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { release, type } from 'node:os';
 import { version } from '../../../package.json';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { reportRoutes } from '../../cloud/routes.ts';
@@ -33,9 +34,11 @@ export function reportRequests({ api, dialogs, canvas }: Parts) {
       const filters = [{ name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] }];
       const [file] = (await dialogs.open({ title: 'Attach screenshot', filters, parent: canvas() })) ?? [];
       if (!file) return null;
-      const found = await stat(file);
-      if (!found.isFile() || found.size > limits.file) throw new Error('Choose an image under 12 MB.');
-      return screenshotOf(await readFile(file));
+      return onDrivesOf([file], async () => {
+        const found = await stat(file);
+        if (!found.isFile() || found.size > limits.file) throw new Error('Choose an image under 12 MB.');
+        return screenshotOf(await readFile(file));
+      });
     },
     async submit({ id, description, screenshot }) {
       if (typeof description !== 'string' || !description.trim() || description.length > limits.description)

@@ -3,6 +3,7 @@
 
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
@@ -11,6 +12,7 @@ import type { AssetRecord } from '../../media/core/assets.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Secrets } from '../../platform/host.ts';
+import { fileFailure } from '../../shell/core/file-failure.ts';
 import type { ReviewActions } from '../links/requests.ts';
 import {
   canPublish,
@@ -167,7 +169,8 @@ async function snapshot(
   const extension = extname(asset?.path ?? '');
   if (!asset || !canPublish(extension))
     throw new Error('Use PNG/JPG/GIF/WebP/AVIF/BMP, MP4/WebM, PDFs or notes for browser reviews.');
-  const { size } = await stat(asset.path).catch((cause) => {
+  const { size } = await onDrivesOf([asset.path], () => stat(asset.path)).catch((cause) => {
+    if (isNotAnswering(cause)) throw fileFailure(cause, `publish “${name}”`);
     throw new Error(`“${name}” is not on this computer at the moment. Wait until it has arrived, or leave it out.`, {
       cause,
     });

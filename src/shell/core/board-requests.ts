@@ -70,7 +70,7 @@ export function answerBoardRequests(
   answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
   answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
   answer(boardBridge.validateScene, async (scene) => {
-    await inBackground('check', (await scene) as BoardText);
+    await inBackground([], 'check', (await scene) as BoardText);
     return true;
   });
 
@@ -110,7 +110,7 @@ function answerMediaRequests(
   rescue: (asset: AssetRecord) => Promise<boolean>,
 ): void {
   const { dialogs, clipboard } = host;
-  host.serve('pelmedia', pelmedia(stills, rescue, cacheDir));
+  host.serve('pelmedia', pelmedia(stills, rescue));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));

@@ -117,7 +117,8 @@ export async function startServices(
   widgets.attach(window);
   // Until the first picture is there, the browser needs the computer for itself. No autosave gets ahead of this: it would
   // first do the same.
-  const begin = () => inBackground('begin', profile, isSingle ? started : undefined);
+  const files = [join(profile, 'My boards/any')];
+  const begin = () => inBackground(files, 'begin', profile, isSingle ? started : undefined);
   void window.loaded.then(() => wait(400)).then(() => keepAutosave(profile, begin));
   void window.loaded.then(() => collaboration.revive());
   void window.loaded.then(notifications.start);

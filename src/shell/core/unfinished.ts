@@ -2,8 +2,9 @@
 
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { access, chmod, realpath, rename, rm, stat } from 'node:fs/promises';
+import { access, chmod, realpath, rename, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { discard, onDrivesOf } from '../../boards/core/drives.ts';
 import { fileFailure } from './file-failure.ts';
 
 /** File systems take names of 255 bytes; what is added to them here has 46 at most. */
@@ -30,21 +31,25 @@ export function requireWritable(mode: number): void {
  * It gets the mode of the one that was there; behind a link, that one is replaced.
  */
 export async function saveWhole(target: string, write: (temporary: string) => Promise<unknown>): Promise<void> {
-  const place = await realpath(target).catch(() => target);
-  const temporary = unfinishedName(place, 'download');
+  // Step by step: when the drive answers again after the user was told, nothing more may happen.
+  const reach = <T>(work: () => Promise<T>): Promise<T> => onDrivesOf([target], work);
+  let temporary: string | undefined;
   try {
-    const replaced = await stat(place).catch(() => undefined);
+    const place = await reach(() => realpath(target).catch(() => target));
+    const replaced = await reach(() => stat(place).catch(() => undefined));
     if (replaced) {
       requireWritable(replaced.mode);
-      await access(place, constants.W_OK);
+      await reach(() => access(place, constants.W_OK));
     }
-    await write(temporary);
+    const unfinished = unfinishedName(place, 'download');
+    temporary = unfinished;
+    await reach(() => write(unfinished));
     // Some file systems know no modes.
-    if (replaced) await chmod(temporary, replaced.mode).catch(() => {});
-    await rename(temporary, place);
+    if (replaced) await reach(() => chmod(unfinished, replaced.mode).catch(() => {}));
+    await reach(() => rename(unfinished, place));
   } catch (error) {
     throw fileFailure(error, 'save this file');
   } finally {
-    await rm(temporary, { force: true }).catch(() => undefined);
+    if (temporary) await discard(temporary);
   }
 }

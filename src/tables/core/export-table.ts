@@ -18,7 +18,7 @@ export async function exportTableCsv(dialogs: Dialogs, table: unknown): Promise<
   if (!isText(text, longest)) throw new Error('Invalid table export.');
   const path = await dialogs.save({
     title: 'Export table as CSV',
-    path: join(documentsFolder(), fileName(name)),
+    path: join(await documentsFolder(), fileName(name)),
     filters: [{ name: 'CSV table', extensions: ['csv'] }],
   });
   if (!path) return false;

@@ -2,6 +2,7 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { tableImageRoutes } from '../../cloud/routes.ts';
@@ -78,6 +79,8 @@ async function chosen(dialogs: Dialogs, isForSection: boolean): Promise<Image | 
   const filters = [{ name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp', 'gif'] }];
   const [path] = (await dialogs.open({ title, filters })) ?? [];
   if (path === undefined) return undefined;
-  if ((await stat(path)).size > imageBytes) throw tooLarge();
-  return { name: basename(path), bytes: await readFile(path) };
+  return onDrivesOf([path], async () => {
+    if ((await stat(path)).size > imageBytes) throw tooLarge();
+    return { name: basename(path), bytes: await readFile(path) };
+  });
 }
