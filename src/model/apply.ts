@@ -7,8 +7,9 @@ import { merge } from './merging.ts';
 import { type Move, moved } from './moves.ts';
 import { fields, isList, isText } from './reading.ts';
 import { checklistName, checklistText } from './rows.ts';
-import { type Checklist, type Collection, collections, type Scene } from './scene.ts';
+import { type Checklist, type Collection, collections, type Scene, type TextRun } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
+import { mergeText, runsAfter } from './text-merging.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -24,8 +25,8 @@ export type Change = {
   /** Says a new order in few words; `order` is empty then, which moves nothing for those who don't know this. */
   readonly moves?: readonly Move[];
   /**
-   * By field, the list in it that the sender had. What others did to other entries of it stays; a guard of such a
-   * field holds for each entry by itself.
+   * By field, the list or the text in it that the sender had. What others did to other entries or words of it stays; a
+   * guard of such a field holds for each of them by itself.
    */
   readonly had?: Fields;
 
@@ -115,16 +116,24 @@ function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): 
   let edited: Record<string, unknown> | undefined;
   /** The rows of several people. */
   let rows: unknown;
+  /** What several people have written. */
+  let text: string | undefined;
   /** Without a value the field goes. */
   const write = (field: string, value?: unknown): void => {
     const guard = own(expected, field) as { value?: unknown; absent?: true } | undefined;
     const now = edited ?? record;
     const before = own(now, field);
     const base = own(had, field);
-    const isMerged = base !== undefined && before !== undefined;
+    const texts = field === 'text' && [base, value, before];
+    const isMerged = texts ? texts.every((text) => isText(text)) : base !== undefined && before !== undefined;
     if (guard && !isMerged && !(guard.absent ? !Object.hasOwn(now, field) : same(before, guard.value))) return;
     if (forbidden.has(field)) throw new Error('Invalid field.');
-    const next = isMerged ? merge(base, value ?? [], before, !!guard) : value;
+    const next = !isMerged
+      ? value
+      : texts
+        ? mergeText(...(texts as [string, string, string]), !!guard)
+        : merge(base, value ?? [], before, !!guard);
+    if (texts && isMerged) text = next as string;
     if (field === 'checklist' && !same(next, value)) rows = next;
     if (value === undefined && (!isMerged || same(next, []))) {
       if (Object.hasOwn(now, field)) delete (edited ??= { ...record })[field];
@@ -135,8 +144,19 @@ function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): 
   // The sender made the text and the name after his own rows.
   if (isChecklist(rows))
     edited = { ...(edited ?? record), text: checklistText({ checklist: rows }), name: checklistName(rows) };
+  else if (edited && text !== undefined) followText(edited, set, record);
   return edited ?? record;
 }
+
+/** The styles of whoever set them last, where their words stand now. */
+function followText(edited: Record<string, unknown>, set: Fields, record: Fields): void {
+  const { text, textRuns } = edited;
+  const from = textRuns === set['textRuns'] ? set['text'] : record['text'];
+  if (from !== text && isStyles(textRuns)) edited['textRuns'] = runsAfter(textRuns, from as string, text as string);
+}
+
+const isStyles = (value: unknown): value is readonly TextRun[] =>
+  isList(value) && value.every((run) => ['start', 'end'].every((end) => Number.isFinite(fields(run)[end])));
 
 const isChecklist = (value: unknown): value is Checklist => {
   const { items } = fields(value);

@@ -7,8 +7,8 @@ import { own, same } from './shared.ts';
 
 type Entry = Fields & { readonly id: string };
 
-/** The fields that hold such lists. */
-export const mergedFields: readonly string[] = ['videoComments', 'reviewComments', 'checklist'];
+/** The fields that hold such lists, and the text, which is merged letter by letter. */
+export const mergedFields: readonly string[] = ['videoComments', 'reviewComments', 'checklist', 'text'];
 
 const isEntries = (value: unknown): value is readonly Entry[] =>
   Array.isArray(value) && value.every((entry) => isObject(entry) && typeof entry['id'] === 'string');

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { cpSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
 import { LiveMember } from '../../../tests/live-member.ts';
 import { startTestService, type TestMember } from '../../../tests/service.ts';
@@ -62,6 +63,37 @@ test('whoever loses the right to edit in the middle of it keeps a copy, and look
   await member.open();
   expect(ids(member.now)).toEqual(['oak']);
   member.stop();
+  await service.stop();
+});
+
+test('two who write in one note lose no word, also when answers are late', async () => {
+  const { service, mara, ilse, open } = await start('note');
+  const first = await open(mara);
+  first.edit(({ items }) => void items.push(item('plan', { type: 'note', text: 'Oak?' })));
+  await first.finish();
+  const second = await open(ilse);
+  const write = (member: LiveMember, letter: string): void =>
+    member.edit(({ items: [note] }) => void (note!.text += letter));
+  const words = [' Ash, says Mara.', '\nElm would be better, says Ilse.'] as const;
+  // Nothing of the others shows while somebody writes.
+  first.isBusy = second.isBusy = true;
+  const path = '/api/boards/*/canvas/ops';
+  await service.diagnose('rules', { method: 'POST', path, count: 9, effect: { delay: 30 } });
+  await service.diagnose('rules', { method: 'POST', path, count: 2, effect: { hangUp: 'after' } });
+  for (let at = 0; at < words[1].length; at++) {
+    if (words[0][at]) write(first, words[0][at]!);
+    write(second, words[1][at]!);
+    if (at % 5 === 0) await wait(20);
+  }
+  for (const member of [first, second, first, second]) await member.finish();
+  expect(first.now).toEqual(second.now);
+  const text = String(first.now.items[0]!.text);
+  for (const part of words) expect(text).toContain(part.trim());
+  expect(text).toHaveLength(['Oak?', ...words].join('').length);
+  first.undo();
+  await first.finish();
+  expect(String(first.now.items[0]!.text)).toContain(words[1]);
+  for (const member of [first, second]) member.stop();
   await service.stop();
 });
 
