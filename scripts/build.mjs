@@ -157,7 +157,7 @@ export async function buildServicePages(out) {
     sourcemap: false,
     loader: { '.woff2': 'file' },
   });
-  await cp(join(root, 'src/page/icons.svg'), join(out, 'icons.svg'));
+  for (const name of ['icons.svg', 'mark.html']) await cp(join(root, 'src/page', name), join(out, name));
   // Nobody waits for the fonts of a page that comes from afar.
   for (const sheet of ['home-assets.css', 'guest/style.css'].map((name) => join(out, name)))
     await writeFile(sheet, (await readFile(sheet, 'utf8')).replaceAll('font-display:block', 'font-display:swap'));

@@ -1,7 +1,7 @@
 // The page behind a review link. The first file stands in its markup, so that it loads beside the script.
 
 import { teamName } from '../../cloud/service/accounts.ts';
-import { icon, mark } from '../../cloud/service/pages/frame.ts';
+import { icon } from '../../cloud/service/pages/frame.ts';
 import { html, Markup } from '../../cloud/service/pages/html.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Service } from '../../service/subject.ts';
@@ -24,7 +24,7 @@ const policy = [
   "frame-ancestors 'none'",
 ].join('; ');
 
-const page = ({ assets: { guest } }: Service, status: number, title: string, body: Markup): Reply =>
+const page = ({ assets: { guest, mark } }: Service, status: number, title: string, body: Markup): Reply =>
   new Reply(
     status,
     {
@@ -41,7 +41,7 @@ const page = ({ assets: { guest } }: Service, status: number, title: string, bod
     <meta name="viewport" content="width=device-width, interactive-widget=resizes-content" />
     <meta name="color-scheme" content="light dark" />
     <title>${title}</title>
-    <link rel="icon" href="${mark}" />
+    ${mark}
     <link rel="stylesheet" href="/assets/${guest.style.name}" />
     ${body}
 </html>

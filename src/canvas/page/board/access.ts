@@ -5,6 +5,8 @@ import { announcement, openList } from '../../../page/announcement.ts';
 
 /** The role on an open team board; none on a local board. */
 export let sceneAccess: Access | undefined;
+/** The id of that board. */
+export let teamBoard: string | undefined;
 /** A board is being opened: from here until it has arrived, edits to the old one would be lost. */
 export let opening = false;
 
@@ -13,8 +15,9 @@ export const accessChanged = announcement();
 /** Whoever holds the board's connection to others adds a reason for which it can't be edited now. */
 export const refusals = openList<() => string | undefined>();
 
-export function setAccess(access: Access | undefined): void {
+export function setAccess(access: Access | undefined, board = access && teamBoard): void {
   sceneAccess = access;
+  teamBoard = board;
   accessChanged.tell();
 }
 

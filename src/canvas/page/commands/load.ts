@@ -21,7 +21,8 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
   const scene = live && shared(result.scene);
   replaceScene(upToDate({ ...result.scene, ...(view && { camera: view }) }), result.name, () => {
     for (const asset of result.assets) assets.set(asset.id, asset);
-    setAccess(result.cloud ? result.access : undefined);
+    if (result.cloud) setAccess(result.access, result.boardId);
+    else setAccess(undefined);
     setOpening(false);
   });
   // Where each member looks isn't part of a live board: the first time, all of it is seen.

@@ -1,16 +1,13 @@
 // The chat on the board's page: its button in the title bar, the board that it is about, and the room that it takes.
 
 import { installCalls } from '../../../calls/page/install.ts';
-import { sceneAccess } from '../../../canvas/page/board/access.ts';
+import { teamBoard } from '../../../canvas/page/board/access.ts';
 import { addCommand } from '../../../canvas/page/board/command-table.ts';
-import { boardLeaves, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
+import { boardLoaded, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
 import { reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
-import { liveLoaded } from '../../../canvas/page/commands/load.ts';
 import { trays } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
-import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { byId } from '../../../page/elements.ts';
-import { call } from '../../../page/results.ts';
 import { isOpen as isTableOpen } from '../../../tables/page/state/tables.ts';
 import { unreadInAll } from '../../naming.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
@@ -56,17 +53,10 @@ export function installBoardChat(): void {
   stateChanged.hear(draw);
   draw();
 
-  let latest = 0;
-  const follow = async (): Promise<void> => {
-    const asked = ++latest;
-    const id = liveBoard() ?? (sceneAccess && (await teamBoard()));
-    if (asked === latest) setChatBoard(id ? { id, name: sceneName } : undefined);
-  };
-  liveLoaded.hear(follow);
-  // Another board may come with the same step.
-  boardLeaves.hear(() => queueMicrotask(follow));
+  const follow = (): void => setChatBoard(teamBoard ? { id: teamBoard, name: sceneName } : undefined);
+  boardLoaded.hear(follow);
   nameChanged.hear(follow);
-  void follow();
+  follow();
 
   // A board's call has its chat in its own window.
   const besideCall = steppingAside();
@@ -95,12 +85,6 @@ export function installBoardChat(): void {
     } else if (!panelElement()?.classList.contains('panel-pinned')) closeBoardChat();
   });
   readInbox().catch(() => {});
-}
-
-/** The id of a board that nobody has edited yet: it has a chat, though there is nothing to keep in step. */
-async function teamBoard(): Promise<string | undefined> {
-  const address = await call(board.boardLink()).catch(() => '');
-  return /\/boards\/([\w-]{36})$/.exec(address)?.[1];
 }
 
 /** Closes the chat while something else has its place, and opens it again if it was open. */

@@ -13,6 +13,8 @@ export type Assets = {
   style: Asset;
   script: Asset;
   icons: Markup;
+  /** The brand's mark, for the tab. */
+  mark: Markup;
   /** Of the page behind a review link, whose fonts are files of their own. */
   guest: { style: Asset; script: Asset; fonts: Asset[]; icons: Markup };
   /** The folder of the PDF renderer, which that page loads with the first PDF. */
@@ -52,5 +54,6 @@ export function readAssets(folder: string): Assets {
     },
     renderer: join(folder, '../pages/board/vendor'),
     icons: new Markup(icons),
+    mark: new Markup(built('mark.html').replace(/<!--.*?-->\s*/s, '')),
   };
 }

@@ -24,10 +24,6 @@ const policy = [
   "frame-ancestors 'none'",
 ].join('; ');
 
-/** The brand's mark, for the tab. */
-export const mark =
-  "data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 36 36'%3E%3Crect width='36' height='36' rx='10' fill='%231d3557'/%3E%3Cpath d='M17 10.2a7.8 7.8 0 1 0 0 15.6 7.8 7.8 0 0 0 0-15.6zM20.2 21.2l6 6' fill='none' stroke='%23fff' stroke-width='3' stroke-linecap='round'/%3E%3Ccircle cx='27.5' cy='8.5' r='3' fill='%23e63946'/%3E%3C/svg%3E";
-
 type Page = {
   title: string;
   kind: 'home-page' | 'home-admin' | 'form-page' | 'form-page narrow';
@@ -42,7 +38,7 @@ function page({ assets }: Service, { title, kind, status = 200, headers }: Page,
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width" />
     <title>${title} · Quillfen</title>
-    <link rel="icon" href="${mark}" />
+    ${assets.mark}
     <link rel="stylesheet" href="/assets/${assets.style.name}" />
   </head>
   <body class="${kind}">
