@@ -63,7 +63,7 @@ test('the owner of a board says who may do what', async () => {
   expect(await listed(ilse)).toEqual([[board, 'viewer']]);
   // Who is taken off the board hears no more of it.
   await access(mara, { visibility: 'private', remove: ilse.id });
-  expect(await new Response(body).text()).toBe('{"type":"connected"}\n{"type":"canvas"}\n');
+  expect(await new Response(body).text()).toBe('{"type":"connected"}\n{"type":"canvas"}\n{"type":"members"}\n');
   expect(await listed(ilse)).toEqual([]);
 });
 
