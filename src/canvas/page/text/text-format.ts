@@ -14,6 +14,8 @@ const load = later(
     bar = part;
     bar.installFormatBar();
     if (wanted) bar.showTextFormat(wanted);
+    // Nothing else of the page is bold: the first bold letters would be missing for a moment.
+    document.fonts.load('bold 1em "Radio Canada Big"').catch(() => {});
   },
 );
 
