@@ -21,6 +21,7 @@ test.each([
 
 test('an undo takes back one’s own words, and nothing that somebody has rewritten', () => {
   expect(mergeText('Oak? Ash.', 'Oak?', 'Oak? Ash. Elm.', true)).toBe('Oak? Elm.');
+  expect(mergeText('Oak. Ash.', 'Oak.', 'Oak. Elm! Ash.', true).trim()).toBe('Oak.Elm!');
   expect(mergeText('ash', 'elm', 'oak', true)).toBe('oak');
 });
 
@@ -42,6 +43,7 @@ test('two who write at the same place, letter by letter, keep their words whole'
     while (writers.some(({ words }) => words.length)) for (const who of [0, 1]) type(who);
     expect(text).toContain('Mara says this.');
     expect(text).toContain('Ilse would rather have that.');
+    // The blank with which both begin may count once.
     expect(text.length).toBeLessThanOrEqual('Oak? Mara says this. Ilse would rather have that.'.length);
   };
   fc.assert(fc.property(order, write));

@@ -15,27 +15,39 @@ export function mergeText(had: string, mine: string, theirs: string, isUndo: boo
   const merged: string[] = [];
   let at = 0;
   for (const { start, end } of places([...ours, ...others])) {
-    const version = (all: readonly Hunk[]): string[] | undefined => {
-      const inside = all.filter((hunk) => hunk.start >= start && hunk.end <= end && isAt(hunk, start, end));
-      return inside.length ? replaced(before, inside, start, end) : undefined;
-    };
-    const [own, other] = [version(ours), version(others)];
+    const inside = (hunk: Hunk): boolean => hunk.start >= start && hunk.end <= end && isAt(hunk, start, end);
     merged.push(...before.slice(at, start));
-    const isSame = own?.join('') === other?.join('') && end > start;
-    // An undo takes nothing from what somebody else has rewritten. What is typed stays with the letter before it.
-    if (own && !(other && (isSame || (isUndo && end > start)))) merged.push(...own);
-    if (other) merged.push(...other);
+    merged.push(...both(before, { start, end }, ours.filter(inside), others.filter(inside), isUndo));
     at = end;
   }
   return [...merged, ...before.slice(at)].join('');
 }
+
+type Place = { readonly start: number; readonly end: number };
+
+/** What stands in a place that one of us has changed, or both. */
+function both(text: readonly string[], place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean): string[] {
+  const [own, other] = [ours, others].map((changes) => replaced(text, changes, place));
+  if (!others.length) return own!;
+  if (!ours.length) return other!;
+  // What is typed stays with the letter before it.
+  if (place.start === place.end) return [...own!, ...other!];
+  // Words that were put among others stay when those go.
+  if (ours.every(isRemoval) && others.every(isInsertion)) return others.flatMap((hunk) => hunk.text);
+  if (others.every(isRemoval) && ours.every(isInsertion)) return ours.flatMap((hunk) => hunk.text);
+  // An undo takes nothing from what somebody else has rewritten.
+  return isUndo || own!.join('') === other!.join('') ? other! : [...own!, ...other!];
+}
+
+const isRemoval = ({ text }: Hunk): boolean => !text.length;
+const isInsertion = ({ start, end }: Hunk): boolean => start === end;
 
 /** What is put in right before or behind rewritten words isn't part of them. */
 const isAt = (hunk: Hunk, start: number, end: number): boolean =>
   start === end || hunk.end > hunk.start || (hunk.start > start && hunk.start < end);
 
 /** The stretches that were changed. Those that overlap are one. */
-function places(all: readonly Hunk[]): { start: number; end: number }[] {
+function places(all: readonly Hunk[]): Place[] {
   const found: { start: number; end: number }[] = [];
   for (const { start, end } of all.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
     const last = found.at(-1);
@@ -46,7 +58,7 @@ function places(all: readonly Hunk[]): { start: number; end: number }[] {
   return found;
 }
 
-function replaced(text: readonly string[], changes: readonly Hunk[], start: number, end: number): string[] {
+function replaced(text: readonly string[], changes: readonly Hunk[], { start, end }: Place): string[] {
   const result: string[] = [];
   let at = start;
   for (const hunk of changes) {
