@@ -344,7 +344,7 @@ export class BrowserWindow implements HostWindow {
   painted(): void {
     if (this.#hidden) return;
     void this.surface.then((surface) => {
-      if (surface) void this.#parts.surfaces.x11?.reveal(surface);
+      if (surface) void this.#parts.surfaces.x11?.reveal(surface, this.options.background);
     });
   }
 

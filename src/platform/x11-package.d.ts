@@ -5,7 +5,10 @@ declare module 'x11' {
   export type Event = {
     name: string;
     wid: number;
+    /** The same for what extensions tell. */
+    window?: number;
     atom?: number;
+    x?: number;
     overrideRedirect?: boolean;
     width?: number;
     height?: number;
@@ -20,7 +23,8 @@ declare module 'x11' {
     require(name: string, loaded: Reply<unknown>): void;
     terminate(): void;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
-    ChangeWindowAttributes(window: number, values: { eventMask?: number }): void;
+    GetSelectionOwner(selection: number, reply: Reply<number>): void;
+    ChangeWindowAttributes(window: number, values: { eventMask?: number; backgroundPixel?: number }): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, units: 8 | 16 | 32, data: Buffer): void;
     DeleteProperty(window: number, name: number): void;
     GetProperty(

@@ -21,6 +21,20 @@ async function startProgram(display: string): Promise<{ client: Client; open(col
   return { client, open };
 }
 
+async function showAll(desktop: X11, client: Client, windows: number[]): Promise<void> {
+  await expect
+    .poll(async () => {
+      // The window manager takes no notice of those that were there before it.
+      for (const window of windows) {
+        client.UnmapWindow(window);
+        client.MapWindow(window);
+      }
+      await wait(300);
+      return (await desktop.programs()).length;
+    })
+    .toBe(windows.length);
+}
+
 test.runIf(process.platform === 'linux')('a window is found, in the frame of the window manager, too', async () => {
   const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
@@ -33,22 +47,27 @@ test.runIf(process.platform === 'linux')('a window is found, in the frame of the
   desktop.close();
 });
 
+test.runIf(process.platform === 'linux')('a new window shows nothing until it is revealed, and no frame', async () => {
+  const { display, pointsOf } = await startDesktop();
+  const { client, open } = await startProgram(display);
+  const desktop = (await X11.connect(display))!;
+  const points = () => pointsOf([255, 0, 0]);
+  const window = open(0xff0000);
+  void desktop.dress(window, { frame: false, hidden: false, inTaskbar: true, onTop: false });
+  await showAll(desktop, client, [window]);
+  expect(await points()).toBe(0);
+  await desktop.reveal(window, '#ff0000');
+  await expect.poll(points).toBe(200 * 150);
+  client.terminate();
+  desktop.close();
+});
+
 test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
   const { display } = await startDesktop();
   const { client, open } = await startProgram(display);
   const [below, above] = [open(0xff0000), open(0x0000ff)] as const;
   const desktop = (await X11.connect(display))!;
-  await expect
-    .poll(async () => {
-      // The window manager takes no notice of those that were there before it.
-      for (const window of [below, above]) {
-        client.UnmapWindow(window);
-        client.MapWindow(window);
-      }
-      await wait(300);
-      return (await desktop.programs()).length;
-    })
-    .toBe(2);
+  await showAll(desktop, client, [below, above]);
   const { width, height, colours } = await desktop.see(below);
   const red = Array.from({ length: width * height }, (_, at) => colours[at * 3] === 255 && colours[at * 3 + 2] === 0);
   expect([width, height, red.every(Boolean)]).toEqual([200, 150, true]);

@@ -19,8 +19,19 @@ type Composite = {
   NameWindowPixmap(window: number, pixmap: number): void;
 };
 
+type Shape = {
+  /** Leaves nothing of a window but these rectangles. */
+  Rectangles(how: 0, what: 0, window: number, x: number, y: number, rectangles: number[][]): void;
+  /** Without a bitmap, the whole window again. */
+  Mask(how: 0, what: 0, window: number, x: number, y: number, bitmap: 0): void;
+  SelectInput(window: number, on: 0 | 1): void;
+};
+
 /** What a window is before anybody sees it. */
 export type Dress = { frame: boolean; hidden: boolean; inTaskbar: boolean; onTop: boolean; parent?: number };
+
+/** A part of a window that lies beside it. One without any part counts as whole for some. */
+const nowhere = [-1, -1, 1, 1];
 
 export async function openDisplay(display: string): Promise<Display> {
   const opened = await reply<Display>((done) => createClient({ display }, done));
@@ -33,6 +44,10 @@ export class X11 {
   readonly #client: Client;
   readonly #display: Display;
   readonly #ids: ClientIds | undefined;
+  /** On a desktop of this computer that knows no transparent windows. */
+  readonly #shape: Shape | undefined;
+  /** New windows that nobody shall see yet. */
+  readonly #veiled = new Map<number, Promise<void>>();
   readonly #atoms = new Map<string, number>();
   #composite: Promise<Composite> | undefined;
   readonly #seen = new Set<number>();
@@ -42,21 +57,31 @@ export class X11 {
     if (process.platform !== 'linux' || !display) return undefined;
     try {
       const connected = await openDisplay(display);
-      const ids = await reply((done) => connected.client.require('res', done)).catch(() => undefined);
-      return new X11(connected, ids as ClientIds | undefined);
+      const { client } = connected;
+      const extension = <T>(name: string) =>
+        reply<unknown>((done) => client.require(name, done)).catch(() => undefined) as Promise<T | undefined>;
+      const known = await extension<ClientIds>('res');
+      // Over a network, or out of a container, the server knows programs by other numbers.
+      const ids = known && (await processOf(known, client.AllocID())) === process.pid ? known : undefined;
+      // From afar, it would be cut too late each time, and flicker.
+      const shape = ids && !(await isComposited(client)) ? await extension<Shape>('shape') : undefined;
+      return new X11(connected, ids, shape);
     } catch {
       return undefined;
     }
   }
 
-  private constructor(display: Display, ids: ClientIds | undefined) {
+  private constructor(display: Display, ids: ClientIds | undefined, shape: Shape | undefined) {
     this.#display = display;
     this.#client = display.client;
     this.#ids = ids;
+    this.#shape = shape;
     // Windows come and go between two messages; a request about one that is gone is no failure of ours.
     this.#client.on('error', () => {});
-    this.#client.on('event', ({ name, wid, atom }) => {
+    this.#client.on('event', ({ name, wid, window, x, atom }) => {
       if (name === 'PropertyNotify' && atom === this.#atoms.get('_MOTIF_WM_HINTS')) void this.#removeFrame(wid);
+      // The browser gives a window its shape anew with each size.
+      if (name === 'ShapeNotify' && this.#veiled.has(window!) && x !== nowhere[0]) this.#cut(window!);
     });
   }
 
@@ -70,7 +95,12 @@ export class X11 {
       if (event.name !== 'CreateNotify' || event.overrideRedirect) return;
       // The browser has helpers on the desktop that nobody sees, all of this size.
       if (event.width === 10 && event.height === 10) return;
-      const process = await this.#owner(event.wid);
+      let process = await this.#owner(event.wid);
+      // Where they have to say it themselves, programs do so a little later.
+      for (let tries = 0; !process && !this.#ids && tries < 100; tries++) {
+        await wait(10);
+        process = await this.#owner(event.wid);
+      }
       if (process) opened(event.wid, process);
     });
     this.#client.ChangeWindowAttributes(this.root, { eventMask: eventMask.SubstructureNotify });
@@ -97,15 +127,15 @@ export class X11 {
   }
 
   /**
-   * Dresses a new window. It is transparent until `reveal`, so that nobody sees it without its page. The browser
+   * Dresses a new window. It shows nothing until `reveal`, so that nobody sees it without its page. The browser
    * writes wishes of its own about the frame until it shows, and ours come after each of them.
    */
   async dress(window: number, { frame, hidden, inTaskbar, onTop, parent }: Dress): Promise<void> {
+    this.#veiled.set(window, this.#veil(window));
     if (!frame) {
       this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
       await this.#removeFrame(window);
     }
-    await this.#set(window, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [0]);
     if (parent) await this.putOver(window, parent);
     await this.#managed(window);
     if (hidden) this.hide(window);
@@ -113,8 +143,28 @@ export class X11 {
     if (!inTaskbar) await this.#state(window, true, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER');
   }
 
-  async reveal(window: number): Promise<void> {
-    this.#client.DeleteProperty(window, await this.#atom('_NET_WM_WINDOW_OPACITY'));
+  async #veil(window: number): Promise<void> {
+    if (this.#shape) {
+      this.#shape.SelectInput(window, 1);
+      this.#cut(window);
+    } else await this.#set(window, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [0]);
+  }
+
+  #cut(window: number): void {
+    this.#shape?.Rectangles(0, 0, window, 0, 0, [nowhere]);
+  }
+
+  /** `colour`, such as "#f2f3f7", is what it shows until the browser has drawn what was cut away. */
+  async reveal(window: number, colour: string): Promise<void> {
+    const veil = this.#veiled.get(window);
+    if (!veil) return;
+    this.#veiled.delete(window);
+    await veil;
+    if (this.#shape) {
+      this.#client.ChangeWindowAttributes(window, { backgroundPixel: Number(`0xff${colour.slice(1)}`) });
+      this.#shape.SelectInput(window, 0);
+      this.#shape.Mask(0, 0, window, 0, 0, 0);
+    } else this.#client.DeleteProperty(window, await this.#atom('_NET_WM_WINDOW_OPACITY'));
   }
 
   /** A window over its parent, which gets no input meanwhile where the window manager knows how. */
@@ -232,10 +282,7 @@ export class X11 {
       const data = await this.#property(window, '_NET_WM_PID', 1);
       return data.length ? data.readUInt32LE(0) : undefined;
     }
-    const [found] = await reply<{ value: number[] }[]>((done) =>
-      ids.QueryClientIds([{ client: window, mask: ids.ClientIdMask.LocalClientPID }], done),
-    ).catch(() => []);
-    return found?.value[0];
+    return processOf(ids, window);
   }
 
   /** The window manager's oldest and still only way: "decorations" is 0, and the first word says that it counts. */
@@ -279,6 +326,20 @@ export class X11 {
     this.#atoms.set(name, atom);
     return atom;
   }
+}
+
+/** The process to which a window or anything else on the server belongs. */
+async function processOf(ids: ClientIds, thing: number): Promise<number | undefined> {
+  const [found] = await reply<{ value: number[] }[]>((done) =>
+    ids.QueryClientIds([{ client: thing, mask: ids.ClientIdMask.LocalClientPID }], done),
+  ).catch(() => []);
+  return found?.value[0];
+}
+
+/** Does the desktop draw windows transparently? */
+async function isComposited(client: Client): Promise<boolean> {
+  const atom = await reply<number>((done) => client.InternAtom(false, '_NET_WM_CM_S0', done));
+  return !!(await reply<number>((done) => client.GetSelectionOwner(atom, done)));
 }
 
 function reply<T>(ask: (done: (error: Error | null, value: T) => void) => void): Promise<T> {

@@ -3,7 +3,7 @@
 // window's own may follow.
 
 import { addEdges, addHandles } from './edges.ts';
-import { guardLinks, guardMenu, reportState } from './guards.ts';
+import { firstPicture, guardLinks, guardMenu, reportState } from './guards.ts';
 import { bridgeObject } from './object.ts';
 import { hostChannel, type PageTheme, type SiteSetup, siteWorld } from './setup.ts';
 import { BridgeSocket, type Line } from './socket.ts';
@@ -35,4 +35,5 @@ guardLinks();
 guardMenu();
 addHandles(socket);
 reportState(socket);
+void firstPicture().then(() => socket.tell(hostChannel.painted, []));
 addEventListener('load', () => SETUP.resizable && addEdges(socket));

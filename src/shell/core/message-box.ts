@@ -1,6 +1,7 @@
 // Short questions of the core, in a window that looks like the application. The box has a page and a process of its
 // own, so it answers even while the board is busy.
 
+import { windowBackground } from '../../chrome/core/app-theme.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { dialogBridge, type Question } from '../dialog-bridge.ts';
 import { answerWindow } from './answers.ts';
@@ -31,7 +32,7 @@ export function messageBoxes(host: Pick<Host, 'open'>): ShowDialog {
         page: 'dialog',
         title: question.title,
         size: { w: 540, h: 320 },
-        background: '#22262c',
+        background: windowBackground(),
         frame: false,
         resizable: false,
         inTaskbar: false,
