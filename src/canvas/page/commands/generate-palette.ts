@@ -6,9 +6,9 @@ import type { Item } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from '../board/access.ts';
-import { edit } from '../board/edits.ts';
+import { addItems } from '../board/add-items.ts';
 import { assets, scene, thisBoard } from '../board/scene.ts';
-import { selectedItems, setSelection, updateSelection } from '../board/selection.ts';
+import { selectedItems } from '../board/selection.ts';
 import { setTool } from '../board/tool.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
@@ -45,13 +45,8 @@ export const generatePalette = oneAtATime(async () => {
     h: 160,
     locked: false,
   };
-  edit(() => {
-    requireRoom(scene, { items: 1 });
-    scene.items.push(card);
-  });
-  setSelection([card.id]);
+  addItems(card);
   setTool('select');
-  updateSelection();
   toast(
     failures.length
       ? `Palette added; ${failures.length} unavailable image(s) skipped.`

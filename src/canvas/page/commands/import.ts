@@ -12,11 +12,10 @@ import { toast } from '../../../page/toast.ts';
 import { counted } from '../../../text/counted.ts';
 import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
 import { requireEdit } from '../board/access.ts';
+import { addItems } from '../board/add-items.ts';
 import { centerPoint } from '../board/camera.ts';
-import { edit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
 import { assets, scene, thisBoard } from '../board/scene.ts';
-import { setSelection, updateSelection } from '../board/selection.ts';
 import { fitBoard } from '../view/focus.ts';
 
 /** Kinds of items that have a reader of their own (PDFs) answer how large a file is by itself. */
@@ -59,13 +58,8 @@ export async function addImported(
 
 function add(items: Item[], center: Readonly<Point>): void {
   const isFirst = !scene.items.length;
-  edit(() => {
-    requireRoom(scene, { items: items.length });
-    for (const [i, place] of placesAbout(center, items, prefs).entries()) Object.assign(items[i]!, place);
-    scene.items.push(...items);
-  });
-  setSelection(items.map(({ id }) => id));
-  updateSelection();
+  for (const [i, place] of placesAbout(center, items, prefs).entries()) Object.assign(items[i]!, place);
+  addItems(...items);
   if (isFirst && items.length > 1) fitBoard();
   toast(`${counted(items.length, 'reference')} added`);
 }

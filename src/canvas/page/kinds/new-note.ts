@@ -1,7 +1,6 @@
 // New sticky notes and checklists.
 
 import { readableInk } from '../../../model/colors.ts';
-import { requireRoom } from '../../../model/room.ts';
 import { checklistData } from '../../../model/rows.ts';
 import type { Item, Rect } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
@@ -9,11 +8,9 @@ import { normalizeLinks } from '../../../text/links.ts';
 import { noteName } from '../../note-name.ts';
 import { noteAbout } from '../../placing.ts';
 import { noteInk } from '../../text-style.ts';
+import { addItems } from '../board/add-items.ts';
 import { centerPoint } from '../board/camera.ts';
-import { edit } from '../board/edits.ts';
 import { prefs } from '../board/preferences.ts';
-import { scene } from '../board/scene.ts';
-import { setSelection, updateSelection } from '../board/selection.ts';
 import { openChecklist } from './checklist.ts';
 import { awaitFirstLetter } from './first-letter.ts';
 
@@ -43,11 +40,6 @@ const box = ({ x, y, w, h }: Rect): Rect => ({ x, y, w, h });
 
 function add(fields: Rect & Pick<Item, 'name'> & Partial<Item>): Item {
   const item: Item = { id: uid(), type: 'note', ...fields, noteColor: prefs.noteColor, locked: false };
-  edit(() => {
-    requireRoom(scene, { items: 1 });
-    scene.items.push(item);
-  });
-  setSelection([item.id]);
-  updateSelection();
+  addItems(item);
   return item;
 }

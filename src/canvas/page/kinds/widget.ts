@@ -1,13 +1,12 @@
 // How widgets get onto the board and how their code is changed, each as one step.
 
-import { requireRoom } from '../../../model/room.ts';
 import type { Item, Rect, Widget } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
 import { requireEdit } from '../board/access.ts';
+import { addItems } from '../board/add-items.ts';
 import { centerPoint } from '../board/camera.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { setSelection, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
 import { setTool } from '../board/tool.ts';
 
@@ -18,13 +17,8 @@ const called = (name: string): Pick<Item, 'name' | 'text'> => ({ name, text: `Wi
 /** Adds a widget on top of everything and selects it; without a rectangle, in the middle of the view. */
 export function addWidget(widget: Widget, name: string, rect: Rect = aboutCenter()): void {
   const item: Item = { id: uid(), type: 'note', ...called(name), widget, ...rect, locked: false };
-  edit(() => {
-    requireRoom(scene, { items: 1 });
-    scene.items.push(item);
-  });
-  setSelection([item.id]);
+  addItems(item);
   setTool('select');
-  updateSelection();
 }
 
 function aboutCenter(): Rect {
