@@ -16,11 +16,14 @@ export function recordNotificationDetails(table: Table, row: Row, members: reado
 }
 
 function nameOf(table: Table, row: Row, members: readonly Member[]): string {
+  const [primary] = table.columns;
   let name = '';
   try {
-    name = plainValue(cellValue(table, row, table.columns[0]!)).trim();
+    name = plainValue(cellValue(table, row, primary!)).trim();
   } catch {
-    // A name that can't be worked out is none.
+    // A name that can't be worked out is none. One that somebody has written is there even when other records have used
+    // up all the time.
+    if (primary?.type === 'text' && !row.primaryCell) name = plainValue(stored(row, primary.id) ?? '').trim();
   }
   for (const { id, name: person } of members) name = name.replaceAll(id, () => person || 'Workspace member');
   return unreadable.test(name) ? 'Record name unavailable' : name.slice(0, 500) || 'Untitled record';

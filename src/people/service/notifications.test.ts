@@ -16,6 +16,7 @@ import {
 } from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import type { StoredTable } from '../../tables/changes/requests.ts';
+import type { Value } from '../../tables/table.ts';
 import { noticeText, notificationSchedule } from '../notification-text.ts';
 import type { NewTask } from '../task.ts';
 
@@ -128,6 +129,27 @@ test('what a member reads is read on all his computers, and nobody reads for som
   await hears(2);
   expect(await news(ilse)).toHaveLength(0);
   end.abort();
+});
+
+test('records whose names take long to work out don’t keep everybody waiting', async () => {
+  const board = await newBoard();
+  const ids = Array.from({ length: 40 }, (_, at) => `r${at + 1}`);
+  const lookup = (lookupColumn: string) => ({ type: 'lookup', linkColumn: 'All', lookupColumn }) as const;
+  const fields = {
+    Name: `=${Array(10).fill('COUNT({C})').join('+')}`,
+    ...({ Text: 'text', All: { type: 'record', targetTable: 'heavy' }, Who: 'person' } as const),
+    ...{ A: lookup('Text'), B: lookup('A'), C: lookup('B') },
+  };
+  const table = tableOf('heavy', fields, ...ids.map((): Value[] => ['', 'x', ids, ilse.id])) as StoredTable;
+  for (const row of table.rows) delete row.values['Name'];
+  const operations = [{ tableId: 'heavy', revision: -1, table }];
+  const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board });
+  const body = { operationId: randomUUID(), catalogRevision, operations };
+  await ask(mara, tableRoutes.transaction, { board, body });
+  const names = (await listOf(ilse)).flatMap(({ record }) => (record?.tableId === 'heavy' ? record.name : []));
+  expect(names).toHaveLength(40);
+  expect(names.filter((name) => name === '640000').length).toBeLessThan(4);
+  role(board, ilse, null);
 });
 
 test('a record that is given to somebody is told once, and then follows its table', async () => {

@@ -5,6 +5,7 @@ import { member, viewer } from '../../cloud/service/guards.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
+import { withCalculationCache } from '../../tables/formulas/calculation-scope.ts';
 import type { MemberNotification } from '../notification.ts';
 import { assignedRecords } from './assigned-records.ts';
 import { notificationTables, notify, tellNotified } from './notify.ts';
@@ -18,7 +19,10 @@ export function memberNotifications(service: Service) {
   const { store, now } = service;
   const recordsNow = assignedRecords(store);
 
-  function of(account: string): MemberNotification[] {
+  /** Names of records are worked out for it, all within one budget. */
+  const of = (account: string): MemberNotification[] => withCalculationCache(() => list(account));
+
+  function list(account: string): MemberNotification[] {
     const recordOf = recordsNow();
     return store
       .all<Row>(

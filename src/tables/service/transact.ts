@@ -11,6 +11,7 @@ import { assertAllowed, assertValid } from '../changes/allowed.ts';
 import { isSameRecord, withoutAudit } from '../changes/canonical-table.ts';
 import type { Catalog, StoredTable, Transaction } from '../changes/requests.ts';
 import { assertCurrent, transacted } from '../changes/transaction.ts';
+import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { type Row, TABLE_BYTES, TABLE_LIMIT } from '../table.ts';
 import { jsonBytes } from '../validation/sizes.ts';
 import { mergeViews } from '../views/saved-views.ts';
@@ -46,11 +47,14 @@ export function transact(service: Service, member: Member, transaction: Transact
     if (kept) keepTable(service, board.id, kept, places.get(tableId) ?? gone);
   }
   for (const [id, { position }] of places) keepPosition(store, board.id, id, position);
-  for (const { tableId, table, stored } of operations) {
-    const old = new Map(stored?.table.rows.map((row) => [row.id, row]));
-    const before = (row: Row) => old.get(row.id) ?? findRemoved(store, board.id, tableId, row.id);
-    if (table) tellAssigned(service, { board: board.id, by: account.id, table, before });
-  }
+  // One budget for the names of all records: everybody waits while they are worked out.
+  withCalculationCache(() => {
+    for (const { tableId, table, stored } of operations) {
+      const old = new Map(stored?.table.rows.map((row) => [row.id, row]));
+      const before = (row: Row) => old.get(row.id) ?? findRemoved(store, board.id, tableId, row.id);
+      if (table) tellAssigned(service, { board: board.id, by: account.id, table, before });
+    }
+  });
   noteEdit(store, board.id, account.id, now());
 }
 

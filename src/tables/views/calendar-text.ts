@@ -1,5 +1,6 @@
 // A table's schedule as calendar applications read it (iCalendar, RFC 5545).
 
+import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import type { Table } from '../table.ts';
 import { cellText } from '../values/cell-values.ts';
 import { rowDates, shiftDay } from './schedule.ts';
@@ -14,7 +15,11 @@ export type CalendarOptions = {
   domain: string;
 };
 
-export function calendarText(
+/** All its names share one budget: whoever has the address may ask for it again and again. */
+export const calendarText = (table: Table, options: CalendarOptions): string =>
+  withCalculationCache(() => textOf(table, options));
+
+function textOf(
   table: Table,
   { startColumn, endColumn, boardId = 'board', modified = 0, domain }: CalendarOptions,
 ): string {

@@ -3,6 +3,7 @@
 import { recordNotificationDetails } from '../../people/record-details.ts';
 import { everybody } from '../../people/service/assigned-records.ts';
 import type { Store } from '../../service/store.ts';
+import { withCalculationCache } from '../../tables/formulas/calculation-scope.ts';
 import { attachRelations } from '../../tables/formulas/relations.ts';
 import { relatedTables } from '../../tables/service/related-tables.ts';
 import { currentTable } from '../../tables/service/stored-tables.ts';
@@ -11,7 +12,10 @@ import type { Assignments } from '../test-user.ts';
 
 const most = 200;
 
-export function assignedWork(store: Store, account: string): Assignments {
+export const assignedWork = (store: Store, account: string): Assignments =>
+  withCalculationCache(() => findWork(store, account));
+
+function findWork(store: Store, account: string): Assignments {
   const tables = store.all<{ board: string; id: string; name: string }>(
     `SELECT t.board, t.id, b.name FROM project_tables t JOIN boards b ON b.id = t.board AND deleted_at IS NULL
      LEFT JOIN board_members m ON m.board = b.id AND account = @account
