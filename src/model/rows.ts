@@ -19,18 +19,25 @@ export const changeRow = (list: Checklist, at: number, change: Partial<Checklist
   items: list.items.with(at, { ...list.items[at]!, ...change }),
 });
 
-/** Enter: what stands behind the selection goes into a new row below. Nothing when the list is full. */
+/**
+ * Several lines in place of the selection, each in a row of its own: those of a pasted text, or Enter's two empty ones.
+ * Nothing when the list has no room for them.
+ */
 export function splitRow(
   list: Checklist,
   at: number,
   start: number,
   end: number,
-  id: string = crypto.randomUUID(),
+  lines: readonly string[] = ['', ''],
 ): Checklist | undefined {
-  if (list.items.length >= limits.checklistRows) return undefined;
+  if (list.items.length + lines.length - 1 > limits.checklistRows) return undefined;
   const row = list.items[at]!;
-  const below = { id, text: row.text.slice(end), checked: false };
-  return { ...list, items: list.items.toSpliced(at, 1, { ...row, text: row.text.slice(0, start) }, below) };
+  const texts = [...lines];
+  texts[0] = row.text.slice(0, start) + texts[0];
+  texts[texts.length - 1] += row.text.slice(end);
+  if (texts.some((text) => text.length > limits.rowText)) return undefined;
+  const [first, ...below] = texts.map((text) => ({ id: crypto.randomUUID(), text, checked: false }));
+  return { ...list, items: list.items.toSpliced(at, 1, { ...row, text: first!.text }, ...below) };
 }
 
 /** Backspace in an empty row. The last one stays. */

@@ -155,6 +155,18 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
       }
       change((list) => changeRow(list, at(), { text: field.value }), 'at rest');
     };
+    field.onpaste = (event) => {
+      const lines = event
+        .clipboardData!.getData('text/plain')
+        .split(/[\r\n]+/)
+        .filter((line) => line.trim());
+      if (lines.length < 2) return;
+      const { selectionStart, selectionEnd } = field;
+      const place = at();
+      if (!change((list) => splitRow(list, place, selectionStart, selectionEnd, lines), 'now')) return;
+      event.preventDefault();
+      focusRow(place + lines.length - 1, lines.at(-1)!.length);
+    };
     field.onkeydown = (event) => {
       event.stopPropagation();
       if (event.isComposing) return;
@@ -175,11 +187,11 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
     return row;
   }
 
-  function focusRow(at: number): void {
+  function focusRow(at: number, caret = 0): void {
     const row = rows.get(item.checklist!.items[at]!.id)!;
     // The browser would scroll the board as well.
     row.field.focus({ preventScroll: true });
-    row.field.setSelectionRange(0, 0);
+    row.field.setSelectionRange(caret, caret);
     const { offsetTop, offsetHeight } = row.element;
     const least = offsetTop + offsetHeight - container.clientHeight;
     container.scrollTop = Math.min(offsetTop, Math.max(container.scrollTop, least));

@@ -248,7 +248,21 @@ describe('a checklist', () => {
     expect(await page.inputValue('.checklist-row:nth-child(2) textarea')).toBe('bcd');
   });
 
-  test('takes pasted lines as one row', async () => {
+  test('makes a row of every pasted line, and goes on typing in the last', async () => {
+    await board.show({ items: [list('milk')] });
+    await page.click('.checklist-row textarea');
+    await keys.press('End');
+    await page.evaluate(() => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', ', fresh\r\neggs\n\nham\n');
+      const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(paste);
+    });
+    await keys.type('s');
+    expect([await rows(), await focused()]).toEqual([['milk, fresh', 'eggs', 'hams'], 2]);
+  });
+
+  test('keeps line breaks out of its rows', async () => {
     await board.show({ items: [list('')] });
     await page.click('.checklist-row textarea');
     await page.evaluate(() => document.execCommand('insertText', false, 'a\nb'));
