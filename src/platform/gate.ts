@@ -42,14 +42,21 @@ export function openTunnels(server: Server, isOpen: (door: string) => boolean): 
 }
 
 export function passOn(request: IncomingMessage, response: ServerResponse, isOpen: (door: string) => boolean): void {
-  const url = new URL(request.url!);
-  if (!isOpen(doorOf(url.origin))) {
+  const url = URL.canParse(request.url!) ? new URL(request.url!) : undefined;
+  if (!url || !isOpen(doorOf(url.origin))) {
     response.writeHead(403).end();
     return;
   }
   const { 'proxy-connection': _, ...headers } = request.headers;
   const outside = ask(url, { method: request.method!, headers }, (answer) => {
-    response.writeHead(answer.statusCode!, answer.headers);
+    try {
+      response.writeHead(answer.statusCode!, answer.headers);
+    } catch {
+      // No status or header that there can be. Thrown here, it would end the application.
+      outside.destroy();
+      response.destroy();
+      return;
+    }
     pipeline(answer, response, () => {});
   });
   // The browser tells the same of a site that is not there.

@@ -14,7 +14,10 @@ const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 mkdirSync(join(folder, 'pages', 'board'), { recursive: true });
 writeFileSync(join(folder, 'pages', 'board', 'index.html'), 'The board');
 writeFileSync(join(folder, 'secret.txt'), 'A secret');
-const outside = createServer((_, response) => response.end('Outside')).listen(0, '127.0.0.1');
+const outside = createServer(({ url }, response) => {
+  if (url === '/odd') response.socket!.end('HTTP/1.1 099 Odd\r\nContent-Length: 0\r\n\r\n');
+  else response.end('Outside');
+}).listen(0, '127.0.0.1');
 await once(outside, 'listening');
 const site = `127.0.0.1:${(outside.address() as AddressInfo).port}`;
 const heard: string[] = [];
@@ -88,6 +91,11 @@ test.each<[string, Ask, string]>([
   ['any other address', { host: '127.0.0.1:9', path: 'http://127.0.0.1:9/' }, '403'],
 ])('%s', async (_, wish, answer) => {
   expect(await ask(wish)).toBe(answer);
+});
+
+test('a site that answers nonsense does not end the application', async () => {
+  await expect(ask({ host: site, path: `http://${site}/odd` })).rejects.toThrow('socket hang up');
+  expect(await ask({ host: site, path: `http://${site}/` })).toBe('200 Outside');
 });
 
 test('what is encrypted passes to the site of a window, and to nothing else', async () => {

@@ -13,7 +13,8 @@ export class Pace {
     const known = this.#senders.get(sender);
     const { left, at, today, until } =
       known && known.until > now ? known : { left: 20, at: now, today: 0, until: now + day };
-    const free = Math.min(20, left + (now - at) / 3000);
+    // A clock that was ahead and has been put right gives no time, but takes none either.
+    const free = Math.min(20, left + Math.max(0, now - at) / 3000);
     if (free < 1 || today >= 500) return false;
     this.#senders.set(sender, { left: free - 1, at: now, today: today + 1, until });
     if (this.#senders.size > 10_000)

@@ -50,7 +50,8 @@ export class Attempts {
 
   check(key: string, now: number): void {
     const { until = 0 } = this.#failures.get(key) ?? {};
-    if (until <= now) return;
+    // Nobody waits for longer, unless the clock was ahead then.
+    if (until <= now || until > now + longestWait) return;
     const seconds = Math.ceil((until - now) / 1000);
     throw new Refusal(429, `Too many attempts. Try again in ${seconds === 1 ? 'a second' : `${seconds} seconds`}.`);
   }
