@@ -4,7 +4,7 @@
 import type { TextRun } from './scene.ts';
 
 /** `text` stands where [start, end) stood. */
-type Hunk = { readonly start: number; readonly end: number; readonly text: readonly string[] };
+type Hunk = { readonly start: number; readonly end: number; readonly text: string };
 
 /** What made `mine` of what I `had`, done to `theirs`. Where both rewrote the same words, both versions stay. */
 export function mergeText(had: string, mine: string, theirs: string, isUndo: boolean): string {
@@ -12,31 +12,35 @@ export function mergeText(had: string, mine: string, theirs: string, isUndo: boo
   if (had === mine) return theirs;
   const before = [...had];
   const [ours, others] = [hunks(before, [...mine]), hunks(before, [...theirs])];
-  const merged: string[] = [];
+  let merged = '';
   let at = 0;
   for (const { start, end } of places([...ours, ...others])) {
     const inside = (hunk: Hunk): boolean => hunk.start >= start && hunk.end <= end && isAt(hunk, start, end);
-    merged.push(...before.slice(at, start));
-    merged.push(...both(before, { start, end }, ours.filter(inside), others.filter(inside), isUndo));
+    merged += part(before, at, start);
+    merged += both(before, { start, end }, ours.filter(inside), others.filter(inside), isUndo);
     at = end;
   }
-  return [...merged, ...before.slice(at)].join('');
+  return merged + part(before, at);
 }
+
+/** Letters are whole characters here: half an emoji is none. */
+type Letters = readonly string[];
+const part = (letters: Letters, start: number, end?: number): string => letters.slice(start, end).join('');
 
 type Place = { readonly start: number; readonly end: number };
 
 /** What stands in a place that one of us has changed, or both. */
-function both(text: readonly string[], place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean): string[] {
+function both(text: Letters, place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean): string {
   const [own, other] = [ours, others].map((changes) => replaced(text, changes, place));
   if (!others.length) return own!;
   if (!ours.length) return other!;
   // What is typed stays with the letter before it.
-  if (place.start === place.end) return [...own!, ...other!];
+  if (place.start === place.end) return own! + other!;
   // Words that were put among others stay when those go.
-  if (ours.every(isRemoval) && others.every(isInsertion)) return others.flatMap((hunk) => hunk.text);
-  if (others.every(isRemoval) && ours.every(isInsertion)) return ours.flatMap((hunk) => hunk.text);
+  if (ours.every(isRemoval) && others.every(isInsertion)) return others.map((hunk) => hunk.text).join('');
+  if (others.every(isRemoval) && ours.every(isInsertion)) return ours.map((hunk) => hunk.text).join('');
   // An undo takes nothing from what somebody else has rewritten.
-  return isUndo || own!.join('') === other!.join('') ? other! : [...own!, ...other!];
+  return isUndo || own === other ? other! : own! + other!;
 }
 
 const isRemoval = ({ text }: Hunk): boolean => !text.length;
@@ -58,38 +62,41 @@ function places(all: readonly Hunk[]): Place[] {
   return found;
 }
 
-function replaced(text: readonly string[], changes: readonly Hunk[], { start, end }: Place): string[] {
-  const result: string[] = [];
+function replaced(text: Letters, changes: readonly Hunk[], { start, end }: Place): string {
+  let result = '';
   let at = start;
   for (const hunk of changes) {
-    result.push(...text.slice(at, hunk.start), ...hunk.text);
+    result += part(text, at, hunk.start) + hunk.text;
     at = hunk.end;
   }
-  return [...result, ...text.slice(at, end)];
+  return result + part(text, at, end);
 }
 
 /** Texts that differ in more letters count as rewritten. */
-const mostSteps = 400;
+const mostSteps = 1000;
 
 /** What makes one text of another, in order: as little as possible. */
-function hunks(from: readonly string[], to: readonly string[]): Hunk[] {
+function hunks(from: Letters, to: Letters): Hunk[] {
   let start = 0;
   while (start < from.length && start < to.length && from[start] === to[start]) start++;
   let [end, last] = [from.length, to.length];
   while (end > start && last > start && from[end - 1] === to[last - 1]) [end, last] = [end - 1, last - 1];
-  if (end === start && last === start) return [];
-  const pairs = start < end && start < last ? kept(from.slice(start, end), to.slice(start, last)) : [];
+  const stays = start < end && start < last ? kept(from.slice(start, end), to.slice(start, last)) : [];
   const found: Hunk[] = [];
   let [x, y] = [start, start];
-  for (const [i, j] of [...pairs.map(([i, j]) => [i + start, j + start] as const), [end, last] as const]) {
-    if (i > x || j > y) found.push({ start: x, end: i, text: to.slice(y, j) });
-    [x, y] = [i + 1, j + 1];
+  for (const stretch of [...stays, { x: end - start, y: last - start, length: 0 }]) {
+    const [nextX, nextY] = [stretch.x + start, stretch.y + start];
+    if (nextX > x || nextY > y) found.push({ start: x, end: nextX, text: part(to, y, nextY) });
+    [x, y] = [nextX + stretch.length, nextY + stretch.length];
   }
   return found;
 }
 
-/** The places of the letters that stay, in both texts: the shortest way from one to the other (Myers 1986). */
-function kept(from: readonly string[], to: readonly string[]): (readonly [number, number])[] {
+/** Letters that stay, by where they begin in both texts. */
+type Stretch = { readonly x: number; readonly y: number; readonly length: number };
+
+/** The shortest way from one text to the other (Myers 1986). */
+function kept(from: Letters, to: Letters): Stretch[] {
   const reached: Map<number, number>[] = [];
   let furthest = new Map([[1, 0]]);
   for (let steps = 0; steps <= mostSteps; steps++) {
@@ -108,17 +115,18 @@ function kept(from: readonly string[], to: readonly string[]): (readonly [number
 const comesDown = (furthest: ReadonlyMap<number, number>, k: number, steps: number): boolean =>
   k === -steps || (k !== steps && furthest.get(k - 1)! < furthest.get(k + 1)!);
 
-function wayBack(reached: readonly Map<number, number>[], x: number, y: number): (readonly [number, number])[] {
-  const pairs: (readonly [number, number])[] = [];
+function wayBack(reached: readonly Map<number, number>[], x: number, y: number): Stretch[] {
+  const found: Stretch[] = [];
   for (let steps = reached.length - 1; steps >= 0; steps--) {
     const furthest = reached[steps]!;
     const k = x - y;
     const from = comesDown(furthest, k, steps) ? k + 1 : k - 1;
     const [lastX, lastY] = steps ? [furthest.get(from)!, furthest.get(from)! - from] : [0, 0];
-    while (x > lastX && y > lastY) pairs.push([--x, --y]);
+    const length = Math.min(x - lastX, y - lastY);
+    if (length) found.push({ x: x - length, y: y - length, length });
     [x, y] = [lastX, lastY];
   }
-  return pairs.reverse();
+  return found.reverse();
 }
 
 /** The styles of a text after it has become another one. */
@@ -126,10 +134,10 @@ export function runsAfter(runs: readonly TextRun[], before: string, after: strin
   const changes = hunks([...before], [...after]);
   // Runs count UTF-16 units.
   const letters = [...before];
-  const units = (at: number): number => letters.slice(0, at).join('').length;
+  const units = (at: number): number => part(letters, 0, at).length;
   return changes.toReversed().reduce<TextRun[]>(
     (styled, { start: first, end: last, text }) => {
-      const [start, end, length] = [units(first), units(last), text.join('').length];
+      const [start, end, length] = [units(first), units(last), text.length];
       const moved = (at: number): number => (at >= end ? at + length - (end - start) : Math.min(at, start));
       return styled.flatMap((run) => {
         const next = { ...run, start: moved(run.start), end: run.end > start ? moved(run.end) : run.end };
