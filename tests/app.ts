@@ -11,7 +11,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { Rehearsal, Rehearsed } from '../src/platform/rehearsal.ts';
 import { builtApp } from './build.ts';
@@ -149,7 +149,7 @@ export async function closedBy(page: Page, press: () => Promise<unknown>): Promi
 /** Starts the core as a user does: nothing can attach to its windows. */
 export async function startPlain({ profile, display, env, stdio = 'inherit' }: AppOptions & { profile: string }) {
   const build = await builtApp();
-  const core = spawn(process.execPath, [join(build, 'core/main.cjs')], {
+  const core = spawn(process.execPath, ['--require', resolve('scripts/threads.cjs'), join(build, 'core/main.cjs')], {
     stdio: ['ignore', stdio, stdio, 'ipc'],
     env: {
       ...process.env,

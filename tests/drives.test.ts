@@ -107,6 +107,12 @@ test('what is sent from a drive that hangs fails with a sentence, and goes once 
     await page.getByRole('button', { name: 'Publish & copy link' }).click();
     await page.getByText('Could not publish “Coast.png”. Its drive does not answer.').waitFor();
     await page.getByRole('button', { name: 'Cancel' }).click();
+    const imported = await page.evaluate((path) => board.importFiles([path, path]), picture);
+    const told = 'The drive with “Coast.png” does not answer. Check that it is connected.';
+    expect(imported).toMatchObject({ value: { assets: [], errors: [told] } });
+    app.answerDialog([join(drive, 'Shots.csv')]);
+    const exported = await page.evaluate(() => board.exportTable({ name: 'Shots', text: 'Stair' }));
+    expect(exported).toMatchObject({ error: expect.stringContaining('Its drive does not answer.') });
     await saveAs('Coasts');
     await expect.poll(toast).toMatch('Could not send “Coast.png”. Its drive does not answer.');
 

@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';
@@ -147,7 +148,10 @@ export class LiveJournal {
         this.#next = undefined;
         return this.#write();
       });
-    return this.#next;
+    const saved = this.#next;
+    // It goes on when nobody waits any more.
+    saved.catch(() => {});
+    return onDrivesOf([this.#file], () => saved);
   }
 
   async #write(): Promise<void> {

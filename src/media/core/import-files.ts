@@ -3,7 +3,7 @@
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import type { ImportResult } from '../../boards/board-files.ts';
-import { onDrivesOf } from '../../boards/core/drives.ts';
+import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
@@ -38,9 +38,18 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
   const registered = await Promise.allSettled(
     paths.map((path) => inLane(() => onDrivesOf([String(path)], () => register(String(path))))),
   );
-  for (const [at, one] of registered.entries())
+  let isHeldUp = false;
+  for (const [at, one] of registered.entries()) {
+    const name = basename(String(paths[at]));
     if (one.status === 'fulfilled') result.assets.push(one.value);
-    else result.errors.push(`${basename(String(paths[at]))}: ${fileFailure(one.reason, 'read this file').message}`);
+    else if (!isNotAnswering(one.reason))
+      result.errors.push(`${name}: ${fileFailure(one.reason, 'read this file').message}`);
+    // Once for hundreds of files.
+    else if (!isHeldUp) {
+      isHeldUp = true;
+      result.errors.push(`The drive with “${name}” does not answer. Check that it is connected.`);
+    }
+  }
   return result;
 }
 

@@ -1,7 +1,8 @@
 // Small JSON files that are either the old or the new whole, whenever somebody reads them.
 
 import { randomUUID } from 'node:crypto';
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
+import { discard, onDrivesOf } from '../../boards/core/drives.ts';
 
 /** The file's value; null when it is missing, unreadable or not JSON. */
 export async function metadata(file: string): Promise<unknown> {
@@ -19,9 +20,9 @@ export const writeMetadata = (file: string, value: unknown): Promise<void> =>
 export async function replaceFile(file: string, text: string | Uint8Array, mode = 0o666): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, text, { flag: 'wx', flush: true, mode });
-    await rename(temporary, file);
+    await onDrivesOf([file], () => writeFile(temporary, text, { flag: 'wx', flush: true, mode }));
+    await onDrivesOf([file], () => rename(temporary, file));
   } finally {
-    await rm(temporary, { force: true });
+    await discard(temporary);
   }
 }

@@ -10,6 +10,7 @@
 
 import { mkdir, open, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
 import { replaceFile } from '../../shell/core/json-file.ts';
 import type { DraftTexts } from '../changes/requests.ts';
@@ -79,7 +80,7 @@ class DraftFile {
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.#last.then(work);
     this.#last = done.catch(() => {});
-    return done;
+    return onDrivesOf([this.#path], () => done);
   }
 
   get #waste(): number {

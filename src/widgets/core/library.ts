@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import { onDrivesOf } from '../../boards/core/drives.ts';
 import { fileFailure } from '../../shell/core/file-failure.ts';
 import { writeMetadata } from '../../shell/core/json-file.ts';
 import type { LibraryWidget } from '../requests.ts';
@@ -32,7 +33,7 @@ export function widgetLibrary(file: string): WidgetLibrary {
 
   async function list(): Promise<LibraryWidget[]> {
     try {
-      const stored: unknown = JSON.parse(await readFile(file, 'utf8'));
+      const stored: unknown = JSON.parse(await onDrivesOf([file], () => readFile(file, 'utf8')));
       return Array.isArray(stored) ? stored.slice(0, most).filter(isWidget) : [];
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
