@@ -43,8 +43,7 @@ test('two who write at the same place, letter by letter, keep their words whole'
     while (writers.some(({ words }) => words.length)) for (const who of [0, 1]) type(who);
     expect(text).toContain('Mara says this.');
     expect(text).toContain('Ilse would rather have that.');
-    // The blank with which both begin may count once.
-    expect(text.length).toBeLessThanOrEqual('Oak? Mara says this. Ilse would rather have that.'.length);
+    expect(text).toHaveLength('Oak? Mara says this. Ilse would rather have that.'.length);
   };
   fc.assert(fc.property(order, write));
 });

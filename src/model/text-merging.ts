@@ -34,8 +34,9 @@ function both(text: Letters, place: Place, ours: Hunk[], others: Hunk[], isUndo:
   const [own, other] = [ours, others].map((changes) => replaced(text, changes, place));
   if (!others.length) return own!;
   if (!ours.length) return other!;
-  // What is typed stays with the letter before it.
-  if (place.start === place.end) return own! + other!;
+  // What is typed stays with the letter before it. Both may have begun with the same blank: it counts once, and would be
+  // missing between them.
+  if (place.start === place.end) return own! + (isUndo || /\s$/.test(own!) || /^\s/.test(other!) ? '' : ' ') + other!;
   // Words that were put among others stay when those go.
   if (ours.every(isRemoval) && others.every(isInsertion)) return others.map((hunk) => hunk.text).join('');
   if (others.every(isRemoval) && ours.every(isInsertion)) return ours.map((hunk) => hunk.text).join('');
