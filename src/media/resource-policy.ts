@@ -69,6 +69,14 @@ export function resourcePlan(
   return { optimizing, visible, priority, tier, distance, pixels, still: 0 };
 }
 
+/**
+ * So many pixels the originals in a page may have together. With more, the browser takes gigabytes, and stands still
+ * whenever the zoom changes. It is one picture of the largest ordinary cameras, or three of most others.
+ */
+export const mostPixels = 80_000_000;
+
+export const pixelsOf = (picture: Size | undefined): number => (picture ? picture.w * picture.h : 0);
+
 /** How strongly a drawing shows when nothing else fades it. */
 export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>): number {
   if (drawing.opacity === undefined) return drawing.type === 'highlighter' ? 0.35 : 1;

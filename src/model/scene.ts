@@ -238,8 +238,8 @@ export type Asset = {
   hasAlpha?: boolean;
   /** Of a picture that has just been imported, if the core could tell. */
   size?: Size;
-  /** Of a picture with so many pixels that pages only load stills and parts of it: as it is shown, upright. */
-  vast?: Size;
+  /** Of a picture that takes much memory when it is shown: how many pixels it has, upright. */
+  large?: Size;
   /** Only on team boards, whose media arrive later. */
   availability?: 'queued' | 'loading' | 'ready' | 'failed';
   error?: string;

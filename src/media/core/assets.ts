@@ -6,9 +6,9 @@ import { basename, extname } from 'node:path';
 import type { Asset } from '../../model/scene.ts';
 import { assetType } from '../media-types.ts';
 import { pngHasAlpha } from './assets-alpha.ts';
-import { vastSize } from './picture-size.ts';
+import { largeSize } from './picture-size.ts';
 
-export type AssetRecord = Pick<Asset, 'id' | 'name' | 'type' | 'vast'> & { path: string; hasAlpha?: true };
+export type AssetRecord = Pick<Asset, 'id' | 'name' | 'type' | 'large'> & { path: string; hasAlpha?: true };
 
 const records = new Map<string, AssetRecord>();
 const descriptors = new Map<string, Asset>();
@@ -27,8 +27,8 @@ export async function registerAsset(path: string, name?: string, id: string = ra
   if (!type) throw new Error(`Unsupported file: ${basename(path)}`);
   const record: AssetRecord = { id, path, name: name || basename(path), type };
   if (extname(path).toLowerCase() === '.png' && (await pngHasAlpha(path))) record.hasAlpha = true;
-  const vast = type === 'image' && (await vastSize(path));
-  if (vast) record.vast = vast;
+  const large = type === 'image' && (await largeSize(path));
+  if (large) record.large = large;
   return adoptAsset(record);
 }
 

@@ -8,6 +8,7 @@ import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
+import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
 import type { Stills } from './stills.ts';
 
@@ -30,8 +31,10 @@ export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
       const still = fit && (await stills.of(asset.path, fit, time));
-      // Whoever asks for a still hasn't got the memory for such a picture.
-      return fit && !still && asset.vast ? missing('No still') : mediaResponse(still || asset.path, request);
+      // Whoever asks for a still hasn't got the memory for the largest ones.
+      return fit && !still && pixelsOf(asset.large) > mostPixels
+        ? missing('No still')
+        : mediaResponse(still || asset.path, request);
     }).catch(() => missing('Media not found'));
     return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
   };

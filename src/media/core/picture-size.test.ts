@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { pictureSize } from './picture-size.ts';
+import { largeSize, pictureSize } from './picture-size.ts';
 
 test('a picture is as large as it shows, and what only a browser can tell has no size', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quillfen-'));
@@ -22,6 +22,27 @@ test('a picture is as large as it shows, and what only a browser can tell has no
   for (const [name, write, size] of files) {
     await write(join(folder, name));
     expect(await pictureSize(join(folder, name)), name).toEqual(size);
+  }
+  await rm(folder, { recursive: true });
+});
+
+test('a large picture is known by the head of its file, also behind long notes, and as it shows', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quillfen-'));
+  const flat = (width: number) => sharp({ create: { width, height: 2000, channels: 3, background: 'teal' } });
+  const turned = flat(2500).withMetadata({ orientation: 6 });
+  const jpeg = await turned.clone().jpeg().toBuffer();
+  const notes = Buffer.concat([Buffer.from('ffe1ffff', 'hex'), Buffer.alloc(0xfffd)]);
+  const files: [name: string, bytes: Buffer, size: unknown][] = [
+    ['flat.png', await flat(2500).png().toBuffer(), { w: 2500, h: 2000 }],
+    ['turned.jpg', jpeg, { w: 2000, h: 2500 }],
+    ['notes.jpg', Buffer.concat([jpeg.subarray(0, 2), notes, notes, jpeg.subarray(2)]), { w: 2000, h: 2500 }],
+    ['turned.webp', await turned.clone().webp().toBuffer(), { w: 2000, h: 2500 }],
+    ['small.png', await flat(1900).png().toBuffer(), undefined],
+    ['damaged.jpg', jpeg.subarray(0, 100), undefined],
+  ];
+  for (const [name, bytes, size] of files) {
+    await writeFile(join(folder, name), bytes);
+    expect(await largeSize(join(folder, name)), name).toEqual(size);
   }
   await rm(folder, { recursive: true });
 });

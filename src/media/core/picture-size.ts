@@ -19,27 +19,46 @@ export async function pictureSize(path: string): Promise<Size | undefined> {
   }
 }
 
-/** In pixels. What ordinary cameras take stays below: pages show it as it is. */
-const mostWhole = 64_000_000;
+/** In pixels. Hundreds of smaller ones are shown with ease. */
+const leastLarge = 4_000_000;
 
-/** The size of a picture that has more pixels than a page should ever hold at once; none of all others. */
-export async function vastSize(path: string): Promise<Size | undefined> {
-  const sides = await headSides(path).catch(() => undefined);
-  return sides && sides.w * sides.h > mostWhole ? ((await pictureSize(path)) ?? sides) : undefined;
+/** The size of a picture that takes much memory when it is shown; none of all others. */
+export async function largeSize(path: string): Promise<Size | undefined> {
+  const { head, sides } = await readHead(path).catch(() => ({ head: undefined, sides: undefined }));
+  if (!sides || sides.w * sides.h < leastLarge) return undefined;
+  if (pictureType(head) === 'image/jpeg') return isOnSide(head) ? { w: sides.h, h: sides.w } : sides;
+  // The others hardly ever say how the camera was held. To load the decoder for each takes longer than all else.
+  return /eXIf|VP8X/.test(head.toString('latin1')) ? ((await pictureSize(path)) ?? sides) : sides;
 }
 
 /** Some photographs have a small picture, colours and notes before it says how large they are. */
-async function headSides(path: string): Promise<Size | undefined> {
+async function readHead(path: string): Promise<{ head: Buffer; sides: Size | undefined }> {
   const file = await open(path);
   try {
-    for (const length of [64 * 1024, 4 * 1024 * 1024]) {
+    for (let length = 64 * 1024; ; length *= 64) {
       const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
       const head = buffer.subarray(0, bytesRead);
       const sides = pictureSides(head);
-      if (sides || bytesRead < length || pictureType(head) !== 'image/jpeg') return sides;
+      if (sides || bytesRead < length || length > 64 * 1024 || pictureType(head) !== 'image/jpeg')
+        return { head, sides };
     }
-    return undefined;
   } finally {
     await file.close();
   }
+}
+
+/** Was the camera turned by a quarter? The notes of a photograph say it, in the order of bytes that they name first. */
+function isOnSide(head: Buffer): boolean {
+  const notes = head.indexOf('Exif\0\0', 0, 'latin1') + 6;
+  if (notes < 6) return false;
+  const isLittle = head[notes] === 0x49;
+  const short = (at: number): number => (isLittle ? head.readUInt16LE(at) : head.readUInt16BE(at));
+  try {
+    const list = notes + (isLittle ? head.readUInt32LE(notes + 4) : head.readUInt32BE(notes + 4));
+    for (let entry = 0; entry < short(list); entry++)
+      if (short(list + 2 + entry * 12) === 0x112) return short(list + 10 + entry * 12) > 4;
+  } catch {
+    // They end too soon.
+  }
+  return false;
 }

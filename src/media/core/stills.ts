@@ -9,13 +9,14 @@ import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';
+import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { copyToCut, cutOut } from './picture-part.ts';
-import { vastSize } from './picture-size.ts';
+import { largeSize } from './picture-size.ts';
 
 /** In pixels of the longer side. */
 const largest = 1280;
-/** Of a picture that pages don't load itself. */
-const vastStill = 2560;
+/** Of a picture that is seen larger than that, on a board whose originals are too much for a page. */
+const fullStill = 2560;
 /** Of a picture among hundreds. To make it from the file takes a third of the time that a large one does. */
 const small = 200;
 /** At a time: reading and scaling take the threads that also read the videos. */
@@ -80,9 +81,11 @@ export function stillStore(folder: string): Stills {
     if (space !== 'cmyk') scaled.keepIccProfile();
     // Such a file is scaled while it is read.
     const read = format === 'webp' ? { ...known, width: fit, height: fit } : known;
+    // Where a thin line can be seen, it keeps its colour.
+    const chromaSubsampling = fit > small ? '4:4:4' : '4:2:0';
     return hasAlpha
       ? keep(source, `${name}.webp`, read, scaled.webp({ quality: 90, effort: 1 }))
-      : keep(source, `${name}.jpg`, read, scaled.jpeg({ quality: 88 }));
+      : keep(source, `${name}.jpg`, read, scaled.jpeg({ quality: 88, chromaSubsampling }));
   }
 
   async function keep(source: string, file: string, known: Metadata, picture: Sharp): Promise<string> {
@@ -101,10 +104,10 @@ export function stillStore(folder: string): Stills {
 
   /** A still is made from a larger one, and the largest from the file. */
   async function sourceOf(path: string, key: string, fit: number): Promise<string | undefined> {
-    if (fit === vastStill) return kept(`${key}-whole`);
-    if (fit === largest) return kept(`${key}-${vastStill}`);
-    // To read a vast one again for the next size would take seconds.
-    if (fit === small && !(await vastSize(path))) return kept(`${key}-${largest}`);
+    if (fit === fullStill) return kept(`${key}-whole`);
+    if (fit === largest) return kept(`${key}-${fullStill}`);
+    // To read the largest ones again for the next size would take seconds.
+    if (fit === small && pixelsOf(await largeSize(path)) < mostPixels) return kept(`${key}-${largest}`);
     return once(path, key, fit < small ? small : largest);
   }
 
@@ -133,7 +136,7 @@ export function stillStore(folder: string): Stills {
 
   return {
     async of(path, fit, time = 0) {
-      if (!Number.isInteger(fit) || fit < 1 || fit > vastStill) return undefined;
+      if (!Number.isInteger(fit) || fit < 1 || fit > fullStill) return undefined;
       try {
         const key = await keyOf(path);
         const frame = time > 0 && (await frameOf(path, time));

@@ -1,14 +1,14 @@
 // A picture on the board. While the board is budgeted it shows a still of the size that is seen, which the core makes:
-// decoding large photographs is what makes a board stutter. Of a vast picture it never shows more than stills and parts.
+// decoding large photographs is what makes a board stutter. On others it is the original, unless they are too much for a page.
 
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { stillAddress } from '../../../media/page/small-stills.ts';
-import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
+import { type MediaTier, mostPixels, pixelsOf, type ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Asset, Item, Size } from '../../../model/scene.ts';
 import { make } from '../../../page/elements.ts';
 import { later } from '../../../page/later.ts';
 import { loadable } from '../../../page/loadable.ts';
-import { assets } from '../board/scene.ts';
+import { assets, scene } from '../board/scene.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
@@ -26,11 +26,19 @@ export const image: Kind = {
   },
 };
 
-const fail = (element: HTMLElement, vast?: Size): void =>
-  showMediaError(
-    element,
-    vast ? `This image could not be loaded. It has ${vast.w} × ${vast.h} pixels.` : 'This image could not be loaded.',
-  );
+/** The largest ones may have no still either. */
+function fail(element: HTMLElement, large?: Size): void {
+  const size = large && pixelsOf(large) > mostPixels ? ` It has ${large.w} × ${large.h} pixels.` : '';
+  showMediaError(element, `This image could not be loaded.${size}`);
+}
+
+let counted: number | undefined;
+
+/** Of all originals. Every picture asks in one go. */
+function pixelsOnBoard(): number {
+  if (counted === undefined) queueMicrotask(() => (counted = undefined));
+  return (counted ??= scene.items.reduce((sum, { assetId }) => sum + pixelsOf(assets.get(assetId ?? '')?.large), 0));
+}
 
 const parts = later(() => import('./part-in-view.ts'));
 
@@ -38,7 +46,7 @@ const parts = later(() => import('./part-in-view.ts'));
 type Shown = number;
 const nothing = 0;
 const original = Number.POSITIVE_INFINITY;
-/** Of a vast picture, in place of the original. */
+/** In place of an original. From closer by, the part in view lies over it. */
 const largestStill = 2560;
 
 /** There are thousands of these, and most show nothing: then there is no picture in the page either. */
@@ -70,7 +78,7 @@ class BoardImage implements Medium, Face {
     if (target !== this.#picture) return;
     sayResting(this.#element);
     if (type === 'load') clearMediaError(this.#element);
-    else fail(this.#element, this.#asset.vast);
+    else fail(this.#element, this.#asset.large);
   }
 
   draw(): void {
@@ -80,24 +88,29 @@ class BoardImage implements Medium, Face {
   show(plan: ResourcePlan): void {
     const { tier, still, optimizing, priority, pixels } = plan;
     const isWhole = tier === 'full' && (priority || !optimizing);
-    if (this.#asset.vast) this.#showVast(plan, isWhole);
-    else void this.#show(isWhole ? original : still);
+    const { large } = this.#asset;
+    if (isWhole && large && (optimizing ? pixelsOf(large) : pixelsOnBoard()) > mostPixels) this.#showLarge(plan, large);
+    else {
+      void this.#show(isWhole ? original : still);
+      void this.#showPart(false);
+    }
     if (!this.#picture?.complete) sayResting(this.#element, 'Loading preview…', still ? pixels : 0);
   }
 
-  #showVast({ still, visible, pixels }: ResourcePlan, isWhole: boolean): void {
+  /** As sharp as the original would be. */
+  #showLarge({ still, visible, pixels }: ResourcePlan, { w, h }: Size): void {
     const detail = pixels * devicePixelRatio;
-    const isLarge = isWhole && (detail > still || (this.#shown === largestStill && detail > largestStill / 4));
-    // Out of view it stays as it is: a look at one picture must not bring larger ones of all others.
-    if (!isWhole || visible || !this.#shown) void this.#show(isLarge ? largestStill : still);
-    void this.#showPart(isWhole && visible && detail > largestStill);
+    const isClose = detail > still || (this.#shown === largestStill && detail > largestStill / 4);
+    // Out of view it stays as it is: a look at one picture must not bring larger stills of all others.
+    if (visible || !this.#shown || this.#shown === original) void this.#show(isClose ? largestStill : still);
+    void this.#showPart(visible && detail > largestStill && Math.max(w, h) > largestStill);
   }
 
   async #showPart(isWanted: boolean): Promise<void> {
     this.#showsPart = isWanted;
     if (isWanted && !this.#part) {
       const { PartInView } = await parts();
-      if (this.#showsPart) this.#part ??= new PartInView(this.item, this.#element, this.#asset, this.#asset.vast!);
+      if (this.#showsPart) this.#part ??= new PartInView(this.item, this.#element, this.#asset, this.#asset.large!);
     }
     if (this.#showsPart) this.#part?.follow();
     else {

@@ -1,4 +1,4 @@
-// The part of a vast picture that is in view, in all its detail: the core cuts it out of the original. It lies over the
+// The part of a large picture that is in view, in all its detail: the core cuts it out of the original. It lies over the
 // picture's still, which is seen wherever the view moves until the next part has come.
 
 import { alphaLocalPoint } from '../../../model/alpha-hit.ts';

@@ -101,13 +101,13 @@ function shapeOf(asset: Asset): Promise<Shape> {
 /** In pixels of the longer side. */
 const samples = 512;
 
-async function readShape({ url, vast }: Asset): Promise<Shape> {
-  const answer = await fetch(loadable(vast ? `${url}?fit=${samples}` : url));
+async function readShape({ url, large }: Asset): Promise<Shape> {
+  const answer = await fetch(loadable(large ? `${url}?fit=${samples}` : url));
   if (!answer.ok) throw new Error('PNG unavailable');
   const file = await answer.blob();
   // The size stands at the beginning of the file, so the picture is never decoded larger than it is sampled.
   const header = new DataView(await file.slice(0, 33).arrayBuffer());
-  const [fullWidth, fullHeight] = vast ? [vast.w, vast.h] : [header.getUint32(16), header.getUint32(20)];
+  const [fullWidth, fullHeight] = large ? [large.w, large.h] : [header.getUint32(16), header.getUint32(20)];
   if (!fullWidth || !fullHeight) throw new Error('Invalid PNG size');
   const scale = Math.min(1, samples / Math.max(fullWidth, fullHeight));
   const width = Math.max(1, Math.round(fullWidth * scale));

@@ -15,7 +15,13 @@ const { page } = board;
 await serveMedia(page);
 await prepare(page, () => {
   const url = 'pelmedia://asset/three-colors.gif';
-  boardScene.assets.set('vast', { id: 'vast', name: 'Scan.png', type: 'image', url, vast: { w: 16_000, h: 12_000 } });
+  boardScene.assets.set('large', {
+    id: 'large',
+    name: 'Scan.png',
+    type: 'image',
+    url,
+    large: { w: 16_000, h: 12_000 },
+  });
 });
 const asked: string[] = [];
 page.on('request', (request) => {
@@ -23,7 +29,7 @@ page.on('request', (request) => {
   if (host === 'pelmedia.localhost') asked.push(search);
 });
 
-const scan = item('a', { type: 'image', name: 'Scan.png', assetId: 'vast', x: 200, y: 150, w: 800, h: 600 });
+const scan = item('a', { type: 'image', name: 'Scan.png', assetId: 'large', x: 200, y: 150, w: 800, h: 600 });
 
 /** The part that shows, in the picture's pixels, and where the page shows it. */
 async function shownPart(): Promise<{ part: number[]; fit: number; box: Rect } | undefined> {
@@ -38,7 +44,7 @@ async function shownPart(): Promise<{ part: number[]; fit: number; box: Rect } |
   return { part, fit: Number(searchParams.get('fit')), box: shown.box };
 }
 
-test('a board with one vast picture shows a still, and from close by the part in view', async () => {
+test('a board with one picture of that size shows a still, and from close by the part in view', async () => {
   await board.show({ items: [scan] });
   await expect.poll(() => asked).toHaveLength(1);
   expect(asked[0]).toMatch('fit=800');
@@ -67,7 +73,7 @@ test('a board with one vast picture shows a still, and from close by the part in
 
 test('a picture that no still can be made of says how large it is', async () => {
   await page.evaluate(() => {
-    boardScene.assets.get('vast')!.url = 'pelmedia://asset/gone.png';
+    boardScene.assets.get('large')!.url = 'pelmedia://asset/gone.png';
   });
   await board.show({ items: [scan] });
   await expect
