@@ -61,6 +61,28 @@ test('dropped files land where they are let go', async () => {
   await shows(0);
 });
 
+test('a picture dragged out of a web page is kept, though it lies in no file', async () => {
+  const picture = [...(await sharp(path('coast.png')).toBuffer())];
+  const dropped = (name: string) =>
+    app.page.evaluate(
+      ([picture, name]) => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File([new Uint8Array(picture)], name));
+        const at = { clientX: 700, clientY: 500, bubbles: true, cancelable: true };
+        document.getElementById('viewport')!.dispatchEvent(new DragEvent('drop', { dataTransfer, ...at }));
+      },
+      [picture, name] as const,
+    );
+  await dropped('glaze.png');
+  await shows(1);
+  await expect.poll(toast).toBe('1 reference added');
+  const box = (await items().boundingBox())!;
+  expect([box.x + box.width / 2, box.y + box.height / 2].map(Math.round)).toEqual([700, 500]);
+  await dropped('glaze.exe');
+  await expect.poll(toast).toBe('Unsupported file: glaze.exe');
+  await shows(1);
+});
+
 test('what can not be read is told, and the rest arrives', async () => {
   app.answerDialog([path('missing.png'), path(`${'long '.repeat(48)}name.png`)]);
   await press('Control+i');

@@ -77,6 +77,8 @@ export const boardBridge = {
   dirty: send<[unsaved: boolean]>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */
   importFiles: request<[paths?: string[]], ImportResult | null>('import'),
+  /** For what was dragged here from another program, such as a web page, and lies in no file yet. */
+  importDropped: bulk<Blob, [name: string], Asset>('import-dropped'),
   /** `files` are the paths of copied files that the page was given, for systems that tell the core of none. */
   paste: request<[files?: string[]], PasteResult>('paste'),
   /** Small stills of pictures, as data addresses; null for one that has to be loaded by itself. */

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { Clipboard } from '../../platform/host.ts';
 import { findAsset, registerAsset } from './assets.ts';
-import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from './paste.ts';
+import { copyAssetFile, copyImage, copyRichText, copyShownImage, importDropped, readPaste } from './paste.ts';
 
 let folder = '';
 beforeAll(async () => void (folder = await mkdtemp(join(tmpdir(), 'quillfen-'))));
@@ -46,6 +46,16 @@ test('the best format of each picture is pasted, and text only where there is no
   // Nothing of the system's own words, and no path.
   const message = 'Could not paste this picture. This file or its folder is no longer there. Choose another place.';
   await assert.rejects(readPaste(clipboard([{ 'image/png': 'a' }]), join(folder, 'gone')), { message });
+});
+
+test('what was dragged out of another program is kept in the folder for that, under its own name', async () => {
+  const data = Promise.resolve(Buffer.from('a'));
+  const { id, name } = await importDropped(folder, data, '../../glaze.PNG');
+  assert.equal(name, 'glaze.PNG');
+  const { path } = findAsset(id)!;
+  assert.equal(dirname(path), folder);
+  assert.equal(await readFile(path, 'utf8'), 'a');
+  await assert.rejects(importDropped(folder, data, 'glaze.sh'), { message: 'Unsupported file: glaze.sh' });
 });
 
 test('copied files are pasted where they lie, and what is no medium is told', async () => {

@@ -2,11 +2,13 @@
 // puts the board's images and files on the clipboard.
 
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import type { PasteResult, RichText } from '../../boards/board-files.ts';
 import { onDrivesOf } from '../../boards/core/drives.ts';
+import type { Asset } from '../../model/scene.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import { fileFailure, writeNewFile } from '../../shell/core/file-failure.ts';
+import { assetType } from '../media-types.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
 import { pngOf } from './png.ts';
@@ -38,6 +40,17 @@ export async function readPaste(clipboard: Clipboard, cacheDir: string, given?: 
   if (!result.assets.length) result.text = (await clipboard.readText()).slice(0, 20_000);
   result.empty = !result.assets.length && !result.text?.trim();
   return result;
+}
+
+/** Keeps a picture that was dragged here from another program, under the name that it had there. */
+export async function importDropped(cacheDir: string, data: Promise<Uint8Array>, name: unknown): Promise<Asset> {
+  const called = basename(String(name));
+  const extension = extname(called);
+  const bytes = await data;
+  if (!assetType(extension)) throw new Error(`Unsupported file: ${called}`);
+  const path = join(cacheDir, `clipboard-${randomUUID()}${extension}`);
+  await writeNewFile(path, bytes, 'add this picture');
+  return registerAsset(path, called);
 }
 
 const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23' }).replaceAll(':', '-');

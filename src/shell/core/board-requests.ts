@@ -24,7 +24,14 @@ import type { AssetRecord } from '../../media/core/assets.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { importFiles } from '../../media/core/import-files.ts';
 import { pelmedia, stillAddresses } from '../../media/core/media.ts';
-import { copyAssetFile, copyImage, copyRichText, copyShownImage, readPaste } from '../../media/core/paste.ts';
+import {
+  copyAssetFile,
+  copyImage,
+  copyRichText,
+  copyShownImage,
+  importDropped,
+  readPaste,
+} from '../../media/core/paste.ts';
 import { type Stills, stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
@@ -113,6 +120,7 @@ function answerMediaRequests(
   host.serve('pelmedia', pelmedia(stills, rescue));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
+  answer(boardBridge.importDropped, (data, name) => importDropped(cacheDir, data, name));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
   answer(boardBridge.copyImage, (id) => copyImage(clipboard, id));

@@ -9,6 +9,7 @@ import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { sentence } from '../../../shell/bridge.ts';
 import { counted } from '../../../text/counted.ts';
 import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
 import { requireEdit } from '../board/access.ts';
@@ -27,6 +28,18 @@ export async function importReferences(paths?: string[], at?: Point): Promise<vo
   const isHere = thisBoard();
   const result = await call(board.importFiles(paths));
   if (result) await addImported(result, at, isHere);
+}
+
+/** Puts pictures onto the board that were dragged out of a web page, say, and lie in no file. */
+export async function importLoose(files: readonly File[], at: Point): Promise<void> {
+  requireEdit();
+  const isHere = thisBoard();
+  const kept = files.map(async (file) => call(board.importDropped(new Blob([await file.arrayBuffer()]), file.name)));
+  const result: ImportResult = { assets: [], errors: [] };
+  for (const one of await Promise.allSettled(kept))
+    if (one.status === 'fulfilled') result.assets.push(one.value);
+    else result.errors.push(sentence(one.reason));
+  await addImported(result, at, isHere);
 }
 
 /**

@@ -3,7 +3,7 @@
 import { hearDrag } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { worldPoint } from '../board/camera.ts';
-import { importReferences } from '../commands/import.ts';
+import { importLoose, importReferences } from '../commands/import.ts';
 
 /** The pointer may leave the window without a word: then no further "dragover" comes. */
 const patience = 800;
@@ -18,8 +18,18 @@ export function installFileDrop(): void {
   };
   const hasFiles = ({ dataTransfer }: DragEvent): boolean => !!dataTransfer?.types.includes('Files');
 
+  /** A picture of this page, such as one in the chat, is dragged with a file of its own. It isn't meant for the board. */
+  let isOurs = false;
+  const setOurs =
+    (ours: boolean): EventListener =>
+    () =>
+      (isOurs = ours);
+  addEventListener('dragstart', setOurs(true), true);
+  // The pointer is silent while something is dragged, and tells of the end when the source has gone meanwhile.
+  for (const news of ['dragend', 'pointermove']) addEventListener(news, setOurs(false), true);
+
   hearDrag(window, (event) => {
-    if (!hasFiles(event)) return;
+    if (isOurs || !hasFiles(event)) return;
     event.preventDefault();
     event.dataTransfer!.dropEffect = 'copy';
     overlay.hidden = false;
@@ -38,10 +48,14 @@ export function installFileDrop(): void {
       hide();
       if (!hasFiles(event)) return;
       event.preventDefault();
+      if (isOurs) return;
       const at = worldPoint(event);
-      const paths = await Promise.all([...event.dataTransfer!.files].map((file) => board.filePath(file)));
+      const files = [...event.dataTransfer!.files];
+      const paths = await Promise.all(files.map((file) => board.filePath(file)));
       const local = paths.filter(Boolean);
       if (local.length) await importReferences(local, at);
+      const loose = files.filter((_, i) => !paths[i]);
+      if (loose.length) await importLoose(loose, at);
     }),
   );
 }
