@@ -131,7 +131,8 @@ export class X11 {
    * writes wishes of its own about the frame until it shows, and ours come after each of them.
    */
   async dress(window: number, { frame, hidden, inTaskbar, onTop, parent }: Dress): Promise<void> {
-    this.#veiled.set(window, this.#veil(window));
+    // Without the window, its frame would stand there alone.
+    if (!frame || !this.#shape) this.#veiled.set(window, this.#veil(window));
     if (!frame) {
       this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
       await this.#removeFrame(window);
