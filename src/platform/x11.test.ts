@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { Client } from 'x11';
@@ -60,6 +62,35 @@ test.runIf(process.platform === 'linux')('a new window shows nothing until it is
   await expect.poll(points).toBe(200 * 150);
   client.terminate();
   desktop.close();
+});
+
+/** Another program that passes everything on, as a network does: the server takes it for the one that opens windows. */
+async function startNetwork(display: string): Promise<{ display: string; end(): void }> {
+  const script = `const { connect, createServer } = require('node:net');
+    const server = createServer((near) => {
+      const far = connect('/tmp/.X11-unix/X${display.slice(1)}');
+      near.pipe(far).pipe(near).on('error', () => {});
+      far.on('error', () => {});
+    });
+    server.listen(0, '127.0.0.1', () => console.log(server.address().port));`;
+  const program = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const [port] = await once(program.stdout, 'data');
+  return { display: `127.0.0.1:${Number(port) - 6000}`, end: () => program.kill() };
+}
+
+test.runIf(process.platform === 'linux')('over a network, a window is found by what its program says', async () => {
+  const network = await startNetwork((await startDesktop()).display);
+  const desktop = (await X11.connect(network.display))!;
+  const found: number[] = [];
+  desktop.watch((window, program) => program === process.pid && found.push(window));
+  const { client, open } = await startProgram(network.display);
+  const window = open(0xff0000);
+  await wait(100);
+  const name = await new Promise<number>((done) => client.InternAtom(false, '_NET_WM_PID', (_, atom) => done(atom)));
+  client.ChangeProperty(0, window, name, 6, 32, Buffer.from(Uint32Array.of(process.pid).buffer));
+  await expect.poll(() => found).toEqual([window]);
+  desktop.close();
+  network.end();
 });
 
 test.runIf(process.platform === 'linux')('a window is seen whole, whatever lies upon it', async () => {
