@@ -2,6 +2,7 @@
 
 import type { Point } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
+import { whileHeld } from '../../page/held.ts';
 import { cropped, cropSize } from '../crop.ts';
 
 /** In bytes. */
@@ -94,17 +95,16 @@ export function cropField(avatar: string): CropField {
     zoomed = next;
     paint();
   });
-  canvas.addEventListener('pointerdown', (press) => {
-    if (press.button !== 0 || !picture) return;
-    press.preventDefault();
-    canvas.setPointerCapture(press.pointerId);
+  whileHeld(canvas, (press) => {
+    if (!picture) return undefined;
     const from = offset;
     const scale = cropSize / canvas.clientWidth;
-    canvas.onpointermove = ({ clientX, clientY }) => {
-      offset = { x: from.x + (clientX - press.clientX) * scale, y: from.y + (clientY - press.clientY) * scale };
-      paint();
+    return {
+      move({ clientX, clientY }) {
+        offset = { x: from.x + (clientX - press.clientX) * scale, y: from.y + (clientY - press.clientY) * scale };
+        paint();
+      },
     };
-    canvas.onlostpointercapture = () => (canvas.onpointermove = null);
   });
   remove.addEventListener('click', () => {
     drop();

@@ -5,6 +5,7 @@ import { fonts, type Rect } from '../../../model/scene.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { whileHeld } from '../../../page/held.ts';
 import { type IconName, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
@@ -231,16 +232,15 @@ function shownText(): Rect | undefined {
 }
 
 function dragByHand(grip: HTMLElement): void {
-  grip.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0) return;
+  whileHeld(grip, (from) => {
     const box = barElement().getBoundingClientRect();
-    const [dx, dy] = [event.clientX - box.x, event.clientY - box.y];
-    grip.setPointerCapture(event.pointerId);
-    grip.onpointermove = (to) => {
-      placedByHand = true;
-      moveTo(clamp(to.clientX - dx, innerWidth - box.width), clamp(to.clientY - dy, innerHeight - box.height));
+    const [dx, dy] = [from.clientX - box.x, from.clientY - box.y];
+    return {
+      move(to) {
+        placedByHand = true;
+        moveTo(clamp(to.clientX - dx, innerWidth - box.width), clamp(to.clientY - dy, innerHeight - box.height));
+      },
     };
-    grip.onlostpointercapture = () => (grip.onpointermove = null);
   });
 }
 

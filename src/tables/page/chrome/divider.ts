@@ -1,6 +1,7 @@
 // An edge of a panel that changes its width: dragged, or with the keys.
 
 import { make } from '../../../page/elements.ts';
+import { whileHeld } from '../../../page/held.ts';
 
 type Options = {
   readonly label: string;
@@ -35,20 +36,18 @@ export function divider({ label, className, panel, step, ...edge }: Options): HT
     event.stopPropagation();
     edge.change(wanted, true);
   });
-  element.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0) return;
-    event.preventDefault();
-    element.setPointerCapture(event.pointerId);
-    const [start, from] = [edge.width(), event.clientX];
+  whileHeld(element, ({ clientX: from }) => {
+    const start = edge.width();
     let wanted = start;
-    element.onpointermove = ({ clientX }) => {
-      const moved = start + widens * (clientX - from);
-      wanted = edge.held?.(moved) ?? Math.max(edge.least, Math.min(edge.most(), moved));
-      edge.change(wanted, false);
-    };
-    element.onlostpointercapture = () => {
-      element.onpointermove = element.onlostpointercapture = null;
-      if (wanted !== start) edge.change(wanted, true);
+    return {
+      move({ clientX }) {
+        const moved = start + widens * (clientX - from);
+        wanted = edge.held?.(moved) ?? Math.max(edge.least, Math.min(edge.most(), moved));
+        edge.change(wanted, false);
+      },
+      end() {
+        if (wanted !== start) edge.change(wanted, true);
+      },
     };
   });
   return element;

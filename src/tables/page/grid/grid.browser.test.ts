@@ -216,3 +216,23 @@ test('a column follows the pointer as its edge is dragged', async () => {
   }
   await page.mouse.up();
 });
+
+test('the edges of fields and panels follow the pointer that holds them', async () => {
+  await tables.show(shots());
+  await page.click('.table-sidebar-toggle');
+  for (const [edge, grows] of [
+    ['.project-column-resize', 'th:has(.project-column-resize)'],
+    ['.project-sidebar-divider', '.project-sidebar'],
+  ] as const) {
+    const grip = (await page.locator(edge).first().boundingBox())!;
+    const width = async () => (await page.locator(grows).first().boundingBox())!.width;
+    const before = await width();
+    const [x, y] = [grip.x + grip.width / 2, grip.y + 10];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 30, y, { steps: 3 });
+    await page.mouse.up();
+    await page.mouse.move(x + 90, y);
+    await expect.poll(width).toBeCloseTo(before + 30, 0);
+  }
+});

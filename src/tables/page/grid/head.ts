@@ -2,6 +2,7 @@
 
 import { make } from '../../../page/elements.ts';
 import { type Beside, placeBeside } from '../../../page/floating.ts';
+import { whileHeld } from '../../../page/held.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { run } from '../../../page/results.ts';
@@ -121,14 +122,9 @@ function grip(column: Column, cell: HTMLElement): HTMLElement {
     className: 'project-column-resize',
     title: 'Drag to resize; double-click to fit',
   });
-  element.addEventListener('pointerdown', (event) => {
-    if (event.button !== 0) return;
-    event.preventDefault();
-    element.setPointerCapture(event.pointerId);
-    const start = event.clientX;
+  whileHeld(element, ({ clientX: start }) => {
     const width = cell.offsetWidth;
-    element.onpointermove = ({ clientX }) => setWidth(column.id, withinWidths(width + clientX - start));
-    element.onlostpointercapture = () => (element.onpointermove = null);
+    return { move: ({ clientX }) => setWidth(column.id, withinWidths(width + clientX - start)) };
   });
   element.addEventListener('dblclick', () => fitColumn(column));
   return element;
