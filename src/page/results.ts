@@ -25,3 +25,15 @@ export const telling =
 
 /** A handler whose failure stands in a toast. */
 export const run = telling((text) => toast(text, true));
+
+/** Does what was asked for. `say` shows why it fails, until the next try. Answers whether all went well. */
+export async function attempt(say: (sentence: string) => void, work: () => unknown): Promise<boolean> {
+  say('');
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    say(sentence(error));
+    return false;
+  }
+}

@@ -2,6 +2,7 @@
 
 import { make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
+import { attempt } from '../../page/results.ts';
 import { sentence } from '../../shell/bridge.ts';
 
 let shown: HTMLDialogElement | undefined;
@@ -60,13 +61,27 @@ export async function fillLater<Found>(
   if (dialog.open) fill(found);
 }
 
+export type FaultLine = HTMLElement & {
+  say(error: unknown): void;
+  /** Does what a button asks for, which can't be pressed again meanwhile. Answers whether all went well. */
+  attempt(work: () => unknown, button?: HTMLButtonElement): Promise<boolean>;
+};
+
 /** A line for what went wrong, at the end of what it is about. */
-export function faultLine(): HTMLElement & { say(error?: unknown): void } {
+export function faultLine(): FaultLine {
   const line = make('p', { className: 'field-error', role: 'alert', hidden: true });
+  const write = (text: string): void => {
+    line.textContent = text;
+    line.hidden = !text;
+    if (text) line.scrollIntoView({ block: 'nearest' });
+  };
   return Object.assign(line, {
-    say(error?: unknown) {
-      line.textContent = error === undefined ? '' : sentence(error);
-      line.hidden = error === undefined;
+    say: (error: unknown) => write(sentence(error)),
+    async attempt(work: () => unknown, button?: HTMLButtonElement) {
+      if (button) button.disabled = true;
+      const isDone = await attempt(write, work);
+      if (button) button.disabled = false;
+      return isDone;
     },
   });
 }

@@ -34,16 +34,8 @@ export function inviteToCall(boardId: string): void {
       form.addEventListener('change', showSend);
       form.addEventListener('submit', async (event) => {
         event.preventDefault();
-        fault.say();
-        send.disabled = true;
-        try {
-          const users = boxes.flatMap(({ checked, value }) => (checked ? [value] : []));
-          await askChat('invite-call', boardId, { users });
-          dialog.close();
-        } catch (error) {
-          fault.say(error);
-          send.disabled = false;
-        }
+        const users = boxes.flatMap(({ checked, value }) => (checked ? [value] : []));
+        if (await fault.attempt(() => askChat('invite-call', boardId, { users }), send)) dialog.close();
       });
       dialog.append(others.length ? form : make('p', {}, 'Nobody else is on this board yet.'));
     },

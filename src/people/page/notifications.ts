@@ -4,7 +4,7 @@ import { make } from '../../page/elements.ts';
 import type { MemberNotification } from '../notification.ts';
 import { assignmentCopy, deed } from '../notification-text.ts';
 import type { Preferences } from '../requests.ts';
-import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
+import { type FaultLine, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 import {
   askNotifications,
   newsChanged,
@@ -18,21 +18,9 @@ import {
 export function showNotifications(): void {
   const dialog = openPeopleDialog('Notifications', 'notifications');
   const fault = faultLine();
-  const fail = (work: () => Promise<unknown>) => async (): Promise<void> => {
-    fault.say();
-    try {
-      await work();
-    } catch (error) {
-      fault.say(error);
-      fault.scrollIntoView({ block: 'nearest' });
-    }
+  const open = async (id: string): Promise<void> => {
+    if (await fault.attempt(() => openNotification(id))) dialog.close();
   };
-
-  const open = (id: string) =>
-    fail(async () => {
-      await openNotification(id);
-      dialog.close();
-    });
 
   void fillLater(
     dialog,
@@ -42,7 +30,7 @@ export function showNotifications(): void {
       const list = make('div', { className: 'people-list' });
       const draw = entryList(list, open);
       draw();
-      const switches = make('div', { className: 'people-checks' }, ...choices.map((each) => choice(each, fail)));
+      const switches = make('div', { className: 'people-checks' }, ...choices.map((each) => choice(each, fault)));
       dialog.append(switches, make('hr'), list, fault);
       dialog.addEventListener('close', newsChanged.hear(draw));
     },
@@ -55,29 +43,26 @@ const choices = [
   ['callSounds', 'Call sounds'],
 ] as const;
 
-function choice(
-  [name, label]: readonly [keyof Preferences, string],
-  fail: (work: () => Promise<unknown>) => () => Promise<void>,
-): HTMLLabelElement {
+function choice([name, label]: readonly [keyof Preferences, string], fault: FaultLine): HTMLLabelElement {
   const box = make('input', { type: 'checkbox' });
   const draw = (): void => void (box.checked = preferences()[name]);
   draw();
   const stop = preferencesChanged.hear(() => (box.isConnected ? draw() : stop()));
   box.addEventListener('change', async () => {
-    await fail(() => setPreferences({ [name]: box.checked }))();
+    await fault.attempt(() => setPreferences({ [name]: box.checked }));
     draw();
   });
   return make('label', {}, box, label);
 }
 
 /** An entry that stays the same keeps its element, and the focus in it. */
-function entryList(list: HTMLElement, open: (id: string) => () => Promise<void>): () => void {
+function entryList(list: HTMLElement, open: (id: string) => Promise<void>): () => void {
   let entries = new Map<string, HTMLElement>();
   return () => {
     const next = new Map(
       notifications().map((each) => {
         const text = JSON.stringify(each);
-        return [text, entries.get(text) ?? entry(each, open(each.id))];
+        return [text, entries.get(text) ?? entry(each, () => open(each.id))];
       }),
     );
     if (next.size && next.size === entries.size && [...next.keys()].every((text) => entries.has(text))) return;

@@ -103,23 +103,18 @@ function editor(
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
     if (send.disabled) return;
-    fault.say();
-    send.disabled = true;
     send.textContent = 'Saving profile…';
     const avatar = picture.value();
-    try {
-      await save({
-        ...{ name: name.value.trim(), email: email.value.trim(), website: website.value.trim() },
-        ...{ socials: socials.text(), ...(avatar !== undefined && { avatar }) },
-      });
-      dialog.close();
-      profileChanged.tell();
-      void loadMembers();
-    } catch (error) {
-      fault.say(error);
-      send.disabled = false;
-      send.textContent = 'Save profile';
-    }
+    const profile = {
+      ...{ name: name.value.trim(), email: email.value.trim(), website: website.value.trim() },
+      ...{ socials: socials.text(), ...(avatar !== undefined && { avatar }) },
+    };
+    const isSaved = await fault.attempt(() => save(profile), send);
+    send.textContent = 'Save profile';
+    if (!isSaved) return;
+    dialog.close();
+    profileChanged.tell();
+    void loadMembers();
   });
   return [make('p', {}, 'Optional. These details are visible to people who share a board with you.'), form];
 }

@@ -49,14 +49,8 @@ export function taskPanel(panel: TaskPanel): void {
       onLocate(task);
     });
     const turn = button(completed ? 'Reopen' : 'Complete', async (pressed) => {
-      pressed.disabled = true;
-      try {
-        await askChat('task-status', boardId, { id, completed: !completed });
-        if (dialog.open) again();
-      } catch (error) {
-        fault.say(error);
-        pressed.disabled = false;
-      }
+      const change = { id, completed: !completed };
+      if ((await fault.attempt(() => askChat('task-status', boardId, change), pressed)) && dialog.open) again();
     });
     return make(
       'article',
@@ -138,20 +132,12 @@ function taskForm(
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
     if (send.disabled) return;
-    fault.say();
-    send.disabled = true;
     const task: NewTask = {
       ...{ id, assigneeId: person.value, kind: kind.value as TaskKind, title: title.value, notes: notes.value },
       ...{ priority: priority.value as NewTask['priority'], dueDate: kind.value === 'task' ? due.value : '' },
       ...{ targetId: target.id, targetKind: target.kind },
     };
-    try {
-      await askChat('task-save', boardId, task);
-      if (form.isConnected) sent(id);
-    } catch (error) {
-      fault.say(error);
-      send.disabled = false;
-    }
+    if ((await fault.attempt(() => askChat('task-save', boardId, task), send)) && form.isConnected) sent(id);
   });
   return form;
 }

@@ -3,7 +3,7 @@
 import { dataUrl } from '../../page/data-url.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
-import { sentence } from '../../shell/bridge.ts';
+import { attempt } from '../../page/results.ts';
 import { limits } from '../report.ts';
 import { askReports } from './ask-reports.ts';
 
@@ -25,18 +25,9 @@ export function openReport(context = ''): void {
 
   const status = make('p', { className: 'report-status', role: 'status' });
   /** A refusal stands where the user looks. */
-  const attempt =
-    (work: () => unknown): (() => Promise<void>) =>
-    async () => {
-      status.textContent = '';
-      try {
-        await work();
-      } catch (error) {
-        status.textContent = sentence(error);
-      }
-    };
+  const saying = (work: () => unknown) => () => attempt((text) => (status.textContent = text), work);
   const labelled = (name: IconName, text: string, press: () => unknown): HTMLButtonElement =>
-    make('button', { type: 'button', onclick: attempt(press) }, icon(name), text);
+    make('button', { type: 'button', onclick: saying(press) }, icon(name), text);
 
   const tabs = types.map(([name, picture]) => {
     const tab = make('button', { type: 'button', role: 'tab', onclick: () => choose(name) }, icon(picture), name);
@@ -98,7 +89,7 @@ export function openReport(context = ''): void {
   const platform = make('p', { hidden: true });
   const leave = make('button', { type: 'button', value: 'cancel' }, 'Cancel');
   const send = make('button', { type: 'button', className: 'primary' }, 'Send report');
-  send.onclick = attempt(async () => {
+  send.onclick = saying(async () => {
     if (!words.value.trim()) {
       words.focus();
       throw new Error('Please describe the problem or request.');
@@ -146,7 +137,7 @@ export function openReport(context = ''): void {
     if (!picture || isSending) return;
     event.preventDefault();
     event.stopPropagation();
-    void attempt(() => take(picture))();
+    void saying(() => take(picture))();
   });
   const mark = (isOver: boolean): unknown => dialog.classList.toggle('drop', isOver);
   hearDrag(dialog, (event) => {
@@ -161,7 +152,7 @@ export function openReport(context = ''): void {
     event.preventDefault();
     event.stopPropagation();
     mark(false);
-    if (!isSending) void attempt(() => take(event.dataTransfer?.files[0]))();
+    if (!isSending) void saying(() => take(event.dataTransfer?.files[0]))();
   });
   dialog.addEventListener('cancel', (event) => {
     if (isSending) event.preventDefault();

@@ -4,7 +4,7 @@ import { avatar } from '../../chat/page/avatar.ts';
 import { make } from '../../page/elements.ts';
 import type { MemberNotification } from '../../people/notification.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
-import { faultLine } from '../../people/page/dialog.ts';
+import { type FaultLine, faultLine } from '../../people/page/dialog.ts';
 import { type BoardAccess, boardAccess, type TestUser, type TestUsers } from '../test-user.ts';
 import { askTestUsers } from './ask-test-users.ts';
 
@@ -15,7 +15,7 @@ type Dialog = {
   fill(...content: (Node | string)[]): void;
   /** A button whose failure stands at the end of the dialog. */
   button(label: string, press: () => unknown): HTMLButtonElement;
-  attempt(work: () => unknown): Promise<void>;
+  attempt: FaultLine['attempt'];
 };
 
 function openDialog(title: string): Dialog {
@@ -36,25 +36,13 @@ function openDialog(title: string): Dialog {
   open.add(element);
   document.body.append(element);
   element.showModal();
-  const attempt = async (work: () => unknown): Promise<void> => {
-    fault.say();
-    try {
-      await work();
-    } catch (error) {
-      fault.say(error);
-    }
-  };
   return {
     element,
-    attempt,
+    attempt: fault.attempt,
     fill: (...nodes) => content.replaceChildren(...nodes),
     button(label, press) {
       const button = make('button', { type: 'button' }, label);
-      button.addEventListener('click', async () => {
-        button.disabled = true;
-        await attempt(press);
-        button.disabled = false;
-      });
+      button.addEventListener('click', () => fault.attempt(press, button));
       return button;
     },
   };

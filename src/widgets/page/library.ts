@@ -2,7 +2,7 @@
 // one to them.
 
 import { hearDrag, make } from '../../page/elements.ts';
-import { run } from '../../page/results.ts';
+import { attempt, run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { groupsOf, moved } from '../library-order.ts';
 import type { LibraryWidget } from '../requests.ts';
@@ -20,6 +20,7 @@ export function openLibrary(use: Use, replacing = false): void {
   let saving = false;
   const list = make('div', { className: 'widget-library' }, 'Loading widgets…');
   const status = make('p', { className: 'hint', role: 'status' });
+  const say = (text: string): void => void (status.textContent = text);
   const dialog = make(
     'dialog',
     { className: 'medium', ariaLabel: 'My widgets' },
@@ -134,7 +135,7 @@ export function openLibrary(use: Use, replacing = false): void {
   }
 
   async function choose({ code, name }: LibraryWidget): Promise<void> {
-    await attempt(async () => {
+    await attempt(say, async () => {
       await use(validate(structuredClone(code)), name);
       dialog.close();
     });
@@ -162,19 +163,11 @@ export function openLibrary(use: Use, replacing = false): void {
     saving = true;
     const keepFocus = focusIn(list);
     list.inert = true;
-    await attempt(work);
+    await attempt(say, work);
     saving = false;
     list.inert = false;
     draw();
     keepFocus();
-  }
-  async function attempt(work: () => Promise<void>): Promise<void> {
-    status.textContent = '';
-    try {
-      await work();
-    } catch (error) {
-      status.textContent = (error as Error).message;
-    }
   }
 }
 
