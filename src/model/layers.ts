@@ -3,6 +3,7 @@
 
 import { type Item, type Layer, limits, type Scene } from './scene.ts';
 import { chain, listsBy, type Records, sceneIndex } from './scene-index.ts';
+import { sameMembers } from './shared.ts';
 
 type Layered = Pick<Scene, 'items' | 'layers'>;
 
@@ -26,7 +27,7 @@ export function normalizeLayers<S extends Layered>(scene: S): S {
     used.add(layer);
   }
   const ordered = withoutUnused(treeOrder(scene.layers), used, byId);
-  if (!sameList(ordered, scene.layers)) scene.layers = ordered;
+  if (!sameMembers(ordered, scene.layers)) scene.layers = ordered;
 
   const places = new Map(ordered.map((layer, place) => [layer.id, place]));
   const place = (item: Item): number => places.get(item.layerId!)!;
@@ -98,9 +99,6 @@ function withoutUnused(layers: Layer[], used: ReadonlySet<Layer>, byId: Readonly
         needed.add(layer);
   return needed.size < layers.length ? layers.filter((layer) => needed.has(layer)) : layers;
 }
-
-const sameList = <R>(a: readonly R[], b: readonly R[]): boolean =>
-  a.length === b.length && a.every((record, place) => record === b[place]);
 
 const childrenOf = (layers: readonly Layer[]) => listsBy(layers, (layer) => layer.parentId || null);
 

@@ -137,6 +137,10 @@ export function sameFields(a: Fields, b: Fields): boolean {
 export const own = (record: object | undefined, field: string): unknown =>
   record && Object.hasOwn(record, field) ? (record as Fields)[field] : undefined;
 
+/** Do both lists hold the very same things in the same order? */
+export const sameMembers = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && a.every((one, place) => one === b[place]);
+
 /** Would both be written as the same JSON? The order of fields counts. */
 export function same(a: unknown, b: unknown): boolean {
   if (a === b) return true;

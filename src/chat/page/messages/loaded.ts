@@ -1,6 +1,7 @@
 // The messages that have been loaded: those of the conversation that is shown, of its open thread, and what is remembered
 // of others. The panel has them read again at every news, and now and then in case one was missed.
 
+import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { emptyPage, extended, meets, refreshed, revised } from '../../message-pages.ts';
@@ -168,11 +169,7 @@ function same(old: MessagePage, next: MessagePage): MessagePage {
     const before = known.get(message.id);
     return before && (before === message || JSON.stringify(before) === JSON.stringify(message)) ? before : message;
   });
-  const isSame =
-    old !== emptyPage &&
-    old.hasMore === next.hasMore &&
-    old.messages.length === messages.length &&
-    messages.every((message, at) => message === old.messages[at]);
+  const isSame = old !== emptyPage && old.hasMore === next.hasMore && sameMembers(old.messages, messages);
   return isSame ? old : { messages, hasMore: next.hasMore };
 }
 

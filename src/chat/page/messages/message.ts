@@ -1,6 +1,7 @@
 // One message. Its element lives as long as the message is in view; each part is drawn again only when what it shows has
 // changed, so that a reaction stops no video and an edit loads no picture anew.
 
+import { sameMembers } from '../../../model/shared.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
@@ -136,7 +137,7 @@ function changes(): (part: string, ...values: readonly unknown[]) => boolean {
   const drawn = new Map<string, readonly unknown[]>();
   return (part, ...values) => {
     const before = drawn.get(part);
-    if (before?.length === values.length && values.every((value, at) => value === before[at])) return false;
+    if (before && sameMembers(before, values)) return false;
     drawn.set(part, values);
     return true;
   };

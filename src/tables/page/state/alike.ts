@@ -1,7 +1,7 @@
 // Whoever shows a table draws only what has become another object. So records, fields and sections that stayed as they
 // were remain the very same objects, whoever changed the table.
 
-import { same } from '../../../model/shared.ts';
+import { same, sameMembers } from '../../../model/shared.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 
 /** Puts what `last` has alike into `next`, which is a copy of our own. */
@@ -20,5 +20,5 @@ function alike<Item extends { readonly id: string }>(next: Item[], last: Item[])
     const before = known.get(item.id);
     return before && same(item, before) ? before : item;
   });
-  return items.length === last.length && items.every((item, at) => item === last[at]) ? last : items;
+  return sameMembers(items, last) ? last : items;
 }

@@ -2,6 +2,7 @@
 // A step is merged into what is stored now: everybody's newer edits stay, and where they overlap nothing happens.
 
 import { fields, readJson } from '../../../model/reading.ts';
+import { sameMembers } from '../../../model/shared.ts';
 import { canonicalText } from '../../changes/canonical-text.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { mergeTableDraft } from '../../changes/table-merge.ts';
@@ -87,8 +88,8 @@ export class TableHistory {
       changes.set(id, table);
       stored.set(id, now);
     }
-    const isReordered = !isSame(beforeOrder, afterOrder);
-    if (isReordered && !isSame(tables.order, leftOrder))
+    const isReordered = !sameMembers(beforeOrder, afterOrder);
+    if (isReordered && !sameMembers(tables.order, leftOrder))
       throw new Error('The Tables list changed. Review it before Undo or Redo.');
     const isSaved = await this.#host.save(changes, stored, isReordered ? order : undefined);
     if (isSaved) this.#host.onMoved(changes, stored);
@@ -175,6 +176,3 @@ export class TableHistory {
     return normal(now) === normal(then);
   }
 }
-
-export const isSame = (a: readonly string[], b: readonly string[]): boolean =>
-  a.length === b.length && a.every((id, place) => id === b[place]);

@@ -1,6 +1,7 @@
 // The records that the view shows, in their order: searched, filtered, sorted and grouped once for each state of the
 // table and the view, however often they are asked for.
 
+import { sameMembers } from '../../../model/shared.ts';
 import { Failure, withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, type Row, stored, type Table } from '../../table.ts';
 import { compareCells } from '../../values/cell-order.ts';
@@ -79,7 +80,7 @@ function work(table: Table, view: View): Shown {
 /** The last list of fields, if it is still the same: the header needs no drawing then. */
 function kept(columns: Column[]): readonly Column[] {
   const before = last?.shown.columns;
-  return before?.length === columns.length && before.every((column, at) => column === columns[at]) ? before : columns;
+  return before && sameMembers(before, columns) ? before : columns;
 }
 
 /** Filters compare these as values, all others as what their cells show. */

@@ -1,6 +1,7 @@
 // The tables of one board, as the panel works with them. It hands out copies and takes back changed ones; each change is
 // checked, kept in the journal and sent over the very version that the copy was made from.
 
+import { sameMembers } from '../../../model/shared.ts';
 import { isSameTable } from '../../changes/canonical-table.ts';
 import { blankTable } from '../../changes/catalog.ts';
 import type { AskTables, Catalog, StoredTable, TableState } from '../../changes/requests.ts';
@@ -20,7 +21,7 @@ import { BoardTables } from './board-tables.ts';
 import { assertChange, type BoardContext } from './change-checks.ts';
 import { cloudSaveHistory, type HistoryCheckpoint } from './cloud-history.ts';
 import type { Drafts, Versions } from './drafts.ts';
-import { isSame, type Settings, TableHistory } from './history.ts';
+import { type Settings, TableHistory } from './history.ts';
 import { type DraftStorage, Journal } from './journal.ts';
 import { type Conflict, SaveQueue } from './save-queue.ts';
 
@@ -371,7 +372,7 @@ export class TableWorkspace {
     await assertChange({ changes, before, order }, this.#context);
     if (refused) this.#queue.dropRefused();
     const isKept = ([id, version]: [string, StoredTable | null]) => isUnchanged(version, before.get(id));
-    if (this.#drafts.pending.length === 0 && isSame(order ?? this.#tables.order, this.#tables.order))
+    if (this.#drafts.pending.length === 0 && sameMembers(order ?? this.#tables.order, this.#tables.order))
       if ([...changes].every(isKept)) {
         await this.persist();
         this.#emit();
