@@ -3,8 +3,9 @@
 import { make } from '../../../page/elements.ts';
 import { type Column, stored, type Value } from '../../table.ts';
 import { isList, plainValue } from '../../values/values.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
 import { applyCellValue } from '../state/selection.ts';
-import { mutate, notStored, state, table } from '../state/tables.ts';
+import { notStored, state, table } from '../state/tables.ts';
 import type { Cell, CellKind } from './kinds.ts';
 import { openPickList, type Pick } from './pick-list.ts';
 
@@ -47,9 +48,7 @@ export const group = picked({
   chosen: ({ row }) => (row.sectionId ? [row.sectionId] : []),
   picks: () => [{ id: '', name: 'No section' }, ...(table().sections ?? [])],
   store: ({ row }, [id]) =>
-    mutate((copy) => {
-      const target = copy.rows.find((other) => other.id === row.id);
-      if (!target) throw new Error('This record no longer exists.');
+    mutateRecord(row.id, (target) => {
       if (id) target.sectionId = id;
       else delete target.sectionId;
     }),

@@ -10,7 +10,7 @@ import { cellText } from '../../values/cell-values.ts';
 import { display } from '../cells/display.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
 import { button } from '../chrome/dialog.ts';
-import { mutateRecord } from '../record/mutate-record.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, notStored, table, tablesChanged } from '../state/tables.ts';
 import { setWidth } from '../state/view.ts';
 

@@ -10,7 +10,8 @@ import { drawSectionImages } from '../record/section-images.ts';
 import { dragSection } from '../sections/drag-section.ts';
 import { openSection } from '../sections/section-dialogs.ts';
 import { addTableRow } from '../state/add-record.ts';
-import { isLocked, mutate, table } from '../state/tables.ts';
+import { mutateSection } from '../state/mutate-part.ts';
+import { isLocked, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { drawRails } from './record-line.ts';
 
@@ -62,12 +63,7 @@ export function makeGroupLine(key: string): HTMLElement {
 function renameSection(place: HTMLElement, id: string): void {
   const name = table().sections?.find((section) => section.id === id)?.name;
   if (name === undefined) return;
-  const store = (typed: string): Promise<boolean> =>
-    mutate((copy) => {
-      const section = copy.sections?.find((section) => section.id === id);
-      if (!section) throw new Error('This section no longer exists.');
-      section.name = typed;
-    });
+  const store = (typed: string) => mutateSection(id, (section) => void (section.name = typed));
   renameField(place, name, { label: 'Section name', limit: 80, confirm: (typed) => void run(store)(typed) });
 }
 

@@ -4,7 +4,8 @@ import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { sentence } from '../../../shell/bridge.ts';
 import { type Column, type Row, stored } from '../../table.ts';
-import { isCellLocked, mutate, notStored, settledInJournal, table } from '../state/tables.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
+import { isCellLocked, notStored, settledInJournal, table } from '../state/tables.ts';
 import { fieldInput } from './field-inputs.ts';
 
 /** In milliseconds after the last key. */
@@ -42,11 +43,7 @@ export function editedField(row: Row, column: Column, report: Report): Part {
       const text = JSON.stringify(value);
       if (text === shown) return;
       shown = text;
-      const isStored = mutate((copy) => {
-        const record = copy.rows.find(({ id }) => id === row.id);
-        if (!record) throw new Error('This record no longer exists.');
-        record.values[column.id] = value;
-      });
+      const isStored = mutateRecord(row.id, ({ values }) => void (values[column.id] = value));
       void isStored.then(check, check);
       await settledInJournal();
     } catch (error) {

@@ -5,12 +5,12 @@ import type { IconName } from '../../../page/icons.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { copyTable, type Row, rowLimit } from '../../table.ts';
 import { openAsset } from '../board/show.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
 import { openRecord } from '../state/open-record.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
 import { keepInView } from '../state/view.ts';
 import { addVersion } from './add-version.ts';
 import { chooseObjects } from './links.ts';
-import { mutateRecord } from './mutate-record.ts';
 import { latestOf, uploadLocal, versionHistory } from './versions.ts';
 
 const entry =

@@ -7,9 +7,9 @@ import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { type Column, linkedIds, type Row, type Section } from '../../table.ts';
 import { imageBytes } from '../../validation/sizes.ts';
-import { flush, mutate, state, table, place as tables } from '../state/tables.ts';
+import { mutateRecord, mutateSection } from '../state/mutate-part.ts';
+import { flush, state, table, place as tables } from '../state/tables.ts';
 import { ask } from './images.ts';
-import { mutateRecord } from './mutate-record.ts';
 
 export type ImageHolder = { readonly row: Row; readonly column: Column } | { readonly section: Section };
 
@@ -85,12 +85,11 @@ function attachImages(holder: ImageHolder, added: readonly string[]): Promise<bo
       if (!column) throw new Error('Image field or record no longer exists.');
       row.values[column.id] = [...new Set([...linkedIds(row, column), ...added])];
     });
-  return mutate(({ sections }) => {
-    const section = sections?.find(({ id }) => id === holder.section.id);
-    if (!section) throw new Error('Section no longer exists.');
+  const add = (section: Section): void => {
     section.images = [...new Set([...(section.images ?? []), ...added])];
     section.coverImage ||= section.images[0]!;
-  });
+  };
+  return mutateSection(holder.section.id, add, 'Section no longer exists.');
 }
 
 export function removeImage(holder: ImageHolder, image: string): Promise<boolean> {
@@ -98,9 +97,7 @@ export function removeImage(holder: ImageHolder, image: string): Promise<boolean
     return mutateRecord(holder.row.id, (row) => {
       row.values[holder.column.id] = linkedIds(row, holder.column).filter((id) => id !== image);
     });
-  return mutate(({ sections }) => {
-    const section = sections?.find(({ id }) => id === holder.section.id);
-    if (!section) throw new Error('Section no longer exists.');
+  return mutateSection(holder.section.id, (section) => {
     section.images = section.images?.filter((id) => id !== image) ?? [];
     if (section.coverImage === image) section.coverImage = section.images[0] ?? '';
   });

@@ -8,12 +8,12 @@ import { type Column, copyTable, linkedIds, type Row, rowLimit, stored, type Tab
 import { cellResult } from '../../values/cell-values.ts';
 import { plainValue } from '../../values/values.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
 import { openRecord } from '../state/open-record.ts';
 import {
   epoch,
   getWorkspace,
   isCellLocked,
-  mutate,
   notStored,
   place,
   refresh,
@@ -34,11 +34,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
   const store = async (ids: readonly string[]): Promise<void> => {
     if (!isHere()) throw new Error('Table changed. Reopen the picker.');
     if (ids.length > most) throw new Error(`Select at most ${most} records.`);
-    const isStored = await mutate((copy) => {
-      const record = copy.rows.find(({ id }) => id === row.id);
-      if (!record) throw new Error('This record no longer exists.');
-      record.values[column.id] = [...ids];
-    });
+    const isStored = await mutateRecord(row.id, ({ values }) => void (values[column.id] = [...ids]));
     if (!isStored) throw notStored('Links were not saved.');
   };
 

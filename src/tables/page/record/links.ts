@@ -8,8 +8,8 @@ import { boardObjects, objectName } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
 import type { CellKind } from '../cells/kinds.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, table } from '../state/tables.ts';
-import { mutateRecord } from './mutate-record.ts';
 import { searchList } from './search-list.ts';
 
 /** A tag for each linked object; a press on it shows the object. */

@@ -4,7 +4,8 @@ import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import type { Section } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
-import { isLocked, mutate, place, table } from '../state/tables.ts';
+import { mutateSection } from '../state/mutate-part.ts';
+import { isLocked, place, table } from '../state/tables.ts';
 import { addButton } from './image-cell.ts';
 import { removeImage, takesImages } from './image-upload.ts';
 import { enlarge, smallImage } from './image-views.ts';
@@ -90,11 +91,7 @@ function manageImages(id: string): void {
       { className: 'small', title, disabled: isStill },
     );
   const setCover = (image: string): Promise<boolean> =>
-    mutate(({ sections }) => {
-      const changed = sections?.find((each) => each.id === id);
-      if (!changed) throw new Error('Section no longer exists.');
-      changed.coverImage = image;
-    });
+    mutateSection(id, (section) => void (section.coverImage = image));
   const option = (image: string): HTMLElement => {
     const open = button('', () => enlarge(holder, image), { className: 'table-section-image-option' });
     open.title = open.ariaLabel = 'Enlarge section image';

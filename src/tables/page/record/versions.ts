@@ -11,8 +11,8 @@ import { importLocal } from '../board/import-media.ts';
 import { boardItem, boardMedia, itemName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
+import { mutateRecord } from '../state/mutate-part.ts';
 import { epoch, isLocked, table } from '../state/tables.ts';
-import { mutateRecord } from './mutate-record.ts';
 import { searchList } from './search-list.ts';
 
 const versionLimit = 100;

@@ -9,6 +9,7 @@ import { boardGroups } from '../board/objects.ts';
 import { showGroup } from '../board/show.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
+import { mutateSection } from '../state/mutate-part.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { slide } from './slide.ts';
@@ -79,11 +80,7 @@ export function openSection(id: string): void {
 
   const rename = async (typed: string): Promise<void> => {
     try {
-      const isStored = await mutate((copy) => {
-        const section = copy.sections?.find((section) => section.id === id);
-        if (!section) throw new Error('This section no longer exists.');
-        section.name = typed;
-      });
+      const isStored = await mutateSection(id, (section) => void (section.name = typed));
       isRight = isStored;
       status.textContent = isStored ? 'All changes saved' : 'Could not save. Keep this open and try again.';
     } catch (error) {
