@@ -111,7 +111,7 @@ function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unkno
     case 'error':
       // A board that is gone, or no longer the user's, won't come back by itself.
       if (event.status && final.includes(event.status) && offline !== event.error)
-        toast(event.status === 404 ? `${event.error} ${whereItGoes}` : event.error, true);
+        toast(event.status === 404 && uploads() ? `${event.error} ${whereItGoes}` : event.error, true);
       return setOffline(event.error);
     case 'media':
       return updateMedia(event.assets);

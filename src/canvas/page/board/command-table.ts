@@ -37,7 +37,10 @@ export function press(id: string): void {
 
 /** The buttons of these commands show whether they can be used. */
 export function showRefusals(...ids: string[]): void {
-  for (const id of ids) (document.getElementById(id) as HTMLButtonElement).disabled = whyNot(id) !== undefined;
+  for (const id of ids) {
+    const button = document.getElementById(id) as HTMLButtonElement | null;
+    if (button) button.disabled = whyNot(id) !== undefined;
+  }
 }
 
 /** For commands whose part of the page loads later: a press that comes before it counts as soon as it is there. */

@@ -1,8 +1,9 @@
 // What the board's own buttons do.
 
 import { call } from '../../../page/results.ts';
+import { accessChanged, isViewer, viewOnly } from '../board/access.ts';
 import { camera, zoomAt } from '../board/camera.ts';
-import { addCommand, editing } from '../board/command-table.ts';
+import { addCommand, editing, showRefusals } from '../board/command-table.ts';
 import { redo, undo } from '../board/history.ts';
 import { future, past } from '../board/steps.ts';
 import { setTool } from '../board/tool.ts';
@@ -43,8 +44,14 @@ const commands: Readonly<Record<string, () => unknown>> = {
   'exit-focus': toggleFocus,
 };
 
+/** These bring something onto the board. Viewers find them disabled in the menus. */
+const additions = ['import', 'welcome-import', 'paste', 'snip', 'add-note'];
+const refuseViewers = (): string | undefined => (isViewer() ? viewOnly : undefined);
+
 export function installButtons(): void {
-  for (const [id, action] of Object.entries(commands)) command(id, action);
+  for (const [id, action] of Object.entries(commands))
+    command(id, action, additions.includes(id) ? refuseViewers : undefined);
+  accessChanged.hear(() => showRefusals(...additions));
   command(
     'undo',
     undo,

@@ -122,15 +122,20 @@ test('brackets change the brush while there is one in hand', async () => {
   await press('Escape');
 });
 
-test('whoever may only look is told so', async () => {
+test('whoever may only look is told so, and offered nothing else', async () => {
   await board.show('a300,300');
   await board.page.evaluate(() => access.setAccess('viewer'));
   const toast = board.page.locator('#toast');
-  for (const keys of ['Control+z', 'Control+y', 'Control+g']) {
+  for (const keys of ['Control+z', 'Control+y', 'Control+g', 'Control+i', 'b']) {
     await board.page.evaluate(() => document.getElementById('toast')!.replaceChildren());
     await press(keys);
-    expect(await toast.textContent()).toBe('This board is view only.');
+    await expect.poll(() => toast.textContent()).toBe('This board is view only.');
   }
+  expect(await tool()).toBe('select');
+  await board.page.mouse.click(310, 310, { button: 'right' });
+  const menu = board.page.locator('#inspector button:visible');
+  expect(await menu.allTextContents()).toEqual(['Copy board object link', 'Fit to window', 'Copy original file']);
+  await press('Escape');
   await board.page.evaluate(() => access.setAccess(undefined));
   board.faults.splice(0);
 });
