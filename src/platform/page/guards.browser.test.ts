@@ -14,3 +14,12 @@ test("the browser's own menu opens only where something is written", async () =>
   });
   expect(opens).toEqual(['field', 'bold']);
 });
+
+test('what is dropped is left to the browser only where something is written', async () => {
+  const left = await page.evaluate(() => {
+    guards.guardDrops();
+    const over = () => new DragEvent('dragover', { dataTransfer: new DataTransfer(), bubbles: true, cancelable: true });
+    return ['words', 'field', 'bold'].filter((id) => document.getElementById(id)!.dispatchEvent(over()));
+  });
+  expect(left).toEqual(['field', 'bold']);
+});

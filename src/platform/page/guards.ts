@@ -19,6 +19,7 @@ export function guardNavigation(): void {
     if (event.cancelable) event.preventDefault();
   });
   guardLinks();
+  guardDrops();
 }
 
 export function guardWindows(): void {
@@ -32,6 +33,17 @@ export function guardMenu(): void {
     const [target] = event.composedPath();
     if (!(target instanceof Element && target.closest(':read-write'))) event.preventDefault();
   });
+}
+
+/** The browser opens what is dropped on a page in a new window, unless the page has a use for it or it can be written. */
+export function guardDrops(): void {
+  for (const type of ['dragenter', 'dragover'] as const)
+    addEventListener(type, (event) => {
+      const [target] = event.composedPath();
+      if (event.defaultPrevented || (target instanceof Element && target.closest(':read-write'))) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
 }
 
 /** A link that would open a window does nothing. */
