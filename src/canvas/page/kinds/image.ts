@@ -152,5 +152,8 @@ class BoardImage implements Medium, Face {
     if (next === original) other.decoding = 'sync';
     this.#picture!.replaceWith(other);
     this.#picture = other;
+    // The one that it replaces may never have come.
+    sayResting(this.#element);
+    clearMediaError(this.#element);
   }
 }

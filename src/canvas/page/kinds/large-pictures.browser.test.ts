@@ -71,6 +71,17 @@ test('a board with one picture of that size shows a still, and from close by the
   await expect.poll(shownPart).toBeUndefined();
 });
 
+test('a picture is no longer said to load when another still of it came first', async () => {
+  await page.route('**/slow/*fit=800', () => {});
+  await page.evaluate(() => {
+    boardScene.assets.get('large')!.url = 'pelmedia://asset/slow/three-colors.gif';
+  });
+  await board.show({ items: [scan] });
+  await expect.poll(() => page.textContent('[data-id=a]')).toBe('Loading preview…');
+  await page.evaluate(() => boardCamera.moveCamera({ x: -200, y: -100, z: 1.5 }));
+  await expect.poll(() => page.textContent('[data-id=a]')).toBe('');
+});
+
 test('a picture that no still can be made of says how large it is', async () => {
   await page.evaluate(() => {
     boardScene.assets.get('large')!.url = 'pelmedia://asset/gone.png';
