@@ -1,10 +1,14 @@
 // Two members of a team board who write to each other, each with an application of their own.
 
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes, chatRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { type App, startApp } from './app.ts';
+import { lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -29,8 +33,9 @@ async function teamBoard(): Promise<string> {
   return id;
 }
 
-async function open(who: number, id: string): Promise<App> {
-  const app = await startApp({ member: people[who]! });
+async function open(who: number | TestMember, id: string, profile?: string): Promise<App> {
+  const member = typeof who === 'number' ? people[who]! : who;
+  const app = await startApp({ member, ...(profile && { profile }) });
   apps.push(app);
   await app.page.evaluate((id) => board.openLinkedBoard(id), id);
   await app.page.locator('#board-chat-open').click();
@@ -73,6 +78,33 @@ test('two members write to each other, one of them in a window of its own', asyn
   await ilse.page.keyboard.type('now');
   await ilse.page.keyboard.press('Enter');
   await expect.poll(() => texts(noor.page)).toEqual(['Bowl on the wheel', 'Thinner rim?', 'And now']);
+});
+
+test('what could not be sent is there again after the application was closed', async () => {
+  const id = await teamBoard();
+  const line = await lineTo(service.origin);
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  onTestFinished(() => {
+    line.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 20 });
+  });
+  const member = line.member(people[0]!);
+  const first = await open(member, id, profile);
+  line.cut(true);
+  await write(first.page, 'The kiln is hot');
+  await first.page.keyboard.press('Enter');
+  await first.page.getByText('Not sent - Retry').waitFor();
+  await write(first.page, 'And half a sen');
+  await first.page.click('#close');
+  await first.stop();
+
+  line.cut(false);
+  const { page } = await open(member, id, profile);
+  await expect.poll(() => page.locator('.bc-rich-input').textContent()).toBe('And half a sen');
+  await page.getByText('Not sent - Retry').click();
+  const sent = async () =>
+    (await ask(member, chatRoutes.messages, { kind: 'boards', place: id, query: {} })).messages.map(({ text }) => text);
+  await expect.poll(sent).toEqual(['The kiln is hot']);
 });
 
 test('whoever may only look at a board writes there, too, before anybody has edited it', async () => {

@@ -15,6 +15,7 @@ import { conversations, inboxChanged, readInbox } from '../inbox.ts';
 import { navigate } from '../navigation/navigation.ts';
 import { newMessage } from '../navigation/new-message.ts';
 import { canvasBoard, context, isOpen, setContext, stateChanged } from '../state.ts';
+import { keepUnsent } from '../window/kept-unsent.ts';
 import { installPopout } from '../window/popout.ts';
 import { takeUnsent } from '../window/snapshot.ts';
 import { installChatEvents } from './events.ts';
@@ -33,6 +34,7 @@ import { measureWidth, observeChatClearance } from './width.ts';
 export function installBoardChat(): void {
   installPopout();
   installChatEvents();
+  keepUnsent();
   installCalls();
   panelParts.add(measureWidth);
   installHover({ isTaken: () => !!reviewId || isTableOpen, isBusy: isAnyUploading });
