@@ -13,6 +13,7 @@ import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readEntry } from './archive-entries.ts';
 import { spareFile } from './archive-versions.ts';
+import { onDrivesOf } from './drives.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
 
 /** Which copy holds the last autosave that was kept: the hash of its bytes, and that of the board in it. */
@@ -26,7 +27,9 @@ export const recoveryFolder = (profile: string): string => join(profile, 'local-
 export async function isReplaced(profile: string, path: string): Promise<boolean> {
   const own = [autosaveFile(profile), spareFile(profile)].map((file) => basename(file));
   if (!own.includes(basename(path).toLowerCase())) return false;
-  const [folder, its] = [dirname(path), profile].map((each) => realpath(each).catch(() => each));
+  const [folder, its] = [dirname(path), profile].map((each) =>
+    onDrivesOf([join(each, 'any')], () => realpath(each)).catch(() => each),
+  );
   return (await folder) === (await its);
 }
 

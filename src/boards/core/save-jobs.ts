@@ -25,6 +25,9 @@ export type SaveJob = {
   own?: OwnFile | undefined;
 };
 
+/** The text once it has been read, and after each destination what later saves can build on. */
+export type SaveNews = { scene: BoardText } | { earlier: EarlierSaves };
+
 export type SaveAnswer = {
   /** What the last destination is now. */
   file: KnownFile | undefined;
@@ -48,19 +51,19 @@ export type OpenedBoard = {
 };
 
 export const jobs = {
-  /** `tell` hears after each destination what later saves can build on. */
   async save(
     { destinations, scene, assets, earlier, cacheDir, own }: SaveJob,
-    tell?: (earlier: EarlierSaves) => void,
+    tell?: (news: SaveNews) => void,
   ): Promise<SaveAnswer> {
     const records = new Map(assets.map((asset) => [asset.id, asset]));
     const board = scene instanceof Uint8Array ? (readBoard(scene) as Scene) : scene;
+    if (scene instanceof Uint8Array) tell?.({ scene });
     const needed = new Set(board.items.map(({ assetId = '' }) => records.get(assetId)?.path ?? ''));
     const paths = assets.map(({ path }) => path);
     const moved = await rescueRemoved(needed, paths, earlier, cacheDir);
     await saveArchives(destinations, board, (id) => records.get(id), earlier, {
       before: async (path) => path === own?.path && (await giveWay(own)),
-      after: () => tell?.(earlier),
+      after: () => tell?.({ earlier }),
     });
     return { file: knownFile(destinations.at(-1)!), moved };
   },

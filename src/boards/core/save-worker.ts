@@ -10,7 +10,7 @@ type Origin = Pick<NodeJS.ErrnoException, 'code' | 'syscall'>;
 export type JobAnswer = { news: unknown } | { ok: true; value: unknown } | { ok: false; error: string; from: Origin };
 
 /** What a job tells on its way. */
-const tell = (news: unknown): void => parentPort?.postMessage({ news } satisfies JobAnswer);
+const tell = (news: unknown): void => parentPort?.postMessage({ news } satisfies JobAnswer, movedWith(news));
 
 async function run({ job, args }: { job: keyof Jobs; args: never[] }): Promise<void> {
   try {

@@ -24,7 +24,7 @@ import { requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
-import type { OwnFile } from './save-jobs.ts';
+import type { OwnFile, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
 export type SavingOptions = {
@@ -64,16 +64,20 @@ export function boardSaver(options: SavingOptions) {
     const paths = [destinations].flat();
     const assets = [...assetRecords()];
     const files = [...paths, ...assets.map(({ path }) => path)];
+    let text = scene;
+    // The thread gives it back before it goes to any drive.
+    const hear = (news: SaveNews): void => {
+      if ('scene' in news) text = news.scene;
+      else keepFound(news.earlier);
+    };
     for (;;) {
       const lost = lostDrives();
       const reached = paths.filter((path) => !isOn(lost, path));
-      // The text is gone once it has moved to a thread, and may be needed again.
-      const text = scene instanceof Uint8Array ? scene.slice() : scene;
       const job = { destinations: reached, scene: text, assets, earlier: found(lost), cacheDir, own };
       const needed = files.filter((file) => !isOn(lost, file));
       try {
         if (reached.length) {
-          const { file, moved } = await inBackground(needed, 'save', job, keepFound);
+          const { file, moved } = await inBackground(needed, 'save', job, hear);
           for (const asset of assets) if (moved.has(asset.path)) adoptAsset({ ...asset, path: moved.get(asset.path)! });
           if (reached.length === paths.length) return file;
         }
