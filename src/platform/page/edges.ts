@@ -14,7 +14,7 @@ const edges: Record<string, string> = {
   sw: 'bottom:0;left:0;width:8px;height:8px',
   se: 'bottom:0;right:0;width:8px;height:8px',
 };
-export const controls = 'button, a, input, select, textarea, summary, [role=button], [contenteditable]';
+export const controls = 'button, a, label, input, select, textarea, summary, [role=button], [contenteditable]';
 
 export function addEdges(socket: BridgeSocket): void {
   const host = document.createElement('div');
