@@ -3,6 +3,8 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 import { type Desktop, startDesktop } from './desktop.ts';
+import { homeOf } from './home.ts';
+import { startTestService } from './service.ts';
 
 describe.runIf(process.platform === 'linux')('on a desktop', () => {
   let desktop: Desktop;
@@ -36,4 +38,22 @@ describe.runIf(process.platform === 'linux')('on a desktop', () => {
     await page.waitForTimeout(500);
     expect(await page.locator('.reference').count()).toBe(0);
   });
+});
+
+test.runIf(process.platform === 'linux')('Home can be seen as soon as it shows a page of the service', async () => {
+  const desktop = await startDesktop();
+  const service = await startTestService();
+  const app = await startApp({ display: desktop.display, member: service.member('Mara') });
+  try {
+    const home = await homeOf(app);
+    await home.waitForURL(`${service.origin}/**`);
+    await home.evaluate(() => {
+      document.body.hidden = true;
+      document.documentElement.style.background = 'lime';
+    });
+    await expect.poll(() => desktop.pointsOf([0, 255, 0])).toBeGreaterThan(100_000);
+  } finally {
+    await app.stop();
+    await service.stop();
+  }
 });
