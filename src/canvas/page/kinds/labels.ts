@@ -42,7 +42,8 @@ function label(item: Item): void {
   if (!name) {
     name = make('span', { className: 'filename' });
     const badge = make('span', { className: 'badge' }, isGif(item) ? 'GIF' : item.type.toUpperCase());
-    element.append(make('div', { className: 'item-title' }, make('div', { className: 'asset-label' }, badge, name)));
+    const className = ['image', 'video'].includes(item.type) ? 'asset-label reviewable' : 'asset-label';
+    element.append(make('div', { className: 'item-title' }, make('div', { className }, badge, name)));
     names.set(element, name);
   }
   if (name.textContent !== item.name) name.textContent = item.name;
