@@ -1,5 +1,7 @@
 // The only way from the core to the online service. Whatever needs an account goes through `api`, which stands on this.
 
+import { setMaxListeners } from 'node:events';
+
 export type CloudFetch = (address: string, options?: RequestInit) => Promise<Response>;
 
 const tooSlow = new Set([
@@ -47,4 +49,11 @@ export function within(limit: number, signal?: AbortSignal | null): AbortSignal 
   if (signal?.aborted) end.abort(signal.reason);
   signal?.addEventListener('abort', () => end.abort(signal.reason), { signal: end.signal });
   return end.signal;
+}
+
+/** Each call listens to it for as long as it may take. */
+export function endOfCalls(): AbortController {
+  const end = new AbortController();
+  setMaxListeners(0, end.signal);
+  return end;
 }

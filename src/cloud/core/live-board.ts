@@ -1,7 +1,6 @@
 // One live board, kept in step with the online service: what is done here goes there, list by list, and what others
 // did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
 
-import { setMaxListeners } from 'node:events';
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -19,6 +18,7 @@ import type { LiveEvent } from '../live.ts';
 import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
+import { endOfCalls } from './cloud-fetch.ts';
 import { hear } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
@@ -47,13 +47,6 @@ export type LiveBoardOptions = {
 const refreshEvery = 20_000;
 const reconnectAfter = 3000;
 const rest = 5000;
-
-/** Each call listens to it for as long as it may take. */
-function endOfCalls(): AbortController {
-  const end = new AbortController();
-  setMaxListeners(0, end.signal);
-  return end;
-}
 
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
 const heldUp = (): Error =>
