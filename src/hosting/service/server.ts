@@ -30,6 +30,8 @@ type Connection = { socket: WebSocket; member: Member; isAlive: boolean };
 
 /** In bytes. */
 const largestRequest = 4 * 1024 * 1024;
+/** Who has fallen this far behind has to come back and read the board anew: all of it stands in memory. */
+const longestQueue = 256 * 1024 * 1024;
 /** In milliseconds. */
 const heartbeat = 30_000;
 const minute = 60_000;
@@ -179,7 +181,10 @@ export async function start({ directory, port = usualPort }: { directory: string
 
   function tell(board: string, message: HostMessage): void {
     const text = JSON.stringify(message);
-    for (const { socket } of on(board)) if (socket.readyState === socket.OPEN) socket.send(text);
+    for (const { socket } of on(board)) {
+      if (socket.bufferedAmount > longestQueue) socket.terminate();
+      else if (socket.readyState === socket.OPEN) socket.send(text);
+    }
   }
 
   const send = ({ socket }: Connection, message: HostMessage): void => socket.send(JSON.stringify(message));
