@@ -216,8 +216,16 @@ test('a widget that takes the keyboard back from a button is stopped', async () 
   await expect.poll(heard).toEqual([...'mine']);
   expect(await frames()).toBe(1);
 
-  await page.click('button[data-tool=select]');
-  await expect.poll(frames).toBe(0);
+  const { x, y } = (await page.locator('.widget-body iframe').boundingBox())!;
+  // It can do so for five seconds after a press, which a busy computer may need for the button alone.
+  const leave = async () => {
+    await page.mouse.click(x + 5, y + 5);
+    await wait(600);
+    await page.click('button[data-tool=select]');
+    await wait(100);
+    return frames();
+  };
+  await expect.poll(leave).toBe(0);
   expect(await page.textContent('#toast')).toBe('This widget was stopped because it took the keyboard.');
 });
 
