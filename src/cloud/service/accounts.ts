@@ -89,6 +89,8 @@ export function createAccount(
   return id;
 }
 
+/** Strangers send it. In bytes. */
+const longestPoll = 1000;
 const longestAvatar = 2_000_000;
 /** In pixels. Everybody's application shows the pictures of all others at once. */
 const largestSide = 1024;
@@ -137,7 +139,7 @@ export const accounts: Subject = {
     const { store } = service;
     return [
       on(accountRoutes.startPairing, anyone, () => startPairing(service)),
-      on(accountRoutes.pollPairing, anyone, async ({ body }) => pollPairing(service, await body())),
+      on(accountRoutes.pollPairing, anyone, async ({ body }) => pollPairing(service, await body(longestPoll))),
 
       on(accountRoutes.signOut, member, ({ token }) => {
         closeSession(service, token);
