@@ -27,6 +27,30 @@ const comments = async () => (await board.scene()).items[0]!.reviewComments!;
 const cards = () => board.page.locator('.review-comment');
 const toast = () => board.page.textContent('#toast');
 
+test('what was begun is there again when the review is opened anew, and only on its own item', async () => {
+  await open();
+  const openAgain = (at: number) =>
+    board.page.evaluate((at) => {
+      review.closeReview();
+      review.openReview(boardScene.scene.items[at]!);
+    }, at);
+  const written = async () => [
+    await board.page.inputValue('#review-text'),
+    await board.page.isChecked('#review-shared'),
+  ];
+  await board.page.click('#review-text');
+  await board.page.keyboard.type('Half a');
+  await board.page.setChecked('#review-shared', false);
+  await openAgain(1);
+  expect(await written()).toEqual(['', true]);
+  await openAgain(0);
+  expect(await written()).toEqual(['Half a', false]);
+  await board.page.press('#review-text', 'Enter');
+  await openAgain(0);
+  expect(await written()).toEqual(['', true]);
+  expect(await comments()).toMatchObject([{ text: 'Half a', shared: false }]);
+});
+
 test('what is written is posted, answered, resolved and deleted, each as one undo step', async () => {
   await open();
   await board.page.fill('#review-author', 'Ana');

@@ -1,6 +1,7 @@
 // Where comments are written, and the chip that says where the next one goes.
 
 import { edit } from '../../canvas/page/board/edits.ts';
+import { boardLeaves } from '../../canvas/page/board/scene.ts';
 import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { reviewRange } from '../../media/time.ts';
 import { limits } from '../../model/scene.ts';
@@ -13,11 +14,29 @@ import { commentsOf, newComment, requireRoomForNotes, setComments } from '../com
 import { say } from './controls.ts';
 import { selectReviewComment } from './feed.ts';
 import { duration, pause, playerChanged } from './player.ts';
-import { anchor, coverRange, endAnchor, rangeChanged, reviewPlayhead } from './range.ts';
-import { review, reviewOpened } from './session.ts';
+import { anchor, coverRange, endAnchor, rangeChanged, resumeAnchor, reviewPlayhead } from './range.ts';
+import { type Review, review, reviewOpened } from './session.ts';
 import { author, reviewLabel, settingsChanged } from './settings.ts';
 
 const field = (): HTMLTextAreaElement => byId('review-text');
+const isShared = (): HTMLInputElement => byId('review-shared');
+
+/** Comments that were begun and not posted, by their items: closing a review takes nothing away. */
+const drafts = new Map<string, { text: string; shared: boolean; anchor: typeof anchor }>();
+
+function keepDraft(): void {
+  if (!review) return;
+  const text = field().value;
+  if (text.trim()) drafts.set(review.item.id, { text, shared: isShared().checked, anchor });
+  else drafts.delete(review.item.id);
+}
+
+function resumeDraft({ item }: Review): void {
+  const draft = drafts.get(item.id);
+  field().value = draft?.text ?? '';
+  isShared().checked = draft?.shared ?? true;
+  if (draft) resumeAnchor(draft.anchor);
+}
 
 function updateReviewDraft(): void {
   if (!review) return;
@@ -41,10 +60,11 @@ function postReviewComment(): void {
   if (itemLocked(item)) throw new Error('Unlock this video before adding comments.');
   const place = isImage ? { start: 0, end: null } : reviewRange(anchor.start, anchor.end, duration());
   requireRoomForNotes(commentsOf(item), limits.comments);
-  const shared = byId<HTMLInputElement>('review-shared').checked;
+  const shared = isShared().checked;
   const comment = newComment({ author: author(), text, ...place, shared }, uid(), Date.now());
   edit(() => setComments(item, [...commentsOf(item), comment]));
   field().value = '';
+  keepDraft();
   endAnchor();
   playerChanged.tell();
   selectReviewComment(comment.id);
@@ -65,9 +85,11 @@ export function installComposer(): void {
   );
   const work = { draw: updateReviewDraft };
   hearAll([playerChanged, rangeChanged, settingsChanged], () => nextFrame(work));
-  reviewOpened.hear(() => {
-    field().value = '';
-    byId<HTMLInputElement>('review-shared').checked = true;
+  for (const input of [field(), isShared()]) input.addEventListener('input', keepDraft);
+  rangeChanged.hear(keepDraft);
+  boardLeaves.hear(() => drafts.clear());
+  reviewOpened.hear((opened) => {
+    resumeDraft(opened);
     nextFrame(work);
   });
 }

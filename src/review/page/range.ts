@@ -46,6 +46,11 @@ function place(covers: boolean): void {
   rangeChanged.tell();
 }
 
+/** For a comment that was begun at another time. */
+export function resumeAnchor(at: typeof anchor): void {
+  anchor = at;
+}
+
 /** The comment has been posted: the next one is about a point again. */
 export function endAnchor(): void {
   anchor = { start: anchor.start };
