@@ -17,18 +17,18 @@ const core = {
   'core/save-worker': 'src/boards/core/save-worker.ts',
   'core/screen-worker': 'src/platform/screen-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
-  'service/main': 'src/service/main.ts',
+  'service/main': 'src/shell/service/main.ts',
   'host/main': 'src/hosting/service/main.ts',
 };
 
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
 const pages = {
-  board: 'src/canvas/page/board',
+  board: 'src/shell/page/board',
   'chat-window': 'src/chat/page/window/chat-window',
   call: 'src/calls/page/call',
   'direct-call': 'src/calls/page/direct-call',
-  dialog: 'src/shell/page/dialog',
-  home: 'src/shell/page/home',
+  dialog: 'src/chrome/page/message-box',
+  home: 'src/cloud/page/home/home',
   loading: 'src/shell/page/loading',
   snip: 'src/shell/page/snip',
 };

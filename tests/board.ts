@@ -13,7 +13,7 @@ import { pageMarkup } from '../scripts/build.mjs';
 import type { Scene } from '../src/model/scene.ts';
 import { openPage, prepare } from './page.ts';
 
-declare const pageStart: typeof import('../src/canvas/page/start.ts');
+declare const pageStart: typeof import('../src/shell/page/start.ts');
 declare const pageParts: typeof import('../src/page/later.ts');
 declare const boardScene: typeof import('../src/canvas/page/board/scene.ts');
 declare const boardEdits: typeof import('../src/canvas/page/board/edits.ts');
@@ -23,7 +23,7 @@ declare const notation: typeof import('./notation.ts');
 declare const validation: typeof import('../src/model/scene-validation.ts');
 
 const modules = {
-  pageStart: '../src/canvas/page/start.ts',
+  pageStart: '../src/shell/page/start.ts',
   pageParts: '../src/page/later.ts',
   boardScene: '../src/canvas/page/board/scene.ts',
   boardEdits: '../src/canvas/page/board/edits.ts',
@@ -126,7 +126,7 @@ export async function openUncheckedBoard(more: Record<string, string> = {}): Pro
     { ...modules, ...more },
     {
       markup: await pageMarkup('board'),
-      style: '../src/canvas/page/board.css',
+      style: '../src/shell/page/board.css',
       before: standInBridge,
     },
   );

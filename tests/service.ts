@@ -15,7 +15,7 @@ import type { Api } from '../src/cloud/core/api.ts';
 import { createAccount } from '../src/cloud/service/accounts.ts';
 import { openSession } from '../src/cloud/service/sessions.ts';
 import type { Logged, Rule } from '../src/service/diagnostics.ts';
-import { type Running, type ServiceOptions, startService } from '../src/service/start.ts';
+import { type Running, type ServiceOptions, startService } from '../src/shell/service/start.ts';
 
 const secret = 'for tests';
 let assets: Promise<string> | undefined;

@@ -1,7 +1,7 @@
 // What the online service does for the assistant: it asks the model that the workspace's owner has named, for every
 // member whom the owner lets.
 
-import { get, post } from '../cloud/route.ts';
+import { get, post } from '../bridge/route.ts';
 
 /** Everything, text without actions alone, or nothing. */
 export type Capabilities = 3 | 1 | 0;

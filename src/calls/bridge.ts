@@ -1,9 +1,9 @@
 // What pages ask about calls, and the bridge objects of the windows that show one.
 
+import { event, filePath, request, send } from '../bridge/bridge.ts';
 import { chatMembers } from '../chat/bridge.ts';
 import type { Unsent } from '../chat/snapshot.ts';
 import { peopleMembers } from '../people/bridge.ts';
-import { event, filePath, request, send } from '../shell/bridge.ts';
 import type { CallServer, DirectCall, SeatNews, SharedPicture } from './calls.ts';
 
 /** In every window from which calls begin. */

@@ -1,6 +1,6 @@
 // What the windows that show the chat have in their bridge objects. All of them call that object `board`.
 
-import { event, request } from '../shell/bridge.ts';
+import { event, request } from '../bridge/bridge.ts';
 import type { ShownInbox } from './conversations.ts';
 import type { GifSearch } from './gifs.ts';
 import type { LinkPreview } from './link-preview.ts';

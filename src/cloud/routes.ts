@@ -1,6 +1,7 @@
 // Every route of the online service: where it is, what is sent there and what is answered. A row arrives together
 // with its handler in src/<subject>/service, which `on` registers; the application calls it with `ask`.
 
+import { type Bytes, get, patch, post, put, remove } from '../bridge/route.ts';
 import type { CallServer, DirectCall, Participant } from '../calls/calls.ts';
 import type { Conversation } from '../chat/conversations.ts';
 import type { Attachment, MessagePage, NewMessage } from '../chat/messages.ts';
@@ -24,7 +25,6 @@ import type {
 } from '../tables/changes/requests.ts';
 import type { WorkPolicy } from '../tables/records/work-policy.ts';
 import type { Assignments, BoardAccess, InvitedBoard, TestUsers } from '../test-users/test-user.ts';
-import { type Bytes, get, patch, post, put, remove } from './route.ts';
 
 /** Answers that nobody reads. */
 export type Done = Record<string, never>;

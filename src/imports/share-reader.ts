@@ -2,7 +2,7 @@
 // (page/share-reader.ts). Everything that is expected of such a page stands in that script, and in the words that
 // `readComment` looks for.
 
-import type { DownloadOption } from '../assistant/files/file-policy.ts';
+import type { DownloadOption } from './file-policy.ts';
 import type { CommentRow } from './review-comments.ts';
 
 export type Card = { readonly id: string; readonly folder: boolean; readonly name: string };

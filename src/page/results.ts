@@ -1,7 +1,7 @@
 // How failures reach the user: a handler that fails shows its sentence in a toast, and an answer of the
 // core that says no becomes a failure again.
 
-import { type Result, sentence } from '../shell/bridge.ts';
+import { type Result, sentence } from '../bridge/bridge.ts';
 import { toast } from './toast.ts';
 
 export async function call<T>(answer: Promise<Result<T>>): Promise<T> {

@@ -1,6 +1,6 @@
 // What the windows that show notifications have in their bridge objects. All of them call that object `board`.
 
-import { event, request } from '../shell/bridge.ts';
+import { event, request } from '../bridge/bridge.ts';
 import type { MemberNotification } from './notification.ts';
 import type { NotificationRequest, Preferences, ShownNotifications } from './requests.ts';
 

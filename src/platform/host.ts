@@ -2,9 +2,9 @@
 // behind it, src/platform drives an installed Chromium; another host could take its place.
 // A capability that this computer lacks answers so with one sentence, and never pretends.
 
+import type { BridgeTable } from '../bridge/bridge.ts';
 import type { SharedPicture } from '../calls/calls.ts';
 import type { Rect, Size } from '../model/scene.ts';
-import type { BridgeTable } from '../shell/bridge.ts';
 
 /** Who sent a request: always a page's main frame. What it shows is asked of the window. */
 export type Sender = { readonly window: HostWindow };

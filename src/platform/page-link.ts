@@ -1,7 +1,7 @@
 // The core's end of one page's bridge: takes its messages in order, answers them, and keeps what is told to the
 // page until its socket is there.
 
-import { sentence } from '../shell/bridge.ts';
+import { sentence } from '../bridge/bridge.ts';
 import { messageText } from './json-text.ts';
 import type { ToCore, ToPage } from './page/setup.ts';
 

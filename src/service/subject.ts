@@ -1,4 +1,4 @@
-// What a subject adds to the service: its tables and the handlers of its routes. Only src/service/subjects.ts names it.
+// What a subject adds to the service: its tables and the handlers of its routes. Only src/shell/service/subjects.ts names it.
 //
 //   export const boards: Subject = {
 //     name: 'boards',
@@ -12,7 +12,7 @@
 //     ],
 //   };
 
-import type { Bytes, Exchange, Method, Named, Route } from '../cloud/route.ts';
+import type { Bytes, Exchange, Method, Named, Route } from '../bridge/route.ts';
 import type { Assets } from '../cloud/service/pages/assets.ts';
 import type { Fields } from '../model/reading.ts';
 import type { Files } from './files.ts';

@@ -13,6 +13,7 @@ import type {
   Saved,
   SaveOptions,
 } from '../boards/board-files.ts';
+import { type BridgeObject, bulk, event, filePath, plain, request, send } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
@@ -28,7 +29,6 @@ import type { PublishProgress } from '../review/published.ts';
 import type { RecordReference } from '../test-users/test-user.ts';
 import { updateMembers } from '../updates/bridge.ts';
 import type { WidgetAction } from '../widgets/requests.ts';
-import { type BridgeObject, bulk, event, filePath, plain, request, send } from './bridge.ts';
 
 type WindowCommand = 'minimize' | 'maximize' | 'close';
 /** Bytes used by the application and installed in the computer. */

@@ -1,11 +1,11 @@
 // The bridge object `board` of the chat's own window: what the chat uses of the canvas page's, and the way back.
 
+import { event, request } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
 import { peopleMembers } from '../people/bridge.ts';
 import { boardBridge } from './board-bridge.ts';
-import { event, request } from './bridge.ts';
 
 const { copyChatImage, openLink, boardLink, cloudHome, filePath, theme } = boardBridge;
 

@@ -1,6 +1,6 @@
 // What the windows that show updates have in their bridge objects.
 
-import { event, plain } from '../shell/bridge.ts';
+import { event, plain } from '../bridge/bridge.ts';
 import type { UpdateAction, UpdateState } from './update.ts';
 
 export const updateMembers = {

@@ -1,11 +1,11 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
+import { attempt, idsAt, mostly } from '../../../tests/hostile.ts';
 import { scene as read, text as write } from '../../../tests/notation.ts';
 import { randomScene } from '../../../tests/random-scene.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { applyLayout } from './arrangement.ts';
-import { attempt, idsAt, mostly } from './hostile.ts';
 import type { Action } from './plan.ts';
 
 /** 'align a b #g' lines up the items a and b and the group g. */

@@ -1,5 +1,6 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
+import { attempt, idsAt, mostly } from '../../../tests/hostile.ts';
 import { scene as read, text as write } from '../../../tests/notation.ts';
 import { randomScene } from '../../../tests/random-scene.ts';
 import { board, drawing, group, item } from '../../../tests/small-scene.ts';
@@ -8,7 +9,6 @@ import type { Collection } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { boardContext } from './board-context.ts';
 import { editCollections } from './edit-check.ts';
-import { attempt, idsAt, mostly } from './hostile.ts';
 import { applyObjectEdits } from './object-edits.ts';
 import type { Action } from './plan.ts';
 import { validateTargets } from './targets.ts';

@@ -1,9 +1,9 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { exampleMembers, exampleTable, outcome, tableOf } from '../../../tests/example-table.ts';
+import { attempt, mostly } from '../../../tests/hostile.ts';
 import { type Table, types } from '../../tables/table.ts';
 import { validateTable } from '../../tables/validation/table-validation.ts';
-import { attempt, mostly } from './hostile.ts';
 import type { Action } from './plan.ts';
 import { offeredFieldTypes, tableBatchSchema } from './table-batch-schema.ts';
 import { proposeTable } from './table-proposal.ts';

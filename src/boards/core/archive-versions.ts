@@ -20,6 +20,7 @@ import {
   statSync,
 } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
+import { isOn } from '../../core/drives.ts';
 import type { ArchiveEntry } from './archive-entries.ts';
 import {
   contentOf,
@@ -31,7 +32,6 @@ import {
   type StoredMedium,
   storeMedium,
 } from './archive-file.ts';
-import { isOn } from './drives.ts';
 import { fileStatus, versionOf } from './file-version.ts';
 
 /**

@@ -1,8 +1,8 @@
 // Runs one job in a thread of its own.
 
 import { Worker } from 'node:worker_threads';
+import { onDrivesOf } from '../../core/drives.ts';
 import { movedWith } from './board-text.ts';
-import { onDrivesOf } from './drives.ts';
 import type { Jobs } from './save-jobs.ts';
 import type { JobAnswer } from './save-worker.ts';
 

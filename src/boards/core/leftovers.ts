@@ -3,7 +3,7 @@
 
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { unfinishedStem } from '../../shell/core/unfinished.ts';
+import { unfinishedStem } from '../../core/unfinished.ts';
 import { spareFile } from './archive-versions.ts';
 
 /**

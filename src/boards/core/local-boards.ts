@@ -5,11 +5,11 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { access, readdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import { metadata, writeMetadata } from '../../shell/core/json-file.ts';
+import { onDrivesOf } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
+import { metadata, writeMetadata } from '../../core/json-file.ts';
 import { archiveExtension } from '../archive.ts';
 import type { LocalBoard } from '../board-files.ts';
-import { onDrivesOf } from './drives.ts';
 
 export type BoardLibrary = ReturnType<typeof boardLibrary>;
 

@@ -4,11 +4,11 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fstatSync, mkdirSync, openSync, rmSync, statfsSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { fileFailure } from '../../core/file-failure.ts';
 import { repairDrawingScene } from '../../model/drawing-repair.ts';
 import { readValues } from '../../model/reading-values.ts';
 import type { Asset, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
 import { type ArchiveEntry, listEntries, readEntry } from './archive-entries.ts';
 import { openedArchive, type SavedArchive } from './archive-versions.ts';

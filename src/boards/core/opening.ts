@@ -2,12 +2,12 @@
 // the library. What would be lost by that is saved or kept first.
 
 import { basename } from 'node:path';
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 import { adoptAsset, publicAssets } from '../../media/core/assets.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { jsonText } from '../../platform/json-text.ts';
 import type { Canvas } from '../../shell/core/canvas-window.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { BoardLoad } from '../board-files.ts';
 import type { SavedArchive } from './archive-versions.ts';
 import type { KnownFile } from './file-version.ts';

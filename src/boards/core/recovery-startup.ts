@@ -6,14 +6,14 @@ import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, openSync } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { onDrivesOf } from '../../core/drives.ts';
+import { metadata, writeMetadata } from '../../core/json-file.ts';
 import type { Scene } from '../../model/scene.ts';
 import { shared } from '../../model/shared.ts';
-import { metadata, writeMetadata } from '../../shell/core/json-file.ts';
 import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readEntry } from './archive-entries.ts';
 import { spareFile } from './archive-versions.ts';
-import { onDrivesOf } from './drives.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
 
 /** Which copy holds the last autosave that was kept: the hash of its bytes, and that of the board in it. */

@@ -6,7 +6,7 @@ import { constants, createReadStream, existsSync, renameSync } from 'node:fs';
 import { copyFile, link, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { fileFailure } from '../../shell/core/file-failure.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 import { archiveExtension, fileNameWith } from '../archive.ts';
 
 /** The SHA-256 of a file's bytes, in hexadecimal digits. */

@@ -4,9 +4,9 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, mkdirSync, openSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { isOn } from '../../core/drives.ts';
 import { type EarlierSaves, reading, stillThere } from './archive-versions.ts';
 import { copyBytes } from './copy-bytes.ts';
-import { isOn } from './drives.ts';
 import { fileStatus } from './file-version.ts';
 
 /** Answers the path of the copy, or nothing when the file is nowhere any more. */

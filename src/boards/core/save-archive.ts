@@ -1,15 +1,15 @@
 // Writes a board as a portable scene file. Under its name a file only ever appears whole.
 
 import { accessSync, chmodSync, constants, lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { isOn } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
+import { requireWritable, unfinishedName } from '../../core/unfinished.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import { requireWritable, unfinishedName } from '../../shell/core/unfinished.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName, type PackedScene, packScene } from './archive-file.ts';
 import { attempt, type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
-import { isOn } from './drives.ts';
 import { fileStatus, versionOf } from './file-version.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;

@@ -2,22 +2,22 @@
 // the board that was open when it was asked for, however long it has to wait for its turn.
 
 import { basename, dirname, join } from 'node:path';
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { accountRoutes, type Identity } from '../../cloud/routes.ts';
+import { discard, isNotAnswering, isOn, lostDrives, notAnswering } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
+import { documentsFolder } from '../../core/user-folders.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
 import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { Canvas } from '../../shell/core/canvas-window.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import type { ShowDialog } from '../../shell/core/message-box.ts';
-import { documentsFolder } from '../../shell/core/user-folders.ts';
 import { portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
-import { discard, isNotAnswering, isOn, lostDrives, notAnswering } from './drives.ts';
 import type { KnownFile } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import { requireKept } from './last-autosave.ts';

@@ -8,8 +8,8 @@ import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { callRoutes } from '../../cloud/routes.ts';
+import { answerWindow } from '../../core/answers.ts';
 import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
-import { answerWindow } from '../../shell/core/answers.ts';
 import {
   type CallActions,
   type Connection,

@@ -1,7 +1,7 @@
 // What the pages of calls ask of the core.
 
+import type { BridgeObject } from '../../bridge/bridge.ts';
 import { call } from '../../page/results.ts';
-import type { BridgeObject } from '../../shell/bridge.ts';
 import type { CallActions, callBridge as CallBridge, DirectCallActions, directCallBridge } from '../bridge.ts';
 
 declare const callBridge: BridgeObject<typeof CallBridge>;

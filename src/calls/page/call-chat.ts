@@ -1,6 +1,7 @@
 // The chat of the board beside the people in its call.
 
 import '../../chrome/page/image-surfaces.ts';
+import type { BridgeObject } from '../../bridge/bridge.ts';
 import { draftsChanged } from '../../chat/page/composer/drafts.ts';
 import { outgoingChanged } from '../../chat/page/composer/outgoing.ts';
 import { installChatEvents } from '../../chat/page/panel/events.ts';
@@ -10,7 +11,6 @@ import { keepCurrent, unsent } from '../../chat/page/window/snapshot.ts';
 import { installMenuKeys } from '../../chrome/page/menu-keys.ts';
 import { byId } from '../../page/elements.ts';
 import { inviteToCall } from '../../people/page/invite.ts';
-import type { BridgeObject } from '../../shell/bridge.ts';
 import type { callChatBridge } from '../bridge.ts';
 
 /** This window's own, under the name that the canvas page's has. */

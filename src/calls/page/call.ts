@@ -1,10 +1,10 @@
 // The window of a board's call: joins the meeting, shows the people in it, and leaves nothing on when it closes.
 
+import { type BridgeObject, sentence } from '../../bridge/bridge.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { laterStyle } from '../../page/later.ts';
-import { type BridgeObject, sentence } from '../../shell/bridge.ts';
 import type { callBridge as CallBridge, Connection, Device } from '../bridge.ts';
 import { askCall } from './ask-call.ts';
 import { faultOf } from './fault.ts';

@@ -1,8 +1,8 @@
 // The window of a call from person to person: it rings, is answered, and then shows the other one.
 
+import { type BridgeObject, sentence } from '../../bridge/bridge.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
-import { type BridgeObject, sentence } from '../../shell/bridge.ts';
 import type { directCallBridge } from '../bridge.ts';
 import type { DirectCall } from '../calls.ts';
 import { askDirectCall } from './ask-call.ts';

@@ -1,6 +1,6 @@
 // What went wrong in a call: it stays in the status line for as long as it takes to read it.
 
-import { sentence } from '../../shell/bridge.ts';
+import { sentence } from '../../bridge/bridge.ts';
 
 const reading = 8000;
 

@@ -4,13 +4,13 @@ import { pageMarkup } from '../../../scripts/build.mjs';
 import { standInBridge } from '../../../tests/board.ts';
 import { openPage } from '../../../tests/page.ts';
 
-declare const pageStart: typeof import('./start.ts');
+declare const pageStart: typeof import('../../shell/page/start.ts');
 declare const pageParts: typeof import('../../page/later.ts');
 
 const page = await openPage(
   import.meta.url,
-  { pageStart: './start.ts', pageParts: '../../page/later.ts' },
-  { markup: await pageMarkup('board'), style: './board.css', before: standInBridge },
+  { pageStart: '../../shell/page/start.ts', pageParts: '../../page/later.ts' },
+  { markup: await pageMarkup('board'), style: '../../shell/page/board.css', before: standInBridge },
 );
 
 test('what is seen before the page’s script runs stays where and as it is', async () => {

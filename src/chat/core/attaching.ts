@@ -3,12 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
-import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
 import { chatRoutes } from '../../cloud/routes.ts';
-import { fileFailure, spoken } from '../../shell/core/file-failure.ts';
+import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
+import { fileFailure, spoken } from '../../core/file-failure.ts';
 import type { Attachment } from '../messages.ts';
 import { isVideoName } from '../naming.ts';
 import type { ChatProgress } from '../requests.ts';

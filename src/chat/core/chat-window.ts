@@ -3,10 +3,10 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Session } from '../../cloud/core/session.ts';
+import { answer } from '../../core/answers.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { boardBridge } from '../../shell/board-bridge.ts';
 import { chatWindowBridge } from '../../shell/chat-window-bridge.ts';
-import { answer } from '../../shell/core/answers.ts';
 import type { ChatSnapshot } from '../snapshot.ts';
 
 export type ChatWindowOptions = {

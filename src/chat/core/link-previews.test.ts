@@ -12,9 +12,9 @@ import type { AddressInfo } from 'node:net';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { soon } from '../../../tests/soon.ts';
+import { type Network, publicAddress, publicURL, readPublic } from '../../core/public-fetch.ts';
 import type { LinkPreview } from '../link-preview.ts';
 import { linkPreviews, preview, type Read } from './link-previews.ts';
-import { type Network, publicAddress, publicURL, readPublic } from './public-fetch.ts';
 
 let server: Server;
 let port: number;

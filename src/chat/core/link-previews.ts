@@ -1,6 +1,7 @@
 // Fills the cards of links: looks at public pages when a card comes into view, a few at a time, and remembers them for a
 // while.
 
+import { type Found, publicURL, readPublic, type Wish } from '../../core/public-fetch.ts';
 import { keepLatest } from '../../media/keep-latest.ts';
 import { lanesOf } from '../../media/lanes.ts';
 import { fields, isText, readJson } from '../../model/reading.ts';
@@ -9,7 +10,6 @@ import { metadata } from '../link-metadata.ts';
 import type { LinkPreview } from '../link-preview.ts';
 import { pictureAddress, shown } from './chat-images.ts';
 import type { ChatVideo } from './chat-video.ts';
-import { type Found, publicURL, readPublic, type Wish } from './public-fetch.ts';
 
 export type Read = (url: string, wish: Wish) => Promise<Found>;
 

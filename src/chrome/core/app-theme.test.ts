@@ -2,8 +2,8 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { answerPage } from '../../core/answers.ts';
 import type { HostWindow } from '../../platform/host.ts';
-import { answerPage } from '../../shell/core/answers.ts';
 import { colorModes, readAppearance } from '../color-modes.ts';
 import { setup } from './app-theme.ts';
 

@@ -2,9 +2,9 @@
 // changes it.
 
 import { readFileSync, writeFileSync } from 'node:fs';
+import { answer } from '../../core/answers.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../../shell/board-bridge.ts';
-import { answer } from '../../shell/core/answers.ts';
 import { type Appearance, colorModes, readAppearance } from '../color-modes.ts';
 import { themeOf } from '../theme.ts';
 import { appearanceFile } from './stored-appearance.ts';

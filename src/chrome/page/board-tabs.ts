@@ -1,8 +1,8 @@
 // The tabs of the title bar: the boards opened lately beside the open one, and Board and Organize under them.
 
+import type { Result } from '../../bridge/bridge.ts';
 import { make } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
-import type { Result } from '../../shell/bridge.ts';
 
 export type RecentBoard = { readonly id: string; readonly name: string };
 export type RecentBoards = {

@@ -9,7 +9,7 @@ const markup = files.map((file) => readFileSync(new URL(`${file}.html`, import.m
 const page = await openPage(
   import.meta.url,
   { chrome: './chrome.ts' },
-  { markup, style: '../../canvas/page/board.css' },
+  { markup, style: '../../shell/page/board.css' },
 );
 await prepare(page, () => {
   chrome.installReskinChrome();

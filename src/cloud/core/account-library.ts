@@ -2,8 +2,8 @@
 
 import { readFile, rename, rm } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { replaceFile } from '../../core/json-file.ts';
 import type { Secrets } from '../../platform/host.ts';
-import { replaceFile } from '../../shell/core/json-file.ts';
 
 export type SavedAccount = { id: string; name: string; email: string };
 type Entry = SavedAccount & { token: string };

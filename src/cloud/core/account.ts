@@ -1,11 +1,11 @@
 // The account of this profile and its Home window: signing in and out, switching, and the way from the service's list
 // of boards to the canvas.
 
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
+import { answer } from '../../core/answers.ts';
+import { spoken } from '../../core/file-failure.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import { answer } from '../../shell/core/answers.ts';
-import { spoken } from '../../shell/core/file-failure.ts';
-import type { ShowDialog } from '../../shell/core/message-box.ts';
-import { type HomeAction, homeBridge, sitePageBridge } from '../../shell/home-bridge.ts';
+import { type HomeAction, homeBridge, sitePageBridge } from '../home-bridge.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type Api, signedInAs } from './api.ts';
 import { ask } from './ask.ts';

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { version } from '../../../package.json';
-import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
+import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type CloudFetch, within } from './cloud-fetch.ts';

@@ -1,6 +1,6 @@
 // Calls to the online service by their rows in routes.ts:  await ask(api, boardRoutes.board, { board: id })
 
-import { address, type Exchange, type Named, type Route } from '../route.ts';
+import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
 import type { Api, ApiOptions } from './api.ts';
 import { unreachable } from './cloud-fetch.ts';
 

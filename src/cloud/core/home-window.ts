@@ -1,7 +1,7 @@
 // The Home window itself: there is one at most. It shows our own welcome and loading pages, and those of the service.
 
 import type { Host, HostWindow, Site } from '../../platform/host.ts';
-import { homeBridge } from '../../shell/home-bridge.ts';
+import { homeBridge } from '../home-bridge.ts';
 import type { ServiceAddress } from './service-address.ts';
 
 export type HomePage = 'home' | 'loading';

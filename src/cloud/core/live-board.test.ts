@@ -16,8 +16,8 @@ import { readLiveCopy } from './live-copy.ts';
 
 /** Drives that don't answer: folders, for these tests. */
 const lost: string[] = [];
-vi.mock('../../boards/core/drives.ts', async (load) => {
-  const drives = await load<typeof import('../../boards/core/drives.ts')>();
+vi.mock('../../core/drives.ts', async (load) => {
+  const drives = await load<typeof import('../../core/drives.ts')>();
   return {
     ...drives,
     lostDrives: () => lost,

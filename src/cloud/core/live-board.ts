@@ -4,8 +4,9 @@
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../boards/core/drives.ts';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
+import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
+import { spoken } from '../../core/file-failure.ts';
 import type { OnProgress } from '../../imports/progress.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
@@ -13,7 +14,6 @@ import { apply, type Change, compare, mediaIn, type Shared, shared } from '../..
 import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
-import { spoken } from '../../shell/core/file-failure.ts';
 import type { LiveEvent } from '../live.ts';
 import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { onDrivesOf } from '../../boards/core/drives.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';

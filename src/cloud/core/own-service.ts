@@ -9,6 +9,7 @@ import { Agent, get, type IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
+import { startApart } from '../../core/apart.ts';
 import {
   endGuest,
   type Introduction,
@@ -18,7 +19,6 @@ import {
   type Settings,
   usualPort,
 } from '../../service/settings.ts';
-import { startApart } from '../../shell/core/apart.ts';
 import type { ServiceAddress } from './service-address.ts';
 
 /** In milliseconds. */

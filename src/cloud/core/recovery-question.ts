@@ -1,7 +1,7 @@
 // What the user decides when changes to a team board never reached the service, or when that can't be reached.
 
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import type { HostWindow } from '../../platform/host.ts';
-import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { RecoveryChoice, RecoveryQuestion } from './cloud-scenes.ts';
 
 type Case = { message: string; answers: Partial<Record<RecoveryChoice, string>> };

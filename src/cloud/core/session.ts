@@ -2,8 +2,8 @@
 
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replaceFile } from '../../core/json-file.ts';
 import type { Secrets } from '../../platform/host.ts';
-import { replaceFile } from '../../shell/core/json-file.ts';
 import { type AccountLibrary, accountLibrary, type User } from './account-library.ts';
 import { type Api, type ApiSetting, createApi, readToken, tokenFile } from './api.ts';
 

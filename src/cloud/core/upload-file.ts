@@ -2,7 +2,7 @@
 // there.
 
 import { open, stat } from 'node:fs/promises';
-import { onDrivesOf } from '../../boards/core/drives.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import { uploadRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';

@@ -1,7 +1,7 @@
 // Tells the owner of the workspace what the online service has to say about it, each thing once on this computer.
 
 import { join } from 'node:path';
-import { metadata, writeMetadata } from '../../shell/core/json-file.ts';
+import { metadata, writeMetadata } from '../../core/json-file.ts';
 import { accountRoutes, usageRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';

@@ -4,7 +4,7 @@ import { make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
 import { initials } from '../../people/initials.ts';
-import type { Accounts } from '../../shell/home-bridge.ts';
+import type { Accounts } from '../home-bridge.ts';
 
 type Account = Accounts['accounts'][number];
 

@@ -3,14 +3,14 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import { onDrivesOf } from '../../boards/core/drives.ts';
 import { hasSize } from '../../cloud/core/team-files.ts';
 import { thrice } from '../../cloud/core/upload-file.ts';
 import { writeWhole } from '../../cloud/core/whole-file.ts';
+import { onDrivesOf } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset, publicAsset, registerAsset } from '../../media/core/assets.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
 import { type HostedMedium, isHostable, isId, largestMedium } from '../wire.ts';
 import { askHost, callHost } from './ask-host.ts';
 

@@ -5,9 +5,9 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { startApart } from '../../core/apart.ts';
 import { type Fields, fields } from '../../model/reading.ts';
 import { proof } from '../../service/settings.ts';
-import { startApart } from '../../shell/core/apart.ts';
 import { protocolVersion, usualPort } from '../wire.ts';
 import { callHost } from './ask-host.ts';
 

@@ -1,8 +1,8 @@
 // What the board's page asks about hosted boards.
 
 import type { BoardOpener } from '../../boards/core/opening.ts';
+import { answer } from '../../core/answers.ts';
 import { boardBridge } from '../../shell/board-bridge.ts';
-import { answer } from '../../shell/core/answers.ts';
 import type { HostingActions } from '../requests.ts';
 import type { Collaboration } from './collaboration.ts';
 

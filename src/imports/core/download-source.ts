@@ -6,7 +6,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { fileFailure } from '../../shell/core/file-failure.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 import type { OnProgress } from '../progress.ts';
 import {
   beginsAsMedium,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { FileReviewError } from '../../assistant/files/file-policy.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { FileReviewError } from '../file-policy.ts';
 import { type DownloadFile, folderProject } from './drive-folder.ts';
 
 type Entry = { id: string; name: string; url: string; folder?: boolean; size?: string };

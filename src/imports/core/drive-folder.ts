@@ -1,11 +1,11 @@
 // A folder that somebody shares on Google Drive, with all that lies below it. The online service lists it; the files
 // come through whatever downloads single ones.
 
-import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../../assistant/files/acquisition-policy.ts';
-import { type FileReview, FileReviewError } from '../../assistant/files/file-policy.ts';
 import type { Api } from '../../cloud/core/api.ts';
+import { spoken } from '../../core/file-failure.ts';
 import { fields, isList, isText } from '../../model/reading.ts';
-import { spoken } from '../../shell/core/file-failure.ts';
+import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../acquisition-policy.ts';
+import { type FileReview, FileReviewError } from '../file-policy.ts';
 import type { OnProgress } from '../progress.ts';
 import { linkKey } from '../project-links.ts';
 import type { Failure } from '../walk.ts';

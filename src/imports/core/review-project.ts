@@ -4,15 +4,9 @@
 import { rm, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { VideoQuality } from '../../assistant/files/acquisition-policy.ts';
-import {
-  bytesInLabel,
-  type DownloadOption,
-  type FileReview,
-  FileReviewError,
-  reviewChoice,
-} from '../../assistant/files/file-policy.ts';
-import { spoken } from '../../shell/core/file-failure.ts';
+import { spoken } from '../../core/file-failure.ts';
+import type { VideoQuality } from '../acquisition-policy.ts';
+import { bytesInLabel, type DownloadOption, type FileReview, FileReviewError, reviewChoice } from '../file-policy.ts';
 import type { OnProgress } from '../progress.ts';
 import { projectShareURL } from '../review-links.ts';
 import type { Card } from '../share-reader.ts';

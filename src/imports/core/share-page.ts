@@ -4,8 +4,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rename, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DownloadOption } from '../../assistant/files/file-policy.ts';
 import type { Host, PrivatePage } from '../../platform/host.ts';
+import type { DownloadOption } from '../file-policy.ts';
 import type { ShareReader } from '../share-reader.ts';
 
 /** What opening such a page takes: a host, and the script that reads it (page/share-reader.ts). */

@@ -3,10 +3,10 @@
 import { constants } from 'node:fs';
 import { copyFile, writeFile } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
-import { onDrivesOf } from '../../boards/core/drives.ts';
+import { onDrivesOf } from '../../core/drives.ts';
+import { saveWhole } from '../../core/unfinished.ts';
+import { downloadsFolder } from '../../core/user-folders.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import { saveWhole } from '../../shell/core/unfinished.ts';
-import { downloadsFolder } from '../../shell/core/user-folders.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
 import { pngOf } from './png.ts';
 

@@ -3,7 +3,7 @@
 import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isOn, lostDrives, onDrivesOf } from '../../boards/core/drives.ts';
+import { isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { byteRange } from '../byte-range.ts';

@@ -5,7 +5,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Metadata, Sharp } from 'sharp';
-import { onDrivesOf } from '../../boards/core/drives.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import { frameAt } from '../frame-at.ts';
 import { lanesOf } from '../lanes.ts';

@@ -1,9 +1,9 @@
 // Dialogs about people: one at a time, with a heading and the way out above everything else.
 
+import { sentence } from '../../bridge/bridge.ts';
 import { make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { attempt } from '../../page/results.ts';
-import { sentence } from '../../shell/bridge.ts';
 
 let shown: HTMLDialogElement | undefined;
 

@@ -1,6 +1,6 @@
 // The bridge object that the page's scripts see, made from the window's table of members.
 
-import type { AnyBridgeMember, BridgeTable } from '../../shell/bridge.ts';
+import type { AnyBridgeMember, BridgeTable } from '../../bridge/bridge.ts';
 import { filesName, hostChannel } from './setup.ts';
 import type { BridgeSocket } from './socket.ts';
 

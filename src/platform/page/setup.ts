@@ -1,6 +1,6 @@
 // What the core tells the script that it puts into each page before the page's own scripts run.
 
-import type { BridgeTable } from '../../shell/bridge.ts';
+import type { BridgeTable } from '../../bridge/bridge.ts';
 
 export type PageSetup = {
   /** The only address at which the page gets its bridge. */

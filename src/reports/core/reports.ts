@@ -3,10 +3,10 @@
 import { readFile, stat } from 'node:fs/promises';
 import { release, type } from 'node:os';
 import { version } from '../../../package.json';
-import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { reportRoutes } from '../../cloud/routes.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { isScreenshot, limits, type Platform, type ReportRequests } from '../report.ts';
 import { screenshotOf } from './screenshot.ts';

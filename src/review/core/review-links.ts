@@ -3,16 +3,16 @@
 
 import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { isNotAnswering, onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
 import { reviewRoutes } from '../../cloud/routes.ts';
+import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Clipboard, Secrets } from '../../platform/host.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
 import type { ReviewActions } from '../links/requests.ts';
 import {
   canPublish,

@@ -5,21 +5,21 @@ import { join } from 'node:path';
 import { emptyCanvas, emptyForSwitch } from '../../boards/core/account-switch.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { TeamBoards } from '../../cloud/core/team-boards.ts';
+import { homeBridge } from '../../cloud/home-bridge.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
+import { answer } from '../../core/answers.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { homeBridge } from '../home-bridge.ts';
-import { answer } from './answers.ts';
 import type { LocalBoards } from './board-requests.ts';
 import type { Calls } from './call-requests.ts';
 import type { Canvas } from './canvas-window.ts';
-import type { ShowDialog } from './message-box.ts';
 
 type Parts = {
   host: Host;

@@ -1,8 +1,8 @@
 // The application from the moment its browser has been started. It ends with that.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { lostDrives } from '../../boards/core/drives.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
+import { lostDrives } from '../../core/drives.ts';
 import { hearStarts } from '../../platform/instance.ts';
 import type { Launched } from '../../platform/launch.ts';
 import { watchFirst } from '../../platform/surfaces.ts';

@@ -4,10 +4,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Command } from '../../boards/board-files.ts';
 import { openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
+import { answer } from '../../core/answers.ts';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer } from './answers.ts';
-import type { ShowDialog } from './message-box.ts';
 import { setupWindowDrag } from './window-drag.ts';
 
 export type Canvas = {

@@ -8,14 +8,14 @@ import { directChat } from '../../chat/core/direct-chat.ts';
 import { findGifs, gifPicture } from '../../chat/core/gifs.ts';
 import { linkPreviews, preview } from '../../chat/core/link-previews.ts';
 import { placeRequests } from '../../chat/core/place-requests.ts';
-import { publicURL } from '../../chat/core/public-fetch.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
+import { answer, answerWindow } from '../../core/answers.ts';
+import { publicURL } from '../../core/public-fetch.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer, answerWindow } from './answers.ts';
 import type { Calls } from './call-requests.ts';
 import type { Canvas } from './canvas-window.ts';
 

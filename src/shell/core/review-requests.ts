@@ -3,13 +3,13 @@
 import { openBoard } from '../../boards/core/open-board.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
+import { answer } from '../../core/answers.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { stillAddresses } from '../../media/core/media.ts';
 import type { Stills } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { setupReviews } from '../../review/core/review-links.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
 
 type Parts = { host: Host; setting: ApiSetting; session: Session; canvas: Canvas; stills: Stills };

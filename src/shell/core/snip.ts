@@ -5,13 +5,13 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ImportResult } from '../../boards/board-files.ts';
+import { answerWindow } from '../../core/answers.ts';
+import { writeNewFile } from '../../core/file-failure.ts';
 import { registerAsset } from '../../media/core/assets.ts';
 import type { Rect, Size } from '../../model/scene.ts';
 import type { Display, Host, HostWindow } from '../../platform/host.ts';
 import { snipBridge } from '../snip-bridge.ts';
 import { pixelCrop } from '../snip-geometry.ts';
-import { answerWindow } from './answers.ts';
-import { writeNewFile } from './file-failure.ts';
 
 type Capture = { display: Display; picture: Uint8Array; size: Size };
 type Selection = { capture: Capture; area: Rect };

@@ -4,13 +4,13 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
+import { answer } from '../../core/answers.ts';
+import { spoken } from '../../core/file-failure.ts';
 import type { Host } from '../../platform/host.ts';
 import { testUserHost, type View } from '../../test-users/core/test-user-host.ts';
 import { infoFile, type ViewMessage, viewProcesses } from '../../test-users/core/view-process.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answer } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
-import { spoken } from './file-failure.ts';
 
 type Parts = {
   host: Pick<Host, 'secrets' | 'quit'>;

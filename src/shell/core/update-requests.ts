@@ -4,16 +4,16 @@ import { dirname, join, resolve } from 'node:path';
 import { version as current } from '../../../package.json';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import type { CloudAccount } from '../../cloud/core/account.ts';
+import { answerWindow } from '../../core/answers.ts';
 import type { Host } from '../../platform/host.ts';
 import { appUpdates } from '../../updates/core/app-updates.ts';
 import { busyRule } from '../../updates/core/busy.ts';
 import { updatesOf } from '../../updates/core/installed.ts';
 import { releaseUpdater, suppliedUpdater, type Updater } from '../../updates/core/updater.ts';
 import { boardBridge } from '../board-bridge.ts';
-import { answerWindow } from './answers.ts';
 import type { Canvas } from './canvas-window.ts';
-import type { ShowDialog } from './message-box.ts';
 
 type Parts = {
   host: Pick<Host, 'quit'>;

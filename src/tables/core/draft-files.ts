@@ -10,9 +10,9 @@
 
 import { mkdir, open, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { onDrivesOf } from '../../boards/core/drives.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import { replaceFile } from '../../shell/core/json-file.ts';
+import { onDrivesOf } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
+import { replaceFile } from '../../core/json-file.ts';
 import type { DraftTexts } from '../changes/requests.ts';
 
 /** In bytes, of the texts alone. */

@@ -3,10 +3,10 @@
 import { writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileNameWith } from '../../boards/archive.ts';
+import { saveWhole } from '../../core/unfinished.ts';
+import { documentsFolder } from '../../core/user-folders.ts';
 import { fields, isText } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import { saveWhole } from '../../shell/core/unfinished.ts';
-import { documentsFolder } from '../../shell/core/user-folders.ts';
 
 const longest = 4 * 1024 * 1024;
 

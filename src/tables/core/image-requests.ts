@@ -2,10 +2,10 @@
 
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { onDrivesOf } from '../../boards/core/drives.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { tableImageRoutes } from '../../cloud/routes.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import { pngOf } from '../../media/core/png.ts';
 import { isText } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';

@@ -4,7 +4,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeMetadata } from '../../shell/core/json-file.ts';
+import { writeMetadata } from '../../core/json-file.ts';
 
 /** What the two tell each other. */
 export type ViewMessage =

@@ -1,12 +1,12 @@
 // For the owner of the workspace, the way to its test users; within the view of one of them, the banner that says so.
 
+import { sentence } from '../../bridge/bridge.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
 import { avatar } from '../../chat/page/avatar.ts';
 import { make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { bottomBars, toast } from '../../page/toast.ts';
-import { sentence } from '../../shell/bridge.ts';
 import { openTableRecord, showTables } from '../../tables/page/panel.ts';
 import type { ViewState } from '../test-user.ts';
 import { askTestUsers } from './ask-test-users.ts';

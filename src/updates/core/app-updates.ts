@@ -2,8 +2,8 @@
 // when the user says so and nothing is at risk.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import type { HostWindow } from '../../platform/host.ts';
-import type { ShowDialog } from '../../shell/core/message-box.ts';
 import type { UpdateState } from '../update.ts';
 import type { Updater } from './updater.ts';
 

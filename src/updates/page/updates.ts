@@ -1,10 +1,10 @@
 // What the canvas shows of updates: an entry in the File menu, a button when one is ready, and the dialog behind both.
 
+import { sentence } from '../../bridge/bridge.ts';
 import { addCommand } from '../../canvas/page/board/command-table.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
 import { make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
-import { sentence } from '../../shell/bridge.ts';
 import type { UpdateAction, UpdateState } from '../update.ts';
 
 const texts = (state: UpdateState): string =>

@@ -3,9 +3,9 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { onDrivesOf } from '../../boards/core/drives.ts';
-import { fileFailure } from '../../shell/core/file-failure.ts';
-import { writeMetadata } from '../../shell/core/json-file.ts';
+import { onDrivesOf } from '../../core/drives.ts';
+import { fileFailure } from '../../core/file-failure.ts';
+import { writeMetadata } from '../../core/json-file.ts';
 import type { LibraryWidget } from '../requests.ts';
 import { nameLimit, validate } from '../widget.ts';
 

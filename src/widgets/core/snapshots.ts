@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileFailure } from '../../shell/core/file-failure.ts';
+import { fileFailure } from '../../core/file-failure.ts';
 
 const largest = 200_000;
 const most = { files: 64, bytes: 12 * 1024 * 1024 };

@@ -1,7 +1,7 @@
 // The board's way to the widget service.
 
+import type { Result } from '../../bridge/bridge.ts';
 import { call } from '../../page/results.ts';
-import type { Result } from '../../shell/bridge.ts';
 import type { WidgetAction, WidgetRequests } from '../requests.ts';
 
 export const askWidgets = <Action extends WidgetAction>(

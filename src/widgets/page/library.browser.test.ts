@@ -12,7 +12,7 @@ const page = await openPage(
   { library: './library.ts', dialogs: '../../chrome/page/dialogs.ts' },
   {
     markup: '<div id="toast" hidden></div>',
-    style: '../../canvas/page/board.css',
+    style: '../../shell/page/board.css',
     before: () => {
       const core = { asked: [] as unknown[], widgets: [] as object[], failure: '' };
       const widgets = async (action: string, data: unknown) => {

@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
 import { holdWaits } from '../../../../tests/waits.ts';
+import type { Result } from '../../../bridge/bridge.ts';
 import type { Scene } from '../../../model/scene.ts';
-import type { Result } from '../../../shell/bridge.ts';
 
 declare const autosaves: typeof import('./autosave.ts');
 declare const boardAccess: typeof import('../board/access.ts');

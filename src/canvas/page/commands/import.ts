@@ -1,6 +1,7 @@
 // Media that come onto the board: files that were chosen, dropped or pasted, and snips.
 
 import type { ImportResult } from '../../../boards/board-files.ts';
+import { sentence } from '../../../bridge/bridge.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';
@@ -9,7 +10,6 @@ import { uid } from '../../../page/ids.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { counted } from '../../../text/counted.ts';
 import { besideEverything, displaySize, placesAbout } from '../../placing.ts';
 import { requireEdit } from '../board/access.ts';

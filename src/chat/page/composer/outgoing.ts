@@ -1,8 +1,8 @@
 // Messages on their way out. Each is shown at once and stays until the service's list has it; one that could not be sent
 // keeps all its words, and goes again under the same id, so that it arrives once.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { composeModel, composeText } from '../../compose.ts';
 import { mentioned } from '../../mentions.ts';
 import { longestText, type Message, mostFiles } from '../../messages.ts';

@@ -1,9 +1,9 @@
 // Files on their way into drafts. The core asks for them, announces each before its bytes go, and tells when they have
 // arrived; a draft takes one lot of files at a time.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import type { Attachment } from '../../messages.ts';
 import type { ChatProgress } from '../../requests.ts';
 import { askPlace } from '../ask-chat.ts';

@@ -1,8 +1,8 @@
 // The form with which a member adds an emoji to the workspace.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { dataUrl } from '../../../page/data-url.ts';
 import { make } from '../../../page/elements.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { largestFile, largestSide } from '../../custom-emoji.ts';
 import { askEmoji } from '../ask-chat.ts';
 

@@ -1,9 +1,9 @@
 // The picker of GIFs, which stands in the chat above the composer. The workspace's owner connects GIPHY once, with a key.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { gifsOnPage } from '../../gifs.ts';
 import type { Gif } from '../../messages.ts';
 import { ask, contextChanged, generation, stateChanged } from '../state.ts';

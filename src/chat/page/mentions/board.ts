@@ -1,5 +1,6 @@
 // While somebody writes on a team board (a note, a text, a comment), "@" offers its members. Whoever is chosen hears of it.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { canEdit } from '../../../canvas/page/board/access.ts';
 import { scene } from '../../../canvas/page/board/scene.ts';
 import { reviewId } from '../../../canvas/page/board/shown.ts';
@@ -13,7 +14,6 @@ import { uid } from '../../../page/ids.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import type { TargetKind } from '../../../people/task.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
 import { askChat } from '../ask-chat.ts';
 import { membersOf } from '../board-members.ts';

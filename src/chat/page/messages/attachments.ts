@@ -1,5 +1,6 @@
 // What hangs on a message: pictures, videos and other files.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -7,7 +8,6 @@ import { loadable } from '../../../page/loadable.ts';
 import { openMenu } from '../../../page/menu.ts';
 import { onceSeen } from '../../../page/once-seen.ts';
 import { call } from '../../../page/results.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import type { Attachment } from '../../messages.ts';
 import { fileSize, isPictureName, isVideoName } from '../../naming.ts';
 import { posterOf } from '../composer/video-posters.ts';

@@ -1,7 +1,7 @@
 // Changing a message that one has written, and deleting it.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { askPlace } from '../ask-chat.ts';
 import { changeOf, keepChange } from '../composer/drafts.ts';
 import { upload } from '../composer/uploads.ts';

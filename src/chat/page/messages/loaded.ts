@@ -1,9 +1,9 @@
 // The messages that have been loaded: those of the conversation that is shown, of its open thread, and what is remembered
 // of others. The panel has them read again at every news, and now and then in case one was missed.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { emptyPage, extended, meets, refreshed, revised } from '../../message-pages.ts';
 import type { Message, MessagePage } from '../../messages.ts';
 import { askDirect } from '../ask-chat.ts';

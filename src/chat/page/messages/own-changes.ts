@@ -1,8 +1,8 @@
 // What the user has just done to messages, and the service has not confirmed yet: it is seen at once, whatever is read of
 // the message meanwhile, and taken back if the service refuses.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { announcement } from '../../../page/announcement.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import type { Message } from '../../messages.ts';
 import { toggleReaction } from '../../reactions.ts';
 import { askPlace } from '../ask-chat.ts';

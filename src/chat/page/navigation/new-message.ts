@@ -1,9 +1,9 @@
 // Writing to somebody: one person, or several as a group.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { openPeopleDialog } from '../../../people/page/dialog.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { askInbox } from '../ask-chat.ts';
 import { avatar } from '../avatar.ts';
 import { conversations, readInbox } from '../inbox.ts';

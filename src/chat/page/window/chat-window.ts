@@ -1,6 +1,7 @@
 // The page of the chat's own window: the same panel, as large as the window.
 
 import '../../../chrome/page/image-surfaces.ts';
+import type { BridgeObject } from '../../../bridge/bridge.ts';
 import { offerCalls } from '../../../calls/page/install.ts';
 import { installDialogDismiss } from '../../../chrome/page/dialogs.ts';
 import { installMenuKeys } from '../../../chrome/page/menu-keys.ts';
@@ -8,7 +9,6 @@ import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { call, run } from '../../../page/results.ts';
-import type { BridgeObject } from '../../../shell/bridge.ts';
 import type { chatWindowBridge } from '../../../shell/chat-window-bridge.ts';
 import { draftsChanged } from '../composer/drafts.ts';
 import { outgoingChanged } from '../composer/outgoing.ts';

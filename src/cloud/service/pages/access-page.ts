@@ -1,10 +1,10 @@
 // Who may open a board. One form: whichever of its buttons is pressed, everything that it shows is taken over.
 
+import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { type Bytes, get, post } from '../../route.ts';
 import { teamName } from '../accounts.ts';
 import { type BoardRow, memberRoles } from '../board-access.ts';
 import { boardOwnerOnPage } from '../guards.ts';

@@ -1,12 +1,12 @@
 // Home's list of boards, and creating, deleting and restoring them there.
 
+import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { counted } from '../../../text/counted.ts';
 import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
-import { type Bytes, get, post } from '../../route.ts';
 import type { BoardView } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
 import {

@@ -1,10 +1,10 @@
 // Everything that the service shows in Home and in browsers.
 
 import { join } from 'node:path';
+import { type Bytes, get } from '../../../bridge/route.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { file, Reply, redirect } from '../../../service/reply.ts';
 import { type Handler, on, type Service, type Subject } from '../../../service/subject.ts';
-import { type Bytes, get } from '../../route.ts';
 import { anyone } from '../guards.ts';
 import { accessPages } from './access-page.ts';
 import { boardPages } from './board-pages.ts';

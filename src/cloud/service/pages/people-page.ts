@@ -1,10 +1,10 @@
 // The members of the workspace, and invitations to it.
 
+import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { type Bytes, get, post } from '../../route.ts';
 import { profileOf, readName, teamName } from '../accounts.ts';
 import { reader, workspaceOwnerOnPage } from '../guards.ts';
 import { type Invitation, invitationLink, invitations, invite, withdraw } from '../invitations.ts';

@@ -1,11 +1,11 @@
 // What a member shows of himself to others.
 
+import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { networks, readSocials } from '../../profile.ts';
-import { type Bytes, get, post } from '../../route.ts';
 import type { ProfileFields } from '../../routes.ts';
 import { changeProfile, profileOf } from '../accounts.ts';
 import { reader } from '../guards.ts';

@@ -1,11 +1,11 @@
 // Signing in, signing up, and confirming that the application which asks is one's own.
 
 import { createHmac, timingSafeEqual } from 'node:crypto';
+import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { type Bytes, get, post } from '../../route.ts';
 import { cookieToken, sessionCookie, visitor } from '../guards.ts';
 import { hasOwner, invitationOf, signUp } from '../invitations.ts';
 import { findPairing, settlePairing } from '../pairing.ts';

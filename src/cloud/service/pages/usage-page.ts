@@ -1,7 +1,7 @@
 // What the workspace uses, for its owner.
 
+import { type Bytes, get } from '../../../bridge/route.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { type Bytes, get } from '../../route.ts';
 import { workspaceOwnerOnPage } from '../guards.ts';
 import { alerts, disk } from '../usage.ts';
 import { homePage, icon, moment } from './frame.ts';

@@ -1,8 +1,8 @@
 // The dialog with all review links of the account.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
 import { askReviews, listReviews } from './shared-reviews.ts';
 import { importFeedback } from './sync.ts';

@@ -1,5 +1,6 @@
 // The dialog that publishes the selected items as a review link, with what there is to know while it uploads.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { groupSelection, selectedItems } from '../../../canvas/page/board/selection.ts';
 import { menusClose } from '../../../canvas/page/panels/menu-entries.ts';
@@ -7,7 +8,6 @@ import { ancestors } from '../../../model/layout.ts';
 import type { Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import type { PublishProgress, ReviewFolder, ReviewItem } from '../../published.ts';
 import { askReviews, setSharedReviews, sharedReviews } from './shared-reviews.ts';
 

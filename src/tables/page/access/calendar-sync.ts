@@ -1,7 +1,7 @@
 // The address by which calendars follow a table's schedule.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { isLocked, table } from '../state/tables.ts';

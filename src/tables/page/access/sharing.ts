@@ -1,9 +1,9 @@
 // Which records and fields the members of another board may read. Only the owner decides it.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import type { TableGrant } from '../../changes/requests.ts';
 import type { Column } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';

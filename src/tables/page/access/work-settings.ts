@@ -1,8 +1,8 @@
 // Which fields members with assigned-work access may update. Only the owner decides it.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';

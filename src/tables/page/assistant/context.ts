@@ -1,6 +1,6 @@
 // What the assistant knows of the board's tables, and which of them it saw.
 
-import { sentence } from '../../../shell/bridge.ts';
+import { sentence } from '../../../bridge/bridge.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { readonlyTypes, type Table } from '../../table.ts';
 import { storedViews } from '../../views/saved-views.ts';

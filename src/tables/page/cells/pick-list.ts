@@ -1,10 +1,10 @@
 // A small list beside a cell to pick values from: searched while the user types, stored with every pick. One at a time;
 // it never changes a table itself.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating, placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
-import { sentence } from '../../../shell/bridge.ts';
 
 export type Pick = {
   /** '' stands for no value, in lists of which one is picked. */

@@ -1,9 +1,9 @@
 // Writing in a cell: a field over it, from the first letter to Enter, Tab or leaving it. What can't be taken stays there
 // with its reason.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { type Column, cellTextLimit, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { plainValue } from '../../values/values.ts';

@@ -1,8 +1,8 @@
 // A dialog that shows how far something has come. It stays until that has ended, one way or the other.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import type { ImportProgress } from '../../../imports/progress.ts';
 import { make } from '../../../page/elements.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { button, cancelButton, closedWith, openDialog } from './dialog.ts';
 
 export type ProgressDialog = {

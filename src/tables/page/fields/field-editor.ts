@@ -1,8 +1,8 @@
 // The dialog in which a field gets its name, its type and what the type needs.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { isAmbiguous, losesOptions, withField, withNewField } from '../../changes/field-change.ts';
 import type { Column } from '../../table.ts';
 import { button, cancelButton, openDialog } from '../chrome/dialog.ts';

@@ -7,7 +7,7 @@ test('a card is moved and its task opened; Escape closes the details before the 
   const page = await openPage(
     import.meta.url,
     { preview: './preview.ts' },
-    { style: '../../../canvas/page/board.css', markup: '<button id="opener">Open</button>' },
+    { style: '../../../shell/page/board.css', markup: '<button id="opener">Open</button>' },
   );
   const open = () => page.evaluate(() => preview.openProjectsPreview());
   await page.focus('#opener');

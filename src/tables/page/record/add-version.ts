@@ -1,9 +1,9 @@
 // The dialogs through which a record takes a new medium.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import type { Provider } from '../../../imports/hosts.ts';
 import type { SharedLink } from '../../../imports/shared-file.ts';
 import { make } from '../../../page/elements.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { detectSource } from '../../records/shared-links.ts';
 import type { Column, Row } from '../../table.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';

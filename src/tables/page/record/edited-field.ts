@@ -1,8 +1,8 @@
 // A field in the details of a record that can be typed into. It stores by itself, a moment after the last key.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { type Column, type Row, stored } from '../../table.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isCellLocked, notStored, settledInJournal, table } from '../state/tables.ts';

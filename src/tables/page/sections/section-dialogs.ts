@@ -1,8 +1,8 @@
 // A section's settings, and the making of a new one.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { moveSection, putSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
 import { boardGroups } from '../board/objects.ts';

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { TestComputer } from '../../../../tests/played-service.ts';
 import type { LocalTables } from '../../changes/local-tables.ts';
 import type { StoredTable, Transaction } from '../../changes/requests.ts';
 import { type LocalBoard, localTables } from './local-store.ts';
-import { TestComputer } from './played-service.ts';
 
 const table = (id: string, name = id): StoredTable => {
   return { id, name, columns: [{ id: 'name', name: 'Name', type: 'text' }], rows: [] };

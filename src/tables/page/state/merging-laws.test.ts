@@ -1,10 +1,10 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { outcome, tableOf } from '../../../../tests/example-table.ts';
+import { type Fate, type Network, PlayedService, TestComputer } from '../../../../tests/played-service.ts';
 import { canonicalTable } from '../../changes/canonical-table.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { moveSection } from '../../records/sections.ts';
-import { type Fate, type Network, PlayedService, TestComputer } from './played-service.ts';
 import type { TableWorkspace } from './workspace.ts';
 
 const names = ['ana', 'ben', 'cem'];

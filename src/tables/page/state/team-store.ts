@@ -1,7 +1,7 @@
 // The tables of a team board, kept by the online service. The core passes on what is asked.
 
+import type { Result } from '../../../bridge/bridge.ts';
 import { call } from '../../../page/results.ts';
-import type { Result } from '../../../shell/bridge.ts';
 import type { AskTeam, DraftTexts } from '../../changes/requests.ts';
 import type { DraftStorage } from './journal.ts';
 

@@ -5,7 +5,7 @@ import { middle, report } from '../../../../tests/measure.ts';
 import { openPage } from '../../../../tests/page.ts';
 
 declare const storage: typeof import('./draft-storage.ts');
-declare const service: typeof import('./played-service.ts');
+declare const service: typeof import('../../../../tests/played-service.ts');
 declare const workspaces: typeof import('./workspace.ts');
 declare const examples: typeof import('../../../../tests/example-table.ts');
 
@@ -13,7 +13,7 @@ declare const examples: typeof import('../../../../tests/example-table.ts');
 const here = pathToFileURL('src/tables/page/state/workspace.bench.ts').href;
 const page = await openPage(here, {
   storage: './draft-storage.ts',
-  service: './played-service.ts',
+  service: '../../../../tests/played-service.ts',
   workspaces: './workspace.ts',
   examples: '../../../../tests/example-table.ts',
 });

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { tableOf } from '../../../../tests/example-table.ts';
+import { PlayedService, TestComputer } from '../../../../tests/played-service.ts';
 import type { StoredTable, TableAccess } from '../../changes/requests.ts';
 import type { Value } from '../../table.ts';
-import { PlayedService, TestComputer } from './played-service.ts';
 import type { WorkspaceOptions } from './workspace.ts';
 
 const plan = () => tableOf('plan', { Name: 'text', Cost: 'number' }, ['A', 1], ['B', 2]) as StoredTable;

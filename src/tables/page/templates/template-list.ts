@@ -1,8 +1,8 @@
 // Templates in the sidebar: to start an empty table with, and to keep how this one is built.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';

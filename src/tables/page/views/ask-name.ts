@@ -1,7 +1,7 @@
 // A dialog that asks for one name.
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { notStored } from '../state/tables.ts';

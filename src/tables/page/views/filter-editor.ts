@@ -1,8 +1,8 @@
 // The popover behind "Filter": conditions that hide records in this view only. Nothing changes before "Apply".
 
+import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
-import { sentence } from '../../../shell/bridge.ts';
 import type { Column } from '../../table.ts';
 import {
   conditionLimit,

@@ -1,6 +1,50 @@
 // The parts of the board's page, in the order in which they are put in place: lower ones first, since
 // announcements are heard in that order.
 
+import { commandsOf } from '../../canvas/page/board/command-table.ts';
+import { installRehearsal } from '../../canvas/page/board/rehearsal.ts';
+import { installAutosave, unfinished } from '../../canvas/page/commands/autosave.ts';
+import { installBoards } from '../../canvas/page/commands/boards.ts';
+import { installClipboard } from '../../canvas/page/commands/clipboard.ts';
+import { readers } from '../../canvas/page/commands/import.ts';
+import { beforeSaving, installSettling } from '../../canvas/page/commands/settle.ts';
+import { doubleClicks, installDoubleClick } from '../../canvas/page/gestures/double-click.ts';
+import { installGestures, interaction, settleInteraction } from '../../canvas/page/gestures/gesture.ts';
+import { installGroupBorders } from '../../canvas/page/gestures/group-border.ts';
+import { begin } from '../../canvas/page/gestures/order.ts';
+import { installWheel } from '../../canvas/page/gestures/wheel.ts';
+import { checklist } from '../../canvas/page/kinds/checklist.ts';
+import { installFirstLetter } from '../../canvas/page/kinds/first-letter.ts';
+import { installLabels } from '../../canvas/page/kinds/labels.ts';
+import { installMedia } from '../../canvas/page/kinds/media.ts';
+import { note } from '../../canvas/page/kinds/note.ts';
+import { paletteCard } from '../../canvas/page/kinds/palette-card.ts';
+import { pdfSize } from '../../canvas/page/kinds/pdf-documents.ts';
+import { installAppearance } from '../../canvas/page/panels/appearance.ts';
+import { installAssetFocus } from '../../canvas/page/panels/asset-focus.ts';
+import { installButtons } from '../../canvas/page/panels/buttons.ts';
+import { installFileDrop } from '../../canvas/page/panels/file-drop.ts';
+import { installGroupCommands } from '../../canvas/page/panels/group-commands.ts';
+import { installKeys } from '../../canvas/page/panels/keys.ts';
+import { installWindowMoves } from '../../canvas/page/panels/move-window.ts';
+import { installQuality } from '../../canvas/page/panels/quality.ts';
+import { installReveal } from '../../canvas/page/panels/reveal.ts';
+import { installRightClick } from '../../canvas/page/panels/right-click.ts';
+import { installStatus } from '../../canvas/page/panels/status.ts';
+import { installToolbox } from '../../canvas/page/panels/toolbox.ts';
+import { editTextAt } from '../../canvas/page/text/canvas-text.ts';
+import { installTextFormat } from '../../canvas/page/text/text-format.ts';
+import { installLockedAlphaHit } from '../../canvas/page/view/alpha-hit.ts';
+import { installDrawingHandles } from '../../canvas/page/view/drawing-handles.ts';
+import { installDrawings } from '../../canvas/page/view/drawings.ts';
+import { installGroupHandles } from '../../canvas/page/view/group-handles.ts';
+import { installGroups } from '../../canvas/page/view/groups.ts';
+import { installHandles } from '../../canvas/page/view/handles.ts';
+import { installItems, kinds } from '../../canvas/page/view/items.ts';
+import { installMarks } from '../../canvas/page/view/marks.ts';
+import { installPlaces } from '../../canvas/page/view/places.ts';
+import { installSelectionTransform } from '../../canvas/page/view/selection-frame.ts';
+import { installWorld, viewportElement } from '../../canvas/page/view/world.ts';
 import { installReskinChrome } from '../../chrome/page/chrome.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { installFloatingHeaderDrag } from '../../chrome/page/header-drag.ts';
@@ -12,50 +56,6 @@ import { later, laterStyle } from '../../page/later.ts';
 import { installReviewEntry } from '../../review/page/entry.ts';
 import { installTables } from '../../tables/page/panel.ts';
 import { installWidgets } from '../../widgets/page/widgets.ts';
-import { commandsOf } from './board/command-table.ts';
-import { installRehearsal } from './board/rehearsal.ts';
-import { installAutosave, unfinished } from './commands/autosave.ts';
-import { installBoards } from './commands/boards.ts';
-import { installClipboard } from './commands/clipboard.ts';
-import { readers } from './commands/import.ts';
-import { beforeSaving, installSettling } from './commands/settle.ts';
-import { doubleClicks, installDoubleClick } from './gestures/double-click.ts';
-import { installGestures, interaction, settleInteraction } from './gestures/gesture.ts';
-import { installGroupBorders } from './gestures/group-border.ts';
-import { begin } from './gestures/order.ts';
-import { installWheel } from './gestures/wheel.ts';
-import { checklist } from './kinds/checklist.ts';
-import { installFirstLetter } from './kinds/first-letter.ts';
-import { installLabels } from './kinds/labels.ts';
-import { installMedia } from './kinds/media.ts';
-import { note } from './kinds/note.ts';
-import { paletteCard } from './kinds/palette-card.ts';
-import { pdfSize } from './kinds/pdf-documents.ts';
-import { installAppearance } from './panels/appearance.ts';
-import { installAssetFocus } from './panels/asset-focus.ts';
-import { installButtons } from './panels/buttons.ts';
-import { installFileDrop } from './panels/file-drop.ts';
-import { installGroupCommands } from './panels/group-commands.ts';
-import { installKeys } from './panels/keys.ts';
-import { installWindowMoves } from './panels/move-window.ts';
-import { installQuality } from './panels/quality.ts';
-import { installReveal } from './panels/reveal.ts';
-import { installRightClick } from './panels/right-click.ts';
-import { installStatus } from './panels/status.ts';
-import { installToolbox } from './panels/toolbox.ts';
-import { editTextAt } from './text/canvas-text.ts';
-import { installTextFormat } from './text/text-format.ts';
-import { installLockedAlphaHit } from './view/alpha-hit.ts';
-import { installDrawingHandles } from './view/drawing-handles.ts';
-import { installDrawings } from './view/drawings.ts';
-import { installGroupHandles } from './view/group-handles.ts';
-import { installGroups } from './view/groups.ts';
-import { installHandles } from './view/handles.ts';
-import { installItems, kinds } from './view/items.ts';
-import { installMarks } from './view/marks.ts';
-import { installPlaces } from './view/places.ts';
-import { installSelectionTransform } from './view/selection-frame.ts';
-import { installWorld, viewportElement } from './view/world.ts';
 
 export function start(): void {
   installWindowMoves();
@@ -103,7 +103,7 @@ export function start(): void {
   );
   commandsOf(atRest, 'report-open');
   const palette = later(
-    () => import('./panels/palette.ts'),
+    () => import('../../canvas/page/panels/palette.ts'),
     ({ installPalette }) => installPalette(),
   );
   commandsOf(palette, 'layers-toggle', 'context-new-layer');

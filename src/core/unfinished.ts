@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { access, chmod, realpath, rename, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { discard, onDrivesOf } from '../../boards/core/drives.ts';
+import { discard, onDrivesOf } from './drives.ts';
 import { fileFailure } from './file-failure.ts';
 
 /** File systems take names of 255 bytes; what is added to them here has 46 at most. */

@@ -1,12 +1,19 @@
 // An online service for tests, behind a network on which requests and answers get lost, come late and come twice.
 
-import { tableCatalog } from '../../changes/catalog.ts';
-import type { AskTables, Catalog, StoredTable, TableAccess, TableState, Transaction } from '../../changes/requests.ts';
-import { type KeptTables, transacted } from '../../changes/transaction.ts';
-import type { Row } from '../../table.ts';
-import { validateTable } from '../../validation/table-validation.ts';
-import type { DraftStorage } from './journal.ts';
-import { TableWorkspace, type WorkspaceOptions } from './workspace.ts';
+import { tableCatalog } from '../src/tables/changes/catalog.ts';
+import type {
+  AskTables,
+  Catalog,
+  StoredTable,
+  TableAccess,
+  TableState,
+  Transaction,
+} from '../src/tables/changes/requests.ts';
+import { type KeptTables, transacted } from '../src/tables/changes/transaction.ts';
+import type { DraftStorage } from '../src/tables/page/state/journal.ts';
+import { TableWorkspace, type WorkspaceOptions } from '../src/tables/page/state/workspace.ts';
+import type { Row } from '../src/tables/table.ts';
+import { validateTable } from '../src/tables/validation/table-validation.ts';
 
 export type Fate = 'deliver' | 'lose request' | 'lose answer' | 'deliver twice';
 /** Requests on their way. Each waits for its fate. */

@@ -1,13 +1,13 @@
 // The team boards that the title bar offers as tabs.
 
-import { isPassing } from '../../cloud/core/api.ts';
-import { ask } from '../../cloud/core/ask.ts';
-import { within } from '../../cloud/core/cloud-fetch.ts';
-import { copiedBoards } from '../../cloud/core/live-copy.ts';
-import type { Session } from '../../cloud/core/session.ts';
-import { boardRoutes } from '../../cloud/routes.ts';
-import type { RecentBoard } from '../board-files.ts';
-import { openBoard } from './open-board.ts';
+import type { RecentBoard } from '../../boards/board-files.ts';
+import { openBoard } from '../../boards/core/open-board.ts';
+import { boardRoutes } from '../routes.ts';
+import { isPassing } from './api.ts';
+import { ask } from './ask.ts';
+import { within } from './cloud-fetch.ts';
+import { copiedBoards } from './live-copy.ts';
+import type { Session } from './session.ts';
 
 /**
  * At most three; none without an account. While the service can't be reached they are those of which there is a copy on

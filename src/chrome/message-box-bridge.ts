@@ -1,6 +1,6 @@
 // The bridge object `canvasDialog` of a message box.
 
-import { type BridgeObject, plain } from './bridge.ts';
+import { type BridgeObject, plain } from '../bridge/bridge.ts';
 
 /** A question to the user. Every field has a default. */
 export type Question = {

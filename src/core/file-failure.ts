@@ -1,7 +1,7 @@
 // Turns what the file system says into a sentence that the user can act on.
 
 import { rm, writeFile } from 'node:fs/promises';
-import { sentence } from '../bridge.ts';
+import { sentence } from '../bridge/bridge.ts';
 
 const reasons: Readonly<Record<string, string>> = {
   ENOSPC: 'The disk is full. Free some space and try again.',

@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { endGuest, type Introduction, proof, readSettings, usualFolder } from './settings.ts';
+import { endGuest, type Introduction, proof, readSettings, usualFolder } from '../../service/settings.ts';
 import { startService } from './start.ts';
 
 const usage = `npm run service -- [options]

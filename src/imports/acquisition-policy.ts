@@ -1,6 +1,6 @@
 // Which files an import downloads and which it keeps as links, as the user asked for it.
 
-import { isList, isObject, isOneOf } from '../../model/reading.ts';
+import { isList, isObject, isOneOf } from '../model/reading.ts';
 
 export const acquisitionKinds = ['document', 'video', 'image', 'audio', 'font', 'vector', 'archive', 'other'] as const;
 export type AcquisitionKind = (typeof acquisitionKinds)[number];

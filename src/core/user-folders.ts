@@ -4,7 +4,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { onDrivesOf } from '../../boards/core/drives.ts';
+import { onDrivesOf } from './drives.ts';
 
 /** `last` is another one to begin in, if it is still there. */
 export const documentsFolder = (last?: string): Promise<string> => userFolder('DOCUMENTS', 'Documents', last);

@@ -1,10 +1,10 @@
 // Short questions of the core, in a window that looks like the application. The box has a page and a process of its
 // own, so it answers even while the board is busy.
 
-import { windowBackground } from '../../chrome/core/app-theme.ts';
+import { answerWindow } from '../../core/answers.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import { dialogBridge, type Question } from '../dialog-bridge.ts';
-import { answerWindow } from './answers.ts';
+import { dialogBridge, type Question } from '../message-box-bridge.ts';
+import { windowBackground } from './app-theme.ts';
 
 /** `signal` takes the question back, which counts as a cancel. */
 export type ShowDialog = (

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFile, rename, writeFile } from 'node:fs/promises';
-import { discard, onDrivesOf } from '../../boards/core/drives.ts';
+import { discard, onDrivesOf } from './drives.ts';
 
 /** The file's value; null when it is missing, unreadable or not JSON. */
 export async function metadata(file: string): Promise<unknown> {

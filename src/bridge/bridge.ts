@@ -9,7 +9,7 @@
 //   };
 //   declare global { const board: BridgeObject<typeof boardBridge> }
 //
-// A member arrives together with the handler that answers it: `answer` in shell/core/answers.ts.
+// A member arrives together with the handler that answers it: `answer` in core/answers.ts.
 // Only a window whose own table has a member can reach its handler, and only from its page's main frame,
 // so a handler never asks who is calling.
 

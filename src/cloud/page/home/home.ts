@@ -1,10 +1,10 @@
 // The welcome page of the Home window.
 
-import { addLocalBoards } from '../../cloud/page/local-boards.ts';
-import { byId } from '../../page/elements.ts';
-import { iconButton } from '../../page/icons.ts';
-import { call } from '../../page/results.ts';
-import type { HomeAction } from '../home-bridge.ts';
+import { byId } from '../../../page/elements.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { call } from '../../../page/results.ts';
+import type { HomeAction } from '../../home-bridge.ts';
+import { addLocalBoards } from '../local-boards.ts';
 
 const status = byId('status');
 

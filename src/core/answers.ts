@@ -1,7 +1,7 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
-import type { Answerer, HostWindow } from '../../platform/host.ts';
-import type { BridgeMember, Result } from '../bridge.ts';
+import type { BridgeMember, Result } from '../bridge/bridge.ts';
+import type { Answerer, HostWindow } from '../platform/host.ts';
 import { spoken } from './file-failure.ts';
 
 /** What a handler gets: a large first argument comes as a promise of its JSON bytes. */

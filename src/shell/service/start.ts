@@ -6,21 +6,21 @@ import { existsSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { readAssets } from '../cloud/service/pages/assets.ts';
-import { refusalPage } from '../cloud/service/pages/pages.ts';
-import { answerUploads, uploadTables } from '../cloud/service/uploads.ts';
-import { afflict, Diagnostics, type Effect } from './diagnostics.ts';
-import { Files } from './files.ts';
-import { Refusal, refusalOf } from './refusal.ts';
-import { json, Reply } from './reply.ts';
-import { incoming } from './request.ts';
-import { router } from './router.ts';
-import { makeSettings, proof, writeSettings } from './settings.ts';
-import { Store } from './store.ts';
-import { Streams } from './streams.ts';
-import type { Service } from './subject.ts';
+import { readAssets } from '../../cloud/service/pages/assets.ts';
+import { refusalPage } from '../../cloud/service/pages/pages.ts';
+import { answerUploads, uploadTables } from '../../cloud/service/uploads.ts';
+import { afflict, Diagnostics, type Effect } from '../../service/diagnostics.ts';
+import { Files } from '../../service/files.ts';
+import { Refusal, refusalOf } from '../../service/refusal.ts';
+import { json, Reply } from '../../service/reply.ts';
+import { incoming } from '../../service/request.ts';
+import { router } from '../../service/router.ts';
+import { makeSettings, proof, writeSettings } from '../../service/settings.ts';
+import { Store } from '../../service/store.ts';
+import { Streams } from '../../service/streams.ts';
+import type { Service } from '../../service/subject.ts';
+import { unreadAnswers } from '../../service/unread.ts';
 import { subjects } from './subjects.ts';
-import { unreadAnswers } from './unread.ts';
 
 export type ServiceOptions = {
   /** Everything that the service keeps. */

@@ -5,7 +5,7 @@ import { lookup } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest, type RequestOptions } from 'node:https';
 import { BlockList, isIP } from 'node:net';
-import { readWithin } from './chat-images.ts';
+import { readWithin } from '../chat/core/chat-images.ts';
 
 export type Found = {
   /** After all redirects. */

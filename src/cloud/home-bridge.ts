@@ -2,8 +2,8 @@
 // online service's.
 
 import type { LocalBoard } from '../boards/board-files.ts';
+import { type BridgeObject, event, request } from '../bridge/bridge.ts';
 import { updateMembers } from '../updates/bridge.ts';
-import { type BridgeObject, event, request } from './bridge.ts';
 
 export type HomeAction = 'signin' | 'new' | 'open' | 'retry' | 'dismiss' | 'quit';
 
