@@ -3,13 +3,14 @@
 //   export const boardBridge = {
 //     save: bulk<Scene, [as: boolean], Saved | null>('save'),             // like request, for a large first argument
 //     open: request<[], Loaded | null>('open'),                           // answers a Result
+//     widgets: actions<WidgetActions>('widgets'),                         // like request, for several under one name
 //     theme: plain<[value?: Appearance], Appearance | null>('app-theme'), // answers the value, or rejects
 //     dirty: send<[unsaved: boolean]>('dirty'),                           // one way, page to core; failures are logged
 //     onCommand: event<Command>('command'),                               // one way, core to page
 //   };
 //   declare global { const board: BridgeObject<typeof boardBridge> }
 //
-// A member arrives together with the handler that answers it: `answer` in core/answers.ts.
+// A member arrives together with the handler that answers it: `answer` and `answerActions` in core/answers.ts.
 // Only a window whose own table has a member can reach its handler, and only from its page's main frame,
 // so a handler never asks who is calling.
 
@@ -32,6 +33,18 @@ export type BridgeMember<Kind extends string, Args extends unknown[], Value> = {
 };
 type Request<Args extends unknown[], Value> = BridgeMember<'request', Args, Value>;
 type Plain<Args extends unknown[], Value> = BridgeMember<'plain', Args, Value>;
+/** What may be asked under one name: `type WidgetActions = { stop(id: string): true; … }`. */
+export type ActionTable<Table> = { readonly [Name in keyof Table]: (data: never) => unknown };
+export type Actions<Table> = BridgeMember<'actions', [action: keyof Table, data: unknown], unknown> & {
+  /** What they are about, for whoever asks for one that there isn't. */
+  readonly subject: string;
+  /** Types only. */
+  readonly table?: Table;
+};
+type Act<Table extends ActionTable<Table>> = <Name extends keyof Table>(
+  action: Name,
+  ...data: Parameters<Table[Name]>
+) => Promise<Result<ReturnType<Table[Name]>>>;
 type Send<Args extends unknown[]> = BridgeMember<'send', Args, void>;
 type Event<News> = BridgeMember<'event', [], News>;
 /**
@@ -50,6 +63,11 @@ export const request = <Args extends unknown[], Value>(channel: string): Request
   kind: 'request',
   channel,
 });
+export const actions = <Table extends ActionTable<Table>>(channel: string, subject = channel): Actions<Table> => ({
+  kind: 'actions',
+  channel,
+  subject,
+});
 export const plain = <Args extends unknown[], Value>(channel: string): Plain<Args, Value> => ({
   kind: 'plain',
   channel,
@@ -66,13 +84,15 @@ export const filePath = (): FilePath => ({ kind: 'path', channel: '' });
 export type BridgeObject<Members> = {
   readonly [Name in keyof Members]: Members[Name] extends Request<infer Args, infer Value>
     ? (...args: Args) => Promise<Result<Value>>
-    : Members[Name] extends BridgeMember<'bulk', infer Args, infer Value>
-      ? (...args: Args) => Promise<Result<Value>>
-      : Members[Name] extends BridgeMember<'plain' | 'path', infer Args, infer Value>
-        ? (...args: Args) => Promise<Value>
-        : Members[Name] extends Send<infer Args>
-          ? (...args: Args) => void
-          : Members[Name] extends Event<infer News>
-            ? (listener: (news: News) => void) => () => void
-            : never;
+    : Members[Name] extends Actions<infer Table extends ActionTable<Table>>
+      ? Act<Table>
+      : Members[Name] extends BridgeMember<'bulk', infer Args, infer Value>
+        ? (...args: Args) => Promise<Result<Value>>
+        : Members[Name] extends BridgeMember<'plain' | 'path', infer Args, infer Value>
+          ? (...args: Args) => Promise<Value>
+          : Members[Name] extends Send<infer Args>
+            ? (...args: Args) => void
+            : Members[Name] extends Event<infer News>
+              ? (listener: (news: News) => void) => () => void
+              : never;
 };

@@ -1,6 +1,6 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
-import type { BridgeMember, Result } from '../bridge/bridge.ts';
+import type { Actions, ActionTable, BridgeMember, Result } from '../bridge/bridge.ts';
 import type { Answerer, HostWindow } from '../platform/host.ts';
 import { spoken } from './file-failure.ts';
 
@@ -31,6 +31,26 @@ export function answerWindow<Kind extends Asked, Args extends unknown[], Value>(
   { kind, channel }: BridgeMember<Kind, Args, Value>,
   handler: (window: HostWindow, ...args: Received<Kind, Args>) => Value | Promise<Value>,
 ): void {
+  handlers.set(channel, { kind, handler: handler as Handler });
+}
+
+/** By action, what is done with its data for the window that asks. */
+export type Handlers<Table extends ActionTable<Table>> = {
+  readonly [Name in keyof Table]: (
+    data: Parameters<Table[Name]>[0],
+    window: HostWindow,
+  ) => ReturnType<Table[Name]> | Promise<ReturnType<Table[Name]>>;
+};
+
+/** Answers a member that stands for several actions. */
+export function answerActions<Table extends ActionTable<Table>>(
+  { kind, channel, subject }: Actions<Table>,
+  actions: Handlers<Table>,
+): void {
+  const handler = (window: HostWindow, action: keyof Table, data: never): unknown => {
+    if (!Object.hasOwn(actions, action)) throw new Error(`Unknown ${subject} action.`);
+    return actions[action](data, window);
+  };
   handlers.set(channel, { kind, handler: handler as Handler });
 }
 

@@ -1,5 +1,5 @@
-// What the board's page asks the core about hosted boards, through `board.collaborate(action, data)`: the data and the
-// answer. What it hears of the one that it shows.
+// What the board's page asks the core about hosted boards, through `board.collaborate(action, data)`, and what it hears of
+// the one that it shows.
 
 import type { News } from '../cloud/live.ts';
 import type { Change, Shared } from '../model/changes.ts';
@@ -21,20 +21,20 @@ export type HostedBoard = {
 
 export type HostingActions = {
   /** Hosts the open board: it begins empty, and gets all that lies on it as the first edit. */
-  host: [data: { name: string; user: string }, answer: HostedBoard];
+  host(data: { name: string; user: string }): HostedBoard;
   /** These answer nothing when the user keeps the board that is open. */
-  join: [data: { name: string; code: string }, answer: HostedBoard | null];
-  resume: [data: undefined, answer: HostedBoard | null];
+  join(data: { name: string; code: string }): HostedBoard | null;
+  resume(): HostedBoard | null;
   /** Sends the media first that the host lacks of `assets`. */
-  publish: [data: { id: string; changes: readonly Change[]; assets: readonly string[] }, answer: { id: string }];
+  publish(data: { id: string; changes: readonly Change[]; assets: readonly string[] }): { id: string };
   /** `server` is the address that others reach the host at. Answers the code for one person. */
-  invite: [data: { server: string; role: string }, answer: string];
-  storage: [data: undefined, answer: StoredMedium[]];
+  invite(data: { server: string; role: string }): string;
+  storage(): StoredMedium[];
   /** Removes media that nothing shows. */
-  cleanup: [data: readonly string[], answer: { removed: number }];
-  leave: [data: undefined, answer: true];
+  cleanup(data: readonly string[]): { removed: number };
+  leave(): true;
   /** Ends the host, for everybody. */
-  stop: [data: undefined, answer: true];
+  stop(): true;
 };
 
 export type HostingEvent =

@@ -13,14 +13,14 @@ import type {
   Saved,
   SaveOptions,
 } from '../boards/board-files.ts';
-import { type BridgeObject, bulk, event, filePath, plain, request, send } from '../bridge/bridge.ts';
+import { actions, type BridgeObject, bulk, event, filePath, plain, request, send } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
-import type { HostingEvent } from '../hosting/requests.ts';
+import type { HostingActions, HostingEvent } from '../hosting/requests.ts';
 import type { ImportProgress } from '../imports/progress.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
@@ -58,8 +58,7 @@ export const boardBridge = {
     [{ boardId: string } & ({ action: 'status'; revision: number } | { action: 'retry'; assetId: string })],
     Asset[]
   >('canvas-media'),
-  /** Typed by `askHosting` in src/hosting/page. */
-  collaborate: request<[action: string, data?: unknown], unknown>('collaboration'),
+  collaborate: actions<HostingActions>('collaboration'),
   recentBoards: request<[], RecentBoard[]>('recent-boards'),
   /** Shows the Home window. With "create", answers the team board that the user makes there, if any. */
   cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),

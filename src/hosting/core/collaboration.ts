@@ -43,7 +43,7 @@ export type CollaborationOptions = {
   emit(event: HostingEvent): void;
 };
 
-type Data<Action extends keyof HostingActions> = HostingActions[Action][0];
+type Data<Action extends keyof HostingActions> = Parameters<HostingActions[Action]>[0];
 
 /** In milliseconds. The host sends a ping every 30 s; without one the network is gone, even if nobody says so. */
 const longestSilence = 45_000;

@@ -17,7 +17,7 @@ import { mediaIn } from '../../model/changes.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
-import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
+import type { HostedBoard, HostingEvent } from '../requests.ts';
 import type { Member } from '../wire.ts';
 
 type Live = {
@@ -38,11 +38,6 @@ export const liveChanged = announcement();
 let queue: Promise<unknown> = Promise.resolve();
 /** What the host tells while the core's answer is still on its way, which brings the board that this is about. */
 let early: HostingEvent[] | undefined;
-
-export const askHosting = <Action extends keyof HostingActions>(
-  action: Action,
-  ...[data]: HostingActions[Action][0] extends undefined ? [] : [data: HostingActions[Action][0]]
-): Promise<HostingActions[Action][1]> => call(board.collaborate(action, data)) as Promise<HostingActions[Action][1]>;
 
 const left = {
   opened: 'Leave the shared board before opening a different scene.',
@@ -130,7 +125,7 @@ function deliver({ id, changes }: Sent): Promise<unknown> {
   queue = queue.then(async () => {
     if (live !== mine || mine?.offline) return;
     try {
-      await askHosting('publish', { id, changes, assets: mediaIn(changes) });
+      await call(board.collaborate('publish', { id, changes, assets: mediaIn(changes) }));
     } catch (error) {
       if (live === mine) setOffline((error as Error).message);
     }
@@ -176,7 +171,7 @@ function setOffline(reason: string): void {
 export async function leave(action: 'leave' | 'stop'): Promise<void> {
   // Without the host nothing goes any more.
   if (!live?.offline) await sent();
-  await askHosting(action);
+  await call(board.collaborate(action));
   endLive();
 }
 

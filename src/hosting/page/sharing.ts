@@ -4,11 +4,11 @@ import { sceneName } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
 import { byId } from '../../page/elements.ts';
-import { run } from '../../page/results.ts';
+import { call, run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { toast } from '../../page/toast.ts';
 import type { StoredMedium } from '../wire.ts';
-import { askHosting, begin, installHostedBoard, leave, live, liveChanged, sent } from './hosted-board.ts';
+import { begin, installHostedBoard, leave, live, liveChanged, sent } from './hosted-board.ts';
 
 /** Media that the owner may remove, as of the last look at the storage. */
 let removable: readonly string[] = [];
@@ -26,7 +26,7 @@ function ownName(): string {
 const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   async host() {
     const user = ownName();
-    const hosted = await begin(() => askHosting('host', { name: sceneName, user }), true);
+    const hosted = await begin(() => call(board.collaborate('host', { name: sceneName, user })), true);
     await sent();
     const reason = live?.offline;
     // What a host doesn't take keeps nobody from working on the board alone, and no host at work for nothing.
@@ -38,18 +38,18 @@ const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   },
   async join() {
     const name = ownName();
-    const isJoined = await begin(() => askHosting('join', { name, code: text('collab-code') }), false);
+    const isJoined = await begin(() => call(board.collaborate('join', { name, code: text('collab-code') })), false);
     if (isJoined) byId<HTMLInputElement>('collab-code').value = '';
   },
-  resume: () => begin(() => askHosting('resume'), false),
+  resume: () => begin(() => call(board.collaborate('resume')), false),
   async invite() {
     const code = byId<HTMLInputElement>('collab-invitation');
-    code.value = await askHosting('invite', { server: text('collab-server'), role: text('collab-role') });
+    code.value = await call(board.collaborate('invite', { server: text('collab-server'), role: text('collab-role') }));
     code.select();
   },
   storage: checkStorage,
   async cleanup() {
-    const { removed } = await askHosting('cleanup', removable);
+    const { removed } = await call(board.collaborate('cleanup', removable));
     toast(`Removed ${removed} unused references.`);
     await checkStorage();
   },
@@ -123,7 +123,7 @@ function updateLive(): void {
 }
 
 async function checkStorage(): Promise<void> {
-  showStorage(await askHosting('storage'));
+  showStorage(await call(board.collaborate('storage')));
 }
 
 const megabytes = (media: readonly StoredMedium[]): string =>
