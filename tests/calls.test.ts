@@ -4,8 +4,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { callRoutes, directCallRoutes } from '../src/calls/routes.ts';
+import { conversationRoutes } from '../src/chat/routes.ts';
 import { ask } from '../src/cloud/core/ask.ts';
-import { boardRoutes, callRoutes, conversationRoutes, directCallRoutes } from '../src/cloud/routes.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
 import { type App, closedBy, startApp } from './app.ts';
 import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';

@@ -2,8 +2,9 @@
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
-import { boardRoutes, liveRoutes, tableRoutes } from '../src/cloud/routes.ts';
+import { boardRoutes, liveRoutes } from '../src/cloud/routes.ts';
 import type { StoredTable } from '../src/tables/changes/requests.ts';
+import { tableRoutes } from '../src/tables/routes.ts';
 import { type App, startApp, until } from './app.ts';
 import { tableOf } from './example-table.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';

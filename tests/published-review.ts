@@ -6,9 +6,9 @@ import { stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { ask } from '../src/cloud/core/ask.ts';
 import { uploadFile } from '../src/cloud/core/upload-file.ts';
-import { reviewRoutes } from '../src/cloud/routes.ts';
 import { mimeType } from '../src/media/media-types.ts';
 import type { ReviewType, SnapshotItem } from '../src/review/published.ts';
+import { reviewRoutes } from '../src/review/routes.ts';
 import type { TestMember } from './service.ts';
 
 type File = { path: string; type: ReviewType; folder?: string; still?: string };

@@ -3,8 +3,9 @@
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ask } from '../src/cloud/core/ask.ts';
-import { boardRoutes, testUserRoutes } from '../src/cloud/routes.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
 import { debuggingPort } from '../src/platform/rehearsal.ts';
+import { testUserRoutes } from '../src/test-users/routes.ts';
 import { type App, startApp } from './app.ts';
 import { attach } from './attach.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';

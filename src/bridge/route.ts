@@ -8,6 +8,9 @@
 /** Stands for what isn't JSON: a file, an archive, a stream of events. */
 export type Bytes = { readonly bytes: true };
 
+/** Answers that nobody reads. */
+export type Done = Record<string, never>;
+
 /** What goes along with a call, beside what its path names. */
 export type Exchange = { query?: Record<string, string | undefined>; body?: unknown; answer: unknown };
 

@@ -5,15 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
+import { chatRoutes } from '../chat/routes.ts';
 import { ask, askBytes } from '../cloud/core/ask.ts';
-import {
-  accountRoutes,
-  boardMediaRoutes,
-  boardRoutes,
-  chatRoutes,
-  eventRoutes,
-  uploadRoutes,
-} from '../cloud/routes.ts';
+import { accountRoutes, boardMediaRoutes, boardRoutes, eventRoutes, uploadRoutes } from '../cloud/routes.ts';
 import { isPassword } from '../cloud/service/passwords.ts';
 import { makeSettings, readSettings, writeSettings } from './settings.ts';
 

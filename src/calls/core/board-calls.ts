@@ -7,7 +7,6 @@ import type { OpenBoard } from '../../boards/core/open-board.ts';
 import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { callRoutes } from '../../cloud/routes.ts';
 import { answerWindow } from '../../core/answers.ts';
 import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
 import {
@@ -20,6 +19,7 @@ import {
   type Source,
 } from '../bridge.ts';
 import { callHost, isDirect } from '../calls.ts';
+import { callRoutes } from '../routes.ts';
 import { withAddresses } from './call-servers.ts';
 import { hearSeat } from './seat.ts';
 

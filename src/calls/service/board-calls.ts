@@ -1,12 +1,12 @@
 // The call of each board, and what seats of any call tell each other.
 
-import { callRoutes } from '../../cloud/routes.ts';
 import { member, viewer } from '../../cloud/service/guards.ts';
 import { isObject, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { type Handler, on } from '../../service/subject.ts';
 import { type CallServer, directToken } from '../calls.ts';
+import { callRoutes } from '../routes.ts';
 import type { Rooms } from './rooms.ts';
 
 /** A description of a connection has some kilobytes. */

@@ -4,10 +4,11 @@ import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { boardRoutes, callRoutes } from '../../cloud/routes.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
 import { Streams } from '../../service/streams.ts';
 import type { SeatNews } from '../calls.ts';
 import { hearSeat } from '../core/seat.ts';
+import { callRoutes } from '../routes.ts';
 import { Rooms } from './rooms.ts';
 
 let service: TestService;

@@ -3,8 +3,9 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
+import { conversationRoutes } from '../../chat/routes.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { conversationRoutes, directCallRoutes } from '../../cloud/routes.ts';
+import { directCallRoutes } from '../routes.ts';
 
 let service: TestService;
 let [mara, ilse, jonas]: TestMember[] = [];

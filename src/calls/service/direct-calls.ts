@@ -2,13 +2,13 @@
 // their seats, as in a board's call.
 
 import { directPeer } from '../../chat/service/conversations.ts';
-import { directCallRoutes } from '../../cloud/routes.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { accountPlace } from '../../service/streams.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { type CallServer, type DirectCall, type DirectCallState, directToken } from '../calls.ts';
+import { directCallRoutes } from '../routes.ts';
 import { readClient } from './board-calls.ts';
 import type { Rooms } from './rooms.ts';
 

@@ -6,12 +6,12 @@ import { basename, isAbsolute } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
-import { chatRoutes } from '../../cloud/routes.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure, spoken } from '../../core/file-failure.ts';
 import type { Attachment } from '../messages.ts';
 import { isVideoName } from '../naming.ts';
 import type { ChatProgress } from '../requests.ts';
+import { chatRoutes } from '../routes.ts';
 import { localPreview } from './chat-images.ts';
 import type { ChatVideo } from './chat-video.ts';
 

@@ -1,17 +1,20 @@
 // What the windows of a team board ask of its people and its messages, and how they hear what happens there.
 
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import { callRoutes } from '../../calls/routes.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
-import { accountRoutes, callRoutes, emojiRoutes, peopleRoutes, taskRoutes } from '../../cloud/routes.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
 import { type Fields, isText } from '../../model/reading.ts';
+import { peopleRoutes, taskRoutes } from '../../people/routes.ts';
 import type { NewTask } from '../../people/task.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { chatMembers } from '../bridge.ts';
 import type { Report } from '../presence.ts';
 import type { ChatActions, ChatEvent, ChatRequest, EmojiActions } from '../requests.ts';
+import { emojiRoutes } from '../routes.ts';
 import { idOf, type Place, type PlaceRequests } from './place-requests.ts';
 
 export type BoardChatOptions = {

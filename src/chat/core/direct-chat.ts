@@ -4,13 +4,14 @@ import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
-import { accountRoutes, conversationRoutes } from '../../cloud/routes.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
 import { type Fields, isText } from '../../model/reading.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { directMembers } from '../bridge.ts';
 import type { Conversation, ShownInbox } from '../conversations.ts';
 import type { ChatEvent, DirectActions, DirectEvent, DirectRequest, InboxActions } from '../requests.ts';
+import { conversationRoutes } from '../routes.ts';
 import { inboxReader } from './inbox.ts';
 import type { Place, PlaceRequests } from './place-requests.ts';
 

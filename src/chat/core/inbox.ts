@@ -3,8 +3,8 @@
 
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { conversationRoutes } from '../../cloud/routes.ts';
 import type { Conversation } from '../conversations.ts';
+import { conversationRoutes } from '../routes.ts';
 
 type Inbox = { me: string; conversations: Conversation[]; online: string[] };
 

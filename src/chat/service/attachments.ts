@@ -2,7 +2,6 @@
 
 import { statfsSync } from 'node:fs';
 import { extname } from 'node:path';
-import { chatRoutes } from '../../cloud/routes.ts';
 import { largestFile } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { isText, isWithin, misleading } from '../../model/reading.ts';
@@ -10,6 +9,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
 import { on, type Service, type Subject, type UploadKind } from '../../service/subject.ts';
+import { chatRoutes } from '../routes.ts';
 import { participant, placeOf } from './places.ts';
 
 const tables = [

@@ -1,6 +1,6 @@
 // Conversations of two people or of a group, and who is there to read them.
 
-import { conversationRoutes, eventRoutes } from '../../cloud/routes.ts';
+import { eventRoutes } from '../../cloud/routes.ts';
 import { profileOf } from '../../cloud/service/accounts.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
@@ -14,6 +14,7 @@ import { accountPlace, conversationPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import type { Conversation } from '../conversations.ts';
 import type { Member } from '../presence.ts';
+import { conversationRoutes } from '../routes.ts';
 import { type ConversationRow, inConversation, membersOf } from './places.ts';
 
 const tables = [

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { emojiRoutes } from '../../cloud/routes.ts';
 import { sharp } from '../../media/core/decoder.ts';
+import { emojiRoutes } from '../routes.ts';
 
 let service: TestService;
 let mara: TestMember;

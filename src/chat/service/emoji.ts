@@ -1,11 +1,11 @@
 // The emoji that members have added to the workspace.
 
-import { emojiRoutes } from '../../cloud/routes.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { isEmojiName, largestPicture, largestSide } from '../custom-emoji.ts';
+import { emojiRoutes } from '../routes.ts';
 
 export const emoji: Subject = {
   name: 'emoji',

@@ -1,9 +1,9 @@
 // The key with which the workspace searches for GIFs. Every member's application uses it; its owner sets it.
 
-import { chatRoutes } from '../../cloud/routes.ts';
 import { isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
+import { chatRoutes } from '../routes.ts';
 import { participant } from './places.ts';
 
 export const gifKey: Subject = {

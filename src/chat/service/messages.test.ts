@@ -8,8 +8,10 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
-import { boardRoutes, chatRoutes, conversationRoutes, notificationRoutes } from '../../cloud/routes.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
+import { notificationRoutes } from '../../people/routes.ts';
 import type { NewMessage } from '../messages.ts';
+import { chatRoutes, conversationRoutes } from '../routes.ts';
 
 let service: TestService;
 let mara: TestMember;

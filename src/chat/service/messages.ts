@@ -1,6 +1,6 @@
 // What people write on boards and in conversations.
 
-import { chatRoutes, eventRoutes } from '../../cloud/routes.ts';
+import { eventRoutes } from '../../cloud/routes.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { notify } from '../../people/service/notify.ts';
 import { Pace } from '../../service/pace.ts';
@@ -10,6 +10,7 @@ import { accountPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { validGif } from '../gifs.ts';
 import { type Gif, longestText, mostFiles, type NewMessage } from '../messages.ts';
+import { chatRoutes } from '../routes.ts';
 import { attach, detach, hasFiles } from './attachments.ts';
 import { findMessage, lastSeq, type MessageRow, messageTables, readPage } from './message-store.ts';
 import { membersOf, type Place, participant } from './places.ts';

@@ -3,8 +3,9 @@ import { startTestService, type TestMember, type TestService } from '../../../te
 import { soon } from '../../../tests/soon.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
-import { accountRoutes, boardRoutes, peopleRoutes } from '../../cloud/routes.ts';
+import { accountRoutes, boardRoutes } from '../../cloud/routes.ts';
 import { setRole, setVisibility } from '../../cloud/service/members.ts';
+import { peopleRoutes } from '../../people/routes.ts';
 
 let service: TestService;
 let mara: TestMember;

@@ -1,12 +1,12 @@
 // The people of a board, for those who are on it: who may open it, and who is there at this moment.
 
-import { peopleRoutes } from '../../cloud/routes.ts';
 import { profileOf } from '../../cloud/service/accounts.ts';
 import { viewer } from '../../cloud/service/guards.ts';
 import { everybodyOn } from '../../cloud/service/members.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Point } from '../../model/scene.ts';
 import { clamp, within } from '../../model/within.ts';
+import { peopleRoutes } from '../../people/routes.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';

@@ -2,8 +2,9 @@
 // line.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { callRoutes } from '../../calls/routes.ts';
 import { isText } from '../../model/reading.ts';
-import { callRoutes, eventRoutes } from '../routes.ts';
+import { eventRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { askBytes } from './ask.ts';
 

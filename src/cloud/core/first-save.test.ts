@@ -8,7 +8,8 @@ import { scene as written } from '../../../tests/notation.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { writeBoard } from '../../boards/core/board-text.ts';
 import { localMember } from '../../tables/changes/local-tables.ts';
-import { boardRoutes, tableRoutes } from '../routes.ts';
+import { tableRoutes } from '../../tables/routes.ts';
+import { boardRoutes } from '../routes.ts';
 import { ask } from './ask.ts';
 import { cloudBoardSaver } from './first-save.ts';
 

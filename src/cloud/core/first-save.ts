@@ -12,7 +12,8 @@ import type { Scene } from '../../model/scene.ts';
 import { cloudTableCopy } from '../../tables/changes/cloud-copy.ts';
 import { validateLocalTables } from '../../tables/changes/local-tables.ts';
 import type { StoredTable, Transaction } from '../../tables/changes/requests.ts';
-import { accountRoutes, boardRoutes, tableRoutes } from '../routes.ts';
+import { tableRoutes } from '../../tables/routes.ts';
+import { accountRoutes, boardRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
 

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
-import { notificationRoutes } from '../../cloud/routes.ts';
 import { fields } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import type { Canvas } from '../../shell/core/canvas-window.ts';
@@ -13,6 +12,7 @@ import { peopleMembers } from '../bridge.ts';
 import type { MemberNotification } from '../notification.ts';
 import { noticeText } from '../notification-text.ts';
 import type { NotificationActions, NotificationRequest, Preferences, ShownNotifications } from '../requests.ts';
+import { notificationRoutes } from '../routes.ts';
 import { SoundPolicy } from '../sound-policy.ts';
 import { notificationPreferences } from './preferences.ts';
 

@@ -3,21 +3,17 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { tableOf } from '../../../tests/example-table.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
+import { chatRoutes } from '../../chat/routes.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
-import {
-  boardRoutes,
-  chatRoutes,
-  notificationRoutes,
-  peopleRoutes,
-  tableRoutes,
-  taskRoutes,
-  testUserRoutes,
-} from '../../cloud/routes.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
 import { setRole } from '../../cloud/service/members.ts';
 import type { StoredTable } from '../../tables/changes/requests.ts';
+import { tableRoutes } from '../../tables/routes.ts';
 import type { Value } from '../../tables/table.ts';
+import { testUserRoutes } from '../../test-users/routes.ts';
 import { noticeText, notificationSchedule } from '../notification-text.ts';
+import { notificationRoutes, peopleRoutes, taskRoutes } from '../routes.ts';
 import type { NewTask } from '../task.ts';
 
 let service: TestService;

@@ -1,11 +1,11 @@
 // What people tell of themselves to those who share a board with them.
 
-import { peopleRoutes } from '../../cloud/routes.ts';
 import { profileOf } from '../../cloud/service/accounts.ts';
 import { mayOpen } from '../../cloud/service/board-access.ts';
 import { viewer } from '../../cloud/service/guards.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
+import { peopleRoutes } from '../routes.ts';
 
 export const profiles: Subject = {
   name: 'profiles',

@@ -5,10 +5,10 @@ import { release, type } from 'node:os';
 import { version } from '../../../package.json';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { reportRoutes } from '../../cloud/routes.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { isScreenshot, limits, type Platform, type ReportRequests } from '../report.ts';
+import { reportRoutes } from '../routes.ts';
 import { screenshotOf } from './screenshot.ts';
 
 type Parts = { api: Api; dialogs: Host['dialogs']; canvas(): HostWindow };

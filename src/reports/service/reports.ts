@@ -2,11 +2,11 @@
 // beside it the picture.
 
 import { existsSync } from 'node:fs';
-import { reportRoutes } from '../../cloud/routes.ts';
 import { member } from '../../cloud/service/guards.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { isScreenshot, limits } from '../report.ts';
+import { reportRoutes } from '../routes.ts';
 
 const short = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 100) : '');
 

@@ -6,7 +6,6 @@ import { extname } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
-import { reviewRoutes } from '../../cloud/routes.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
@@ -24,6 +23,7 @@ import {
   reviewLimits,
   type SnapshotItem,
 } from '../published.ts';
+import { reviewRoutes } from '../routes.ts';
 import { linkRecords } from './link-records.ts';
 
 export type ReviewsOptions = {

@@ -2,7 +2,6 @@
 // reaches nothing else from there.
 
 import type { IncomingMessage } from 'node:http';
-import { guestRoutes } from '../../cloud/routes.ts';
 import { anyone, guest } from '../../cloud/service/guards.ts';
 import { isList, isText, isWithin } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
@@ -10,6 +9,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { authorOf, wordsOf } from '../links/threads.ts';
+import { guestRoutes } from '../routes.ts';
 import { endedPage, reviewPage } from './guest-page.ts';
 import { isOpen, linkedReview, type ReviewFile, type ReviewRow, sourcesOf } from './stored-reviews.ts';
 import { addReply, addThread, newsForGuests, requireRoom, requireRoomToDraw, reword, threadIn } from './threads.ts';

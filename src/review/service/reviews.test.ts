@@ -4,10 +4,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
-import { reviewRoutes } from '../../cloud/routes.ts';
 import type { GuestNews } from '../links/guests.ts';
 import type { Thread } from '../links/threads.ts';
 import type { SnapshotItem } from '../published.ts';
+import { reviewRoutes } from '../routes.ts';
 
 let time = Date.UTC(2030, 0, 1);
 let service: TestService;

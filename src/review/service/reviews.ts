@@ -1,6 +1,5 @@
 // Review links for the account that publishes them: a snapshot of files, which becomes public at once and whole, or never.
 
-import { reviewRoutes } from '../../cloud/routes.ts';
 import { member, reviewer } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { mimeType } from '../../media/media-types.ts';
@@ -9,6 +8,7 @@ import { limits } from '../../model/scene.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Service, type Subject, type Upload, type UploadKind } from '../../service/subject.ts';
 import { type ListedReview, reviewLimits, reviewTypes, type SnapshotItem, shownByBrowsers } from '../published.ts';
+import { reviewRoutes } from '../routes.ts';
 import { guestHandlers } from './guests.ts';
 import {
   filesOf,

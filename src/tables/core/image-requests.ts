@@ -4,12 +4,12 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
-import { tableImageRoutes } from '../../cloud/routes.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { pngOf } from '../../media/core/png.ts';
 import { isText } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { TeamRequests } from '../changes/requests.ts';
+import { tableImageRoutes } from '../routes.ts';
 import { imageBytes } from '../validation/sizes.ts';
 
 type Upload = Parameters<TeamRequests['tables-photo-upload']>[0];

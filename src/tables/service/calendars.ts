@@ -1,13 +1,13 @@
 // Schedules of tables for calendar applications, which can't sign in: whoever has the address may read.
 
 import { randomBytes } from 'node:crypto';
-import { calendarRoutes } from '../../cloud/routes.ts';
 import { anyone, editor } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { attachRelations } from '../formulas/relations.ts';
+import { calendarRoutes } from '../routes.ts';
 import { calendarText } from '../views/calendar-text.ts';
 import { scheduleTypes } from '../views/view-config.ts';
 import { relatedTables } from './related-tables.ts';

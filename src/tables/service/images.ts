@@ -1,6 +1,5 @@
 // Pictures in the tables of a board. They stay when no table names them any more: a draft or an undo may do so again.
 
-import { tableImageRoutes } from '../../cloud/routes.ts';
 import { assigned, editor, viewer } from '../../cloud/service/guards.ts';
 import { pictureType } from '../../media/picture-type.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -8,6 +7,7 @@ import { file, type Reply } from '../../service/reply.ts';
 import type { Incoming } from '../../service/request.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { canEditAssigned } from '../records/work-policy.ts';
+import { tableImageRoutes } from '../routes.ts';
 import { own } from '../table.ts';
 import { imageBytes } from '../validation/sizes.ts';
 import type { Member } from './catalog.ts';

@@ -1,12 +1,12 @@
 // Who lets which board read what of a table.
 
-import { tableSharingRoutes } from '../../cloud/routes.ts';
 import { roleOn } from '../../cloud/service/board-access.ts';
 import { boardOwner, editor, viewer } from '../../cloud/service/guards.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import type { NewGrant, OutsideLink } from '../changes/requests.ts';
+import { tableSharingRoutes } from '../routes.ts';
 import { rowLimit, type Table } from '../table.ts';
 import { grantsOf, grantTables, mayShare, sharedTable } from './shared-tables.ts';
 import { namedTable, tableList } from './stored-tables.ts';

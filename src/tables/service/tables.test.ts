@@ -3,9 +3,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { tableOf } from '../../../tests/example-table.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
-import { boardRoutes, calendarRoutes, tableImageRoutes, tableRoutes, tableSharingRoutes } from '../../cloud/routes.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
 import { setRole, setVisibility } from '../../cloud/service/members.ts';
 import type { StoredTable, Transaction } from '../changes/requests.ts';
+import { calendarRoutes, tableImageRoutes, tableRoutes, tableSharingRoutes } from '../routes.ts';
 import type { SavedView, Value } from '../table.ts';
 
 let service: TestService;

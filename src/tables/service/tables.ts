@@ -1,7 +1,6 @@
 // The project tables of team boards.
 
 import { createHash } from 'node:crypto';
-import { tableRoutes } from '../../cloud/routes.ts';
 import { assigned, boardOwner, member, viewer } from '../../cloud/service/guards.ts';
 import { isList, isObject, isText, readJson } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -9,6 +8,7 @@ import { on, type Subject } from '../../service/subject.ts';
 import type { Transaction } from '../changes/requests.ts';
 import { isTransaction } from '../changes/transaction.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
+import { tableRoutes } from '../routes.ts';
 import type { Table } from '../table.ts';
 import { transactionBytes } from '../validation/sizes.ts';
 import { catalogOf, shownTo } from './catalog.ts';

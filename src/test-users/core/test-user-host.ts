@@ -5,10 +5,12 @@ import { openBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { accountRoutes, notificationRoutes, testUserRoutes } from '../../cloud/routes.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
 import { isOneOf } from '../../model/reading.ts';
 import type { MemberNotification } from '../../people/notification.ts';
+import { notificationRoutes } from '../../people/routes.ts';
 import type { Secrets } from '../../platform/host.ts';
+import { testUserRoutes } from '../routes.ts';
 import type { RecordReference, TestUserRequests, ViewState } from '../test-user.ts';
 import type { viewProcesses } from './view-process.ts';
 

@@ -1,6 +1,5 @@
 // Test users are accounts without a password: only the owner of the workspace can be them, for half a day at a time.
 
-import { testUserRoutes } from '../../cloud/routes.ts';
 import { createAccount } from '../../cloud/service/accounts.ts';
 import { roleOn } from '../../cloud/service/board-access.ts';
 import { member, workspaceOwner } from '../../cloud/service/guards.ts';
@@ -10,6 +9,7 @@ import { isText } from '../../model/reading.ts';
 import { memberNotifications } from '../../people/service/notifications.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
+import { testUserRoutes } from '../routes.ts';
 import type { InvitedBoard, TestUser, TestUsers } from '../test-user.ts';
 import { assignedWork } from './assigned-work.ts';
 

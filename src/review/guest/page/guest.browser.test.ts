@@ -3,8 +3,8 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { publishReview } from '../../../../tests/published-review.ts';
 import { startTestService, type TestMember, type TestService } from '../../../../tests/service.ts';
 import { ask } from '../../../cloud/core/ask.ts';
-import { reviewRoutes } from '../../../cloud/routes.ts';
 import { findBrowser } from '../../../platform/find-browser.ts';
+import { reviewRoutes } from '../../routes.ts';
 
 let service: TestService;
 let mara: TestMember;

@@ -1,0 +1,38 @@
+// What the online service answers about calls.
+
+import { type Bytes, type Done, get, post } from '../bridge/route.ts';
+import type { CallServer, DirectCall, Participant } from './calls.ts';
+
+type Client = { clientId: string };
+
+/** A board has one call. Each window that takes part names itself by an id of its own. */
+export const callRoutes = {
+  boardCall: get('/api/boards/:board/call')<{ answer: { participants: Participant[]; enabled: boolean } }>(),
+  join: post('/api/boards/:board/call/join')<{
+    body: Client;
+    answer: { name: string; token: string; canEnd: boolean; servers?: CallServer[] };
+  }>(),
+  /** Every 20 seconds. */
+  heartbeat: post('/api/boards/:board/call/heartbeat')<{ body: Client; answer: Done }>(),
+  leave: post('/api/boards/:board/call/leave')<{ body: Client; answer: Done }>(),
+  /** For everybody. */
+  end: post('/api/boards/:board/call/end')<{ answer: Done }>(),
+  /** What a seat hears of the others (`SeatNews`); `after` is the number of the last signal that came. */
+  seatEvents: get('/api/call-seats/:seat/events')<{ query: { after?: string }; answer: Bytes }>(),
+  /** Passed on as it is. */
+  signal: post('/api/call-seats/:seat/signals')<{ body: { to: string; signal: unknown }; answer: Done }>(),
+};
+
+/** Calls from person to person. */
+export const directCallRoutes = {
+  calls: get('/api/direct-calls')<{ answer: { calls: DirectCall[] } }>(),
+  /** The caller chooses the id. */
+  start: post('/api/direct-calls')<{ body: { id: string; conversationId: string }; answer: { call: DirectCall } }>(),
+  call: get('/api/direct-calls/:call')<{ answer: { call: DirectCall } }>(),
+  accept: post('/api/direct-calls/:call/accept')<{ body: Client; answer: { call: DirectCall } }>(),
+  join: post('/api/direct-calls/:call/join')<{ body: Client; answer: { token: string; servers?: CallServer[] } }>(),
+  heartbeat: post('/api/direct-calls/:call/heartbeat')<{ body: Client; answer: Done }>(),
+  decline: post('/api/direct-calls/:call/decline')<{ body: Client; answer: Done }>(),
+  cancel: post('/api/direct-calls/:call/cancel')<{ body: Client; answer: Done }>(),
+  end: post('/api/direct-calls/:call/end')<{ body: Client; answer: Done }>(),
+};

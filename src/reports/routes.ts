@@ -1,0 +1,8 @@
+// Where reports go.
+
+import { post } from '../bridge/route.ts';
+import type { BugReport, Platform } from './report.ts';
+
+export const reportRoutes = {
+  send: post('/api/bug-reports')<{ body: BugReport & Platform; answer: { id: string } }>(),
+};
