@@ -1,5 +1,7 @@
 // What floats beside something: menus, pick lists, popovers. It stands within the window, and the browser closes it with
-// Escape or a press beside it, the newest first.
+// Escape or a press beside it, the newest first. The focus then goes back to what it stood beside.
+
+import { isKeyboardFree } from './keyboard.ts';
 
 /** An element, or a point of the window. */
 export type Beside = Element | { readonly x: number; readonly y: number };
@@ -40,6 +42,7 @@ type Floating = Placing & {
 
 /** Shows a new element beside what opened it. Answers the way to close it. */
 export function openFloating(element: HTMLElement, beside: Beside, { closed, ...placing }: Floating = {}): () => void {
+  const before = document.activeElement;
   element.popover = 'auto';
   const { style } = element;
   [style.inset, style.margin, style.position] = ['auto', '0', 'fixed'];
@@ -53,6 +56,8 @@ export function openFloating(element: HTMLElement, beside: Beside, { closed, ...
     sizes.disconnect();
     removeEventListener('resize', place);
     element.remove();
+    for (const back of [beside, before])
+      if (back instanceof HTMLElement && isKeyboardFree()) back.focus({ preventScroll: true });
     closed?.();
   });
   element.showPopover();

@@ -22,7 +22,6 @@ export function openMenu(
   beside: Beside,
   { isNamed = false, ...place }: Placing & { readonly isNamed?: boolean } = {},
 ): void {
-  const back = document.activeElement;
   const rowOf = ({ label, icon: name, run: action, isDisabled = false, isChecked }: MenuEntry): HTMLElement => {
     const row = make('button', { className: 'vq-menu-row', type: 'button', disabled: isDisabled });
     row.role = isChecked === undefined ? 'menuitem' : 'menuitemradio';
@@ -43,11 +42,6 @@ export function openMenu(
       .filter((entries) => entries.length)
       .map((entries) => make('div', { className: 'vq-menu-group' }, ...entries.map(rowOf))),
   );
-  const close = openFloating(menu, beside, {
-    ...place,
-    closed() {
-      if (document.activeElement === document.body && back instanceof HTMLElement) back.focus({ preventScroll: true });
-    },
-  });
+  const close = openFloating(menu, beside, place);
   menu.querySelector<HTMLElement>('button:enabled')?.focus({ focusVisible: false });
 }

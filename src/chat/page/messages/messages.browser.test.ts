@@ -158,6 +158,43 @@ test('what a message is to say instead waits, too, until it is saved or given up
   expect(await field.count()).toBe(0);
 });
 
+test('the keyboard stays in the chat when what had the focus is gone, and never goes to the board behind it', async () => {
+  await say('Tuesday', 'Noor');
+  const focused = () => page.evaluate(() => document.activeElement?.className);
+  const keys = () => page.evaluate(() => document.title);
+  await page.evaluate(() => {
+    document.title = '';
+    document.addEventListener('keydown', ({ key }) => (document.title += key));
+  });
+  const edit = async (): Promise<void> => {
+    await page.locator('.bc-message').hover();
+    await page.getByTitle('Edit message').click();
+  };
+  const ways: Record<string, () => Promise<unknown>> = {
+    async saved() {
+      await edit();
+      await page.keyboard.type('!');
+      await page.keyboard.press('Enter');
+      await expect.poll(texts).toEqual(['Tuesday!']);
+    },
+    async 'given up'() {
+      await edit();
+      await page.keyboard.press('Escape');
+    },
+    async 'not deleted'() {
+      await page.locator('.bc-message').hover();
+      await page.getByTitle('Delete message').click();
+      await page.keyboard.press('Enter');
+    },
+  };
+  for (const [way, go] of Object.entries(ways)) {
+    await go();
+    await expect.poll(focused, { message: way }).toContain('bc-rich-input');
+    await page.keyboard.press('Backspace');
+  }
+  expect(await keys()).toBe('');
+});
+
 test('what the service refuses goes back to where it was written', async () => {
   await page.evaluate(() => core.failing.set('send', { error: 'A file of this message is missing.', status: 409 }));
   await composer.click();

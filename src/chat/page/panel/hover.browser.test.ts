@@ -45,7 +45,7 @@ test('what is being written keeps it open', async () => {
   await page.locator('.bc-rich-input').click();
   await move(300, 300);
   expect(await isShown()).toBe(true);
-  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await page.mouse.click(300, 305);
   await move(300, 310);
   expect(await isShown()).toBe(false);
 });

@@ -4,6 +4,7 @@
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
+import { keepKeyboard } from '../../../page/keyboard.ts';
 import { call } from '../../../page/results.ts';
 import { kindOf } from '../../naming.ts';
 import { type Composer, makeComposer } from '../composer/composer.ts';
@@ -115,12 +116,8 @@ function takeLetters(element: HTMLElement, composer: Composer): void {
     const isWritten = (target as Element).closest('input, textarea, select, [contenteditable="true"]');
     if (!isWritten && key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) composer.focus();
   });
-  // The button that was pressed may have gone, such as one that sends again.
-  element.addEventListener('click', () =>
-    setTimeout(() => {
-      if (isOpen() && document.activeElement === document.body) element.focus({ preventScroll: true });
-    }),
-  );
+  // Over the list of conversations nothing is written.
+  keepKeyboard(element, () => (isListOpen || !context ? element.focus({ preventScroll: true }) : composer.focus()));
 }
 
 /** Files that are dropped here are attached to what is being written, and none of the board's business. */

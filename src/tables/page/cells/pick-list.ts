@@ -195,7 +195,6 @@ export function openPickList(list: PickList): OpenPickList {
       isOpen = false;
       anchor.ariaExpanded = null;
       removeEventListener('scroll', follow, { capture: true });
-      if (document.activeElement === document.body) anchor.focus({ preventScroll: true });
     },
   });
   search.focus({ preventScroll: true });

@@ -6,6 +6,7 @@ import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { keepKeyboard } from '../../../page/keyboard.ts';
 import { run } from '../../../page/results.ts';
 import { counted } from '../../../text/counted.ts';
 import { boardLeaves, editable, modes, press } from '../board/host.ts';
@@ -79,6 +80,7 @@ export function installShell(): void {
     ...elements(beside),
   );
   document.getElementById('viewport')!.after(panel);
+  keepKeyboard(panel);
 
   // Files that nothing here takes aren't for the board behind it.
   hearDrag(panel, (event) => {

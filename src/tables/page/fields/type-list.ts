@@ -43,11 +43,6 @@ export function openTypeList<Id>(
     event.stopPropagation();
   });
   draw();
-  const close = openFloating(list, beside, {
-    gap: 5,
-    closed() {
-      if (document.activeElement === document.body) beside.focus({ preventScroll: true });
-    },
-  });
+  const close = openFloating(list, beside, { gap: 5 });
   search.focus({ preventScroll: true });
 }

@@ -80,8 +80,6 @@ export function recordDetails(): Block {
     for (const part of parts) part.stop?.();
     parts = [];
     stopEscape();
-    if (document.activeElement === document.body)
-      element.closest<HTMLElement>('.project-table-panel')?.focus({ preventScroll: true });
   };
 
   flushes.add(async () => {

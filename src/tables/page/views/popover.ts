@@ -28,7 +28,6 @@ export function openPopover(
   const close = openFloating(element, beside, {
     closed() {
       beside.ariaExpanded = null;
-      if (document.activeElement === document.body) beside.focus({ preventScroll: true });
     },
   });
   element
