@@ -31,7 +31,7 @@ export function sidePanel(label: string, close: () => unknown): SidePanel {
   element.append(resizeHandle(element));
   return {
     ...{ element, body, status, actions },
-    name: (table, record) => heading.replaceChildren(make('span', {}, `${table} / `), record),
+    name: (table, record) => heading.replaceChildren(make('span', {}, table), ' / ', make('b', {}, record)),
     focus: () => heading.focus({ preventScroll: true }),
   };
 }
