@@ -48,11 +48,13 @@ export type ModelCall = {
 /** A finished response of that interface. */
 export type ModelAnswer = { status?: string; output: Record<string, unknown>[]; [field: string]: unknown };
 
+/** For the workspace as a whole, or for one member; `remove` puts the member back among all others. */
+export type AllowanceChange = Budget & ({ revision: number } | { userId: string; remove: boolean });
+
 export const assistantRoutes = {
   status: get('/api/assistant/managed/status')<{ answer: Allowance }>(),
-  /** For the workspace as a whole, or for one member; `remove` puts the member back among all others. */
   allow: post('/api/assistant/managed/allowance')<{
-    body: Budget & ({ revision: number } | { userId: string; remove: boolean });
+    body: AllowanceChange;
     answer: Allowance;
   }>(),
   respond: post('/api/assistant/managed/responses')<{ body: ModelCall; answer: { response: ModelAnswer } }>(),

@@ -1,7 +1,9 @@
 // A conversation with the assistant as it is kept: what was said, and a receipt of every call of a tool. Times are
 // milliseconds since 1970.
 
+import type { Fields } from '../../model/reading.ts';
 import { own } from '../../tables/table.ts';
+import type { ErrorCopy } from './copy.ts';
 
 export type Conversation = {
   /** The board that the conversation is about. */
@@ -13,6 +15,58 @@ export type Conversation = {
   taskState?: TaskState;
 };
 
+/** A conversation as it is stored. */
+export type StoredConversation = Conversation & {
+  id: string;
+  title: string;
+  /** What is written and not yet sent. */
+  draft?: string;
+  created: number;
+  updated: number;
+  /** That of the panel before this one, where it comes from there. */
+  importedLegacyId?: string;
+  /** A request that isn't finished, and can be gone on with. */
+  pending?: { requestId: string };
+  /** The request whose change of the board can be taken back, its call, and what the board knows that change by. */
+  undo?: { requestId: string; jobId: string; guard: string };
+  /** What the models were sent and answered, in the form of the Responses interface. */
+  input?: Fields[];
+  /** The model that `input` was last written by: what it thought, no other can read. */
+  via?: string;
+};
+
+/** What a page gets of it: the receipts and the models' input hold every picture. */
+export type ShownConversation = Omit<StoredConversation, 'jobs' | 'input' | 'taskState' | 'via'>;
+
+export type Preferences = {
+  approvalMode: 'automatic' | 'ask';
+  /** The assistant may change nothing for now. */
+  paused: boolean;
+  /** Texts alone: no tools. */
+  basic?: boolean;
+  /** The conversation that was opened last. */
+  current?: string;
+  provider?: string;
+  choices?: Fields;
+};
+
+export type OwnerState = { sessions: StoredConversation[]; preferences: Preferences; legacyImported?: boolean };
+
+/** What the user sends along with a message. */
+export type Attachment =
+  | { kind: 'image'; name: string /** A data URL. */; url: string }
+  | { kind: 'text'; name: string; text: string }
+  | {
+      kind: 'video';
+      id: string;
+      name: string;
+      duration: number;
+      width: number;
+      height: number;
+      /** A sheet of stills, as a data URL. */
+      url: string;
+    };
+
 /** What the user has asked for so far, by the ids of the messages. */
 export type TaskState = { version: 1; requestIds: string[]; latestRequestId?: string; boardKey: string };
 
@@ -20,7 +74,19 @@ export type Message = {
   id: string;
   role: 'user' | 'assistant' | 'tool' | 'error';
   text: string;
+  time?: number;
+  /** The user's message that it belongs to. */
+  requestId?: string;
   boardKey?: string;
+  attachments?: Attachment[];
+  /** Of a call. */
+  status?: 'running' | 'completed' | 'failed' | 'interrupted';
+  /** What a call answered, mostly as JSON. */
+  result?: string;
+  errorStatus?: number;
+  errorCode?: string;
+  /** Of an error: how it is told. */
+  presentation?: ErrorCopy;
   /** What the user allowed when this was written: a request without that doesn't see the message. */
   permissions?: { email?: boolean; board?: boolean };
 };

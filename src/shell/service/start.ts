@@ -8,8 +8,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { readAssets } from '../../cloud/service/pages/assets.ts';
 import { refusalPage } from '../../cloud/service/pages/pages.ts';
-import { answerUploads, dropUnfinished, uploadTables } from '../../cloud/service/uploads.ts';
-import { copyBeforeUpdate, copyDaily } from '../../service/copies.ts';
+import { answerUploads, uploadTables } from '../../cloud/service/uploads.ts';
 import { afflict, Diagnostics, type Effect } from '../../service/diagnostics.ts';
 import { Files } from '../../service/files.ts';
 import { Refusal, refusalOf } from '../../service/refusal.ts';
@@ -18,13 +17,10 @@ import { incoming } from '../../service/request.ts';
 import { router } from '../../service/router.ts';
 import { makeSettings, proof, writeSettings } from '../../service/settings.ts';
 import { Store } from '../../service/store.ts';
-import { strayTables } from '../../service/strays.ts';
 import { Streams } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
 import { unreadAnswers } from '../../service/unread.ts';
 import { subjects } from './subjects.ts';
-
-const minute = 60_000;
 
 export type ServiceOptions = {
   /** Everything that the service keeps. */
@@ -47,8 +43,6 @@ export type ServiceOptions = {
 export type Running = {
   readonly service: Service;
   readonly origin: string;
-  /** Does what is due every hour. */
-  tidy(): Promise<void>;
   /** Resolves when the service has ended. */
   readonly ended: Promise<void>;
   stop(): Promise<void>;
@@ -71,9 +65,7 @@ export async function startService({
   server.keepAliveTimeout = 90_000;
   let own: number;
   try {
-    const all = [...subjects, { name: 'uploads', tables: uploadTables }, { name: 'strays', tables: strayTables }];
-    await copyBeforeUpdate(store, folder, all);
-    store.migrate(all);
+    store.migrate([...subjects, { name: 'uploads', tables: uploadTables }]);
     own = await listen(port ?? settings.port, port === undefined);
     if (own !== settings.port) writeSettings(folder, { ...settings, port: own });
   } catch (error) {
@@ -171,20 +163,6 @@ export async function startService({
     return (server.address() as AddressInfo).port;
   }
 
-  const holdSpareRoom = () => service.files.holdSpareRoom();
-  /** One that fails, on a full disk for instance, keeps nobody from the others. */
-  async function tidy(): Promise<void> {
-    const all = [dropUnfinished, ...subjects.flatMap((subject) => subject.tidy ?? []), copyDaily, holdSpareRoom];
-    for (const each of all)
-      try {
-        await each(service);
-      } catch (error) {
-        if (!isStopped) console.error(error);
-      }
-  }
-  let isStopped = false;
-  const hourly = [setTimeout(tidy, minute), setInterval(tidy, 60 * minute)];
-
   let end: () => void;
   const ended = new Promise<void>((resolve) => (end = resolve));
   const rest =
@@ -198,9 +176,7 @@ export async function startService({
     );
 
   function stop(): Promise<void> {
-    isStopped = true;
     if (rest) clearInterval(rest);
-    for (const timer of hourly) clearInterval(timer);
     server.close(() => {
       store.close();
       end();
@@ -209,5 +185,5 @@ export async function startService({
     return ended;
   }
 
-  return { service, origin, tidy, ended, stop };
+  return { service, origin, ended, stop };
 }

@@ -1,0 +1,177 @@
+// One call of a tool: asked for, allowed, carried out once, and written down before and after.
+
+import { demand, type Fields, fields, isList, isObject, isText, readJson } from '../../../model/reading.ts';
+import { fingerprint, sha256 } from '../../core/fingerprint.ts';
+import { toolResult } from '../../core/model-context.ts';
+import { registerReplay } from '../../core/receipts.ts';
+import { Refusal } from '../../refusal.ts';
+import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
+import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
+import { read } from '../transcript.ts';
+import { addOutput, type Call, failed } from './model-input.ts';
+import type { ActiveRun, RuntimeOptions } from './parts.ts';
+import type { Questions } from './questions.ts';
+import type { Showing } from './showing.ts';
+import { isRequest } from './tools/tools.ts';
+
+export function createCalls({ store, tools, native }: RuntimeOptions, { show, write }: Showing, { ask }: Questions) {
+  /** One after the other: the board carries out a call for the run's current one. */
+  const use = (run: ActiveRun, call: Call): Promise<ToolResult> => {
+    const result = run.calls.then(() => carryOut(run, call));
+    run.calls = result.catch(() => {});
+    return result;
+  };
+
+  async function carryOut(run: ActiveRun, { call_id: id, name, arguments: given }: Call): Promise<ToolResult> {
+    const { owner, session, requestId, boardKey } = run;
+    const args = readJson(given || '{}');
+    const isChange = !tools.readOnly.has(name);
+    const signature = fingerprint(name, args);
+    const earlier = jobsOf(session).findLast((job) => job.signature === signature && job.requestId === requestId);
+    const answer = (result: ToolResult) => {
+      addOutput(session, id, result);
+      return result;
+    };
+    if (isChange && earlier?.status === 'completed')
+      return answer(registerReplay(session, earlier, id, requestId).result!);
+    if (run.controller.signal.aborted)
+      return answer(failed({ message: 'The user stopped the work before this call.' }));
+
+    const job: Job = { id, name, status: 'awaiting', boardKey, requestId, started: Date.now(), signature };
+    job.fingerprint = sha256(JSON.stringify(args) ?? '');
+    session.jobs ??= {};
+    session.jobs[id] = job;
+    const message = write(run, { role: 'tool', text: name, status: 'running' });
+    const end = (status: 'completed' | 'failed' | 'interrupted', result: ToolResult) => {
+      Object.assign(job, { status, result, finished: Date.now() });
+      const said = result.content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
+      Object.assign(message, { status, result: said });
+      show(owner, session);
+      return answer(toolResult(name, args, result));
+    };
+    try {
+      demand(isObject(args), 'The arguments of this call are no JSON object. Call the tool again with valid ones.');
+      if (run.narrow) await stayNarrow(run, name, args);
+      if (isChange) await allow(run, name, args, earlier);
+      job.status = 'running';
+      // Before it begins: after a crash we must know that it may have been carried out.
+      await store.save(owner);
+      run.callId = id;
+      const value = await (own[name]?.(run, args) ?? tools.execute(run, name, args));
+      return end('completed', asResult(await keepGuard(run, id, value)));
+    } catch (error) {
+      const { status, code, message: reason, isUnknown } = fields(error);
+      Object.assign(message, { errorStatus: status, errorCode: code });
+      if (isChange || code === 'NARROW_SCOPE')
+        run.nativeFailure = { message: String(reason), callId: id, ...(isText(code) && { code }) };
+      // A change that didn't answer in time may have been made all the same.
+      return end(isUnknown ? 'interrupted' : 'failed', failed(error));
+    } finally {
+      await store.save(owner);
+    }
+  }
+
+  async function stayNarrow(run: ActiveRun, name: string, args: Fields): Promise<void> {
+    if (!narrowTools.has(name)) throw new Refusal('This tool needs the main model.', 'NARROW_SCOPE');
+    if (name === 'edit_board') assertNarrowPlan(args['plan'], await tools.inspect(run, 'tables'));
+  }
+
+  /** Refuses a change, or lets it through: perhaps the user has to say so. */
+  async function allow(run: ActiveRun, name: string, args: Fields, earlier: Job | undefined): Promise<void> {
+    if (earlier?.status === 'interrupted')
+      throw new Refusal(
+        'This very call was begun before, and may have been carried out. Look at the board; call again only if it was not.',
+        'UNCERTAIN',
+      );
+    const { approvalMode, paused } = (await store.load(run.owner)).preferences;
+    if (paused) throw new Refusal('The user has paused changes by the assistant.', 'PAUSED');
+    const isOfBoard = name !== 'open_board';
+    if (run.boardChangePending && isOfBoard)
+      throw new Refusal(
+        'Another board is open than the one that this conversation is about. If the user has asked for the open one, call use_current_board first; otherwise ask which board is meant.',
+        'BOARD_AUTHORIZATION_REQUIRED',
+      );
+    const plan = fields(args['plan']);
+    const { actions } = plan;
+    if (name === 'edit_board' && isList(actions))
+      assertDestination({ actions: actions.map(fields) }, requestOf(run)?.text);
+    if (approvalMode !== 'ask' && !run.asks) return;
+    const details = { _meta: { tool_params: args } };
+    const title = isText(plan['summary']) && plan['summary'] ? plan['summary'] : (questions[name] ?? `Allow ${name}?`);
+    const isAllowed = await ask(run, { kind: 'permissions', title, details }, ({ allow }) => allow === true);
+    if (!isAllowed) throw new Refusal('The user declined this change.', 'DECLINED');
+  }
+
+  /** The board lets its last change be taken back, and no other. */
+  async function keepGuard(run: ActiveRun, jobId: string, value: unknown): Promise<unknown> {
+    const { undoGuard: guard, ...receipt } = fields(value);
+    if (!isText(guard)) return value;
+    for (const other of (await store.load(run.owner)).sessions) {
+      if (!other.undo) continue;
+      delete other.undo;
+      show(run.owner, other);
+    }
+    run.session.undo = { requestId: run.requestId, guard, jobId };
+    return receipt;
+  }
+
+  /** Tools that are about the conversation itself. */
+  const own: Record<string, (run: ActiveRun, args: Fields) => unknown> = {
+    read_conversation: (run, args) => read(run.session, run, args),
+
+    async use_current_board(run, args) {
+      asked(run, args);
+      const { boardKey, data } = await openBoardNow(run);
+      demand(args['boardKey'] === boardKey, 'Another board is open now. Inspect it and give its exact key.');
+      return settleOn(run, boardKey, data);
+    },
+
+    async open_board(run, args) {
+      asked(run, args);
+      const boardKey = String(args['boardKey'] ?? '');
+      const answer = await native(run.id, (await openBoardNow(run)).boardKey, 'open-board', { boardKey });
+      if (!answer.ok) throw new Error(answer.error);
+      const now = await openBoardNow(run);
+      return settleOn(run, now.boardKey, now.data);
+    },
+  };
+
+  async function openBoardNow(run: ActiveRun) {
+    const answer = await native(run.id, null, 'inspect', { only: 'name' });
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.value;
+  }
+
+  return { use };
+}
+
+function asked(run: ActiveRun, args: Fields): void {
+  if (!isRequest(run, args['authorizationMessageId']))
+    throw new Refusal(
+      'Supply authorizationMessageId from the user’s message that asks for this board. Nothing else can authorise it.',
+      'BOARD_AUTHORIZATION_REQUIRED',
+    );
+}
+
+/** From here on the conversation is about that board. */
+function settleOn(run: ActiveRun, boardKey: string, data: Fields) {
+  const boardName = String(data['boardName'] ?? '');
+  run.session.boardKey = boardKey;
+  Object.assign(run, { boardKey, boardName, boardChangePending: false });
+  return { boardKey, boardName, instruction: 'Inspect this board afresh. Ids of other boards mean nothing here.' };
+}
+
+export const requestOf = ({ session, requestId }: { session: StoredConversation; requestId: string }) =>
+  session.messages.find(({ id }) => id === requestId);
+
+/** What the user is asked where no plan says it. */
+const questions: Record<string, string> = {
+  import_sources: 'Add these files to the board?',
+  upload_dropbox: 'Upload these files to Dropbox?',
+  open_board: 'Open another board?',
+};
+
+const asResult = (value: unknown): ToolResult =>
+  isList(fields(value)['content'])
+    ? (value as ToolResult)
+    : { content: [{ type: 'text', text: JSON.stringify(value ?? null) }] };

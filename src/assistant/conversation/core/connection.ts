@@ -1,0 +1,45 @@
+// What the assistant is connected to at the moment.
+
+import { randomUUID } from 'node:crypto';
+import { sentence } from '../../../bridge/bridge.ts';
+import type { Connection } from '../requests.ts';
+import { providers } from './models/own-key.ts';
+import type { RuntimeOptions } from './parts.ts';
+
+export function createConnection({ native, managed, getConfig }: RuntimeOptions) {
+  const board = async () => {
+    const answer = await native(randomUUID(), null, 'inspect', { only: 'name' });
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.value;
+  };
+
+  return {
+    boardKey: async () => (await board()).boardKey,
+
+    /** One that doesn't answer leaves the others as they are. */
+    async look(): Promise<Omit<Connection, 'preferences'>> {
+      const [scene, allowance] = await Promise.allSettled([board(), managed.status()]);
+      return {
+        gmail: { linked: false },
+        dropbox: { linked: false },
+        ...(scene.status === 'fulfilled'
+          ? { scene: { project: String(scene.value.data['boardName'] ?? '') } }
+          : { sceneError: sentence(scene.reason) }),
+        ...(allowance.status === 'fulfilled'
+          ? { allowance: allowance.value }
+          : { allowanceError: sentence(allowance.reason) }),
+      };
+    },
+
+    /** Which keys of his own the user has stored; never the keys. */
+    keys: async () =>
+      Object.fromEntries(
+        await Promise.all(
+          providers.map(async (provider) => {
+            const { key, model = '' } = await getConfig(provider);
+            return [provider, { connected: !!key, model }] as const;
+          }),
+        ),
+      ),
+  };
+}

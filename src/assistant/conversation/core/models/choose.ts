@@ -1,0 +1,25 @@
+// Which model answers a request: that of the online service, or where it has none, one for which the user has a key.
+
+import type { RuntimeOptions } from '../parts.ts';
+import { managedModel } from './managed.ts';
+import type { Model } from './model.ts';
+import { ownKeyModel, providers } from './own-key.ts';
+
+/** `via` names it, so that its thoughts are sent to no other. */
+export type ChosenModel = { model: Model; via: string };
+
+export async function chooseModel(
+  { managed, getConfig, fetch, store }: RuntimeOptions,
+  owner: string,
+): Promise<ChosenModel> {
+  const { configured } = await managed.status();
+  if (!configured) {
+    const { provider } = (await store.load(owner)).preferences;
+    for (const name of [...providers].sort((a, b) => Number(b === provider) - Number(a === provider))) {
+      const config = await getConfig(name);
+      if (config.key) return { model: ownKeyModel(name, config, fetch), via: `${name}:${config.model}` };
+    }
+  }
+  // Without a model the service says what is missing, and who can set it up.
+  return { model: managedModel(managed), via: 'service' };
+}

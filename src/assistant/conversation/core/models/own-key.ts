@@ -1,0 +1,129 @@
+// Models that the user pays for himself: OpenAI's answers are streamed, Anthropic's come whole.
+
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Fields, fields, isList, isText, readJson } from '../../../../model/reading.ts';
+import type { ActiveRun, ProviderKey } from '../parts.ts';
+import { type Model, type ModelRequest, responsesRequest } from './model.ts';
+import { ModelFailure, readChatResponse, sse, textOf } from './response-stream.ts';
+
+export type Provider = 'openai' | 'anthropic';
+export const providers: readonly Provider[] = ['openai', 'anthropic'];
+
+/** Tests play the providers at other addresses. */
+export const providerOrigins: Record<Provider, string> = {
+  openai: process.env['QUILLFEN_OPENAI'] || 'https://api.openai.com',
+  anthropic: process.env['QUILLFEN_ANTHROPIC'] || 'https://api.anthropic.com',
+};
+
+export const providerHeaders = (provider: Provider, key: string): Record<string, string> =>
+  provider === 'openai' ? { Authorization: `Bearer ${key}` } : { 'x-api-key': key, 'anthropic-version': '2023-06-01' };
+
+const attempts = 3;
+/** In seconds. A provider that wants a longer wait is told to the user. */
+const longestWait = 60;
+
+export function ownKeyModel(provider: Provider, { key, model }: ProviderKey, fetchOutside: typeof fetch): Model {
+  const post = async (run: ActiveRun, path: string, body: Fields): Promise<Response> => {
+    const answer = await fetchOutside(new URL(path, providerOrigins[provider]), {
+      method: 'POST',
+      redirect: 'error',
+      headers: { 'Content-Type': 'application/json', ...providerHeaders(provider, key!) },
+      body: JSON.stringify(body),
+      signal: run.controller.signal,
+    });
+    if (answer.ok) return answer;
+    const { error } = fields(await answer.json().catch(() => undefined));
+    const { message, code, type } = fields(error);
+    throw Object.assign(new Error(isText(message) && message ? message : 'The AI provider refused the request.'), {
+      status: answer.status,
+      code: code ?? type,
+      provider: 'ai',
+      wait: Number(answer.headers.get('retry-after')) || undefined,
+    });
+  };
+
+  const answers: Record<Provider, Model['answer']> = {
+    async openai(run, request, say) {
+      let text = '';
+      const body = { model, ...responsesRequest(request), stream: true };
+      const { body: stream } = await post(run, '/v1/responses', body);
+      const items = await readChatResponse(sse(stream!), (delta) => say((text += delta)));
+      // Some servers send no pieces, but the whole.
+      say(textOf(items));
+      return items;
+    },
+    async anthropic(run, request, say) {
+      const answer = await post(run, '/v1/messages', { model, ...messagesRequest(request) });
+      const { content, stop_reason: reason } = fields(await answer.json());
+      if (reason === 'max_tokens') throw new ModelFailure('Chat response did not complete.');
+      const items = itemsOf(content);
+      say(textOf(items));
+      return items;
+    },
+  };
+
+  return {
+    async answer(run, request, say) {
+      if (!model) throw new Error('Choose a model for your API key first.');
+      for (let attempt = 1; ; attempt++) {
+        try {
+          return await answers[provider](run, request, say);
+        } catch (error) {
+          // Nothing was carried out for half an answer, so it may be asked for again.
+          const { status, isFinal, wait: asked } = fields(error) as { status?: number; isFinal?: true; wait?: number };
+          const mayPass = !isFinal && (status === undefined || status === 429 || status >= 500);
+          const seconds = asked ?? attempt;
+          if (!mayPass || attempt === attempts || seconds > longestWait || run.controller.signal.aborted) throw error;
+          say('');
+          await wait(seconds * 1000, undefined, { signal: run.controller.signal });
+        }
+      }
+    },
+  };
+}
+
+/** Anthropic's form of a request. What is said and called by turns becomes one message for each side. */
+function messagesRequest({ instructions, input, tools }: ModelRequest): Fields {
+  const messages: { role: 'user' | 'assistant'; content: Fields[] }[] = [];
+  const add = (role: 'user' | 'assistant', ...content: Fields[]) => {
+    const last = messages.at(-1);
+    if (last?.role === role) last.content.push(...content);
+    else messages.push({ role, content });
+  };
+  for (const item of input) {
+    const { type, role, content, call_id: id, name, arguments: args, output } = item;
+    if (type === 'function_call') add('assistant', { type: 'tool_use', id, name, input: fields(readJson(args)) });
+    else if (type === 'function_call_output')
+      add('user', { type: 'tool_result', tool_use_id: id, content: isText(output) ? output : blocksOf(output) });
+    else if (role === 'assistant') add('assistant', ...blocksOf(content));
+    else if (role) add('user', ...blocksOf(content));
+  }
+  return {
+    max_tokens: 16_000,
+    system: instructions,
+    messages: messages.filter(({ content }) => content.length > 0),
+    ...(tools.length > 0 && {
+      tools: tools.map(({ name, description, inputSchema }) => ({ name, description, input_schema: inputSchema })),
+      tool_choice: { type: 'auto', disable_parallel_tool_use: true },
+    }),
+  };
+}
+
+function blocksOf(content: unknown): Fields[] {
+  const parts = isText(content) ? [{ text: content }] : isList(content) ? content.map(fields) : [];
+  return parts.flatMap(({ text, refusal, image_url: image }): Fields[] => {
+    const [, media, data] = /^data:([^;,]+);base64,(.*)$/s.exec(String(image ?? '')) ?? [];
+    if (data) return [{ type: 'image', source: { type: 'base64', media_type: media, data } }];
+    const said = String(text ?? refusal ?? '');
+    return said.trim() ? [{ type: 'text', text: said }] : [];
+  });
+}
+
+/** The answer in the form that the conversation is kept in. */
+const itemsOf = (content: unknown): Fields[] =>
+  (isList(content) ? content.map(fields) : []).flatMap(({ type, text, id, name, input }): Fields[] => {
+    if (type === 'text') return [{ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] }];
+    if (type !== 'tool_use') return [];
+    return [{ type: 'function_call', call_id: id ?? randomUUID(), name, arguments: JSON.stringify(input ?? {}) }];
+  });

@@ -1,0 +1,259 @@
+import { randomUUID } from 'node:crypto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { call, type ScriptedModel, startModel } from '../../../../tests/model.ts';
+import type { Fields } from '../../../model/reading.ts';
+import type { Native } from '../../native.ts';
+import type { OwnerState, StoredConversation } from '../conversation.ts';
+import type { EventName, Events } from '../requests.ts';
+import type { RuntimeOptions } from './parts.ts';
+import { createRuntime } from './runtime.ts';
+import { createTools } from './tools/tools.ts';
+
+const owner = 'mara';
+let model: ScriptedModel;
+let state: OwnerState;
+let events: { [Name in EventName]: { type: Name } & Events[Name] }[EventName][];
+/** The board that is open, and the plans that it has carried out. */
+let board: { key: string; plans: Fields[]; answer?: (callId: string) => object | Promise<object> };
+
+beforeEach(async () => {
+  model = await startModel();
+  state = { sessions: [], preferences: { approvalMode: 'automatic', paused: false } };
+  events = [];
+  board = { key: 'stairs', plans: [] };
+});
+afterEach(() => model.stop());
+
+const native = Object.assign(
+  async (_run: string, key: string | null, operation: string, args: Fields) => {
+    if (key !== null && key !== board.key) return { ok: false, error: 'You switched boards.' };
+    if (operation === 'inspect')
+      return { ok: true, value: { boardKey: board.key, revision: 1, data: { boardName: board.key, items: [] } } };
+    if (operation === 'open-board') board.key = String(args['boardKey']);
+    if (operation === 'execute') {
+      board.plans.push(args['plan'] as Fields);
+      const given = await board.answer?.(String(args['callId']));
+      return given ?? { ok: true, value: { executed: true, result: 'Done.', undoGuard: `guard${board.plans.length}` } };
+    }
+    return { ok: true, value: { undone: true } };
+  },
+  { touch() {}, pause() {}, resume() {} },
+) as unknown as Native;
+
+const start = () => {
+  const store = {
+    load: async () => state,
+    save: async () => {},
+    get: async (_: string, id: string) => state.sessions.find((session) => session.id === id)!,
+    async create(_: string, boardKey: string) {
+      const session = { id: randomUUID(), boardKey, title: 'New', messages: [], created: 0, updated: 0 };
+      state.sessions.unshift(session);
+      return session;
+    },
+  };
+  const tools = createTools({
+    native,
+    getOwner: async () => owner,
+    legacyBusy: () => false,
+  } as Parameters<typeof createTools>[0]);
+  return createRuntime({
+    ...{ store, tools, native },
+    managed: { narrowEnabled: false, status: async () => ({ configured: false }) },
+    getConfig: async (provider: string) => (provider === 'openai' ? { key: 'k', model: 'scripted' } : {}),
+    fetch: (url: URL, init: RequestInit) => fetch(`${model.address}/${url.pathname.split('/').at(-1)}`, init),
+    publish: (_: string, type: EventName, data: object) => events.push(structuredClone({ type, ...data }) as never),
+  } as unknown as RuntimeOptions);
+};
+type Runtime = Awaited<ReturnType<typeof start>>;
+
+const talk = async (runtime: Runtime, text: string, more: Fields = {}) => {
+  const id = state.sessions[0]?.id ?? ((await runtime.route(owner, 'new', {})) as StoredConversation).id;
+  await runtime.route(owner, 'send', { id, text, ...more });
+};
+const idle = (runtime: Runtime) => vi.waitFor(() => expect(runtime.isBusy()).toBe(false), 5000);
+const said = () => state.sessions[0]!.messages.map(({ role, text, status }) => [role, status ?? text].join(': '));
+const note = (text: string) => call('edit_board', { plan: { summary: text, actions: [{ kind: 'note', text }] } });
+const outputs = () =>
+  model.requests
+    .at(-1)!
+    .input.flatMap(({ type, output }) =>
+      type === 'function_call_output' ? (output as { text: string }[]).map(({ text }) => text) : [],
+    );
+
+test('looks, acts and says what came of it', async () => {
+  const runtime = await start();
+  model.next('Let me look.', call('inspect_board'));
+  model.next(note('Brass'));
+  model.next('There it is.');
+  await talk(runtime, 'Add a note');
+  await idle(runtime);
+  expect(said()).toEqual([
+    'user: Add a note',
+    'assistant: Let me look.',
+    'tool: completed',
+    'tool: completed',
+    'assistant: There it is.',
+  ]);
+  expect(board.plans).toHaveLength(1);
+  const session = state.sessions[0]!;
+  expect(session.pending).toBeUndefined();
+  await runtime.route(owner, 'undo', { id: session.id, requestId: session.undo!.requestId });
+  expect(session.undo).toBeUndefined();
+});
+
+test('the page can follow each word: a message comes before its text', async () => {
+  const runtime = await start();
+  model.next('A lamp of brass, and a stair.');
+  await talk(runtime, 'What is here?');
+  await idle(runtime);
+  const known = new Map<string, string>();
+  for (const event of events) {
+    if (event.type === 'session') for (const { id, text } of event.session.messages) known.set(id, text);
+    if (event.type !== 'delta') continue;
+    expect(known.has(event.messageId)).toBe(true);
+    known.set(event.messageId, known.get(event.messageId) + event.delta);
+  }
+  expect([...known.values()]).toEqual(['What is here?', 'A lamp of brass, and a stair.']);
+  expect(events.filter(({ type }) => type === 'delta').length).toBeGreaterThan(1);
+});
+
+test('a change that the model repeats is made once', async () => {
+  const runtime = await start();
+  model.next(note('Once'));
+  model.next(note('Once'));
+  model.next('Done.');
+  await talk(runtime, 'Add it');
+  await idle(runtime);
+  expect(board.plans).toHaveLength(1);
+  expect(outputs()[1]).toContain('Done.');
+});
+
+test('after a change whose end nobody knows, the model has to look before it may try again', async () => {
+  const runtime = await start();
+  board.answer = () => {
+    delete board.answer;
+    throw Object.assign(new Error('The native action did not respond in time.'), { isUnknown: true });
+  };
+  model.next(note('Late'));
+  model.next(note('Late'));
+  model.next(call('inspect_board'));
+  model.next(note('Late'));
+  model.next('Now it is there.');
+  await talk(runtime, 'Add it');
+  await idle(runtime);
+  expect(board.plans).toHaveLength(2);
+  expect(outputs()[1]).toContain('may have been carried out');
+});
+
+test('broken arguments and refused tools are read by the model, not by the user', async () => {
+  const runtime = await start();
+  model.next(call('edit_board', '{"plan": {'));
+  model.next(call('no_such_tool'));
+  model.next('I see.');
+  await talk(runtime, 'Go');
+  await idle(runtime);
+  expect(outputs()).toEqual([expect.stringContaining('no JSON object'), expect.stringContaining('Unknown Quillfen')]);
+  expect(said().at(-1)).toBe('assistant: I see.');
+});
+
+test('an answer that breaks off is asked for again, and shown once', async () => {
+  const runtime = await start();
+  model.breaksOff('A lamp of br');
+  model.next('A lamp of brass.');
+  await talk(runtime, 'What is it?');
+  await idle(runtime);
+  expect(said()).toEqual(['user: What is it?', 'assistant: A lamp of brass.']);
+});
+
+test('stopped in the middle, it goes on where it was, and repeats nothing', async () => {
+  const runtime = await start();
+  model.next(note('First'));
+  model.next(async ({ input }) => {
+    await runtime.route(owner, 'stop', { id: state.sessions[0]!.id });
+    return [`${input.length}`];
+  });
+  await talk(runtime, 'Add two notes');
+  await idle(runtime);
+  const session = state.sessions[0]!;
+  expect(session.messages.at(-1)).toMatchObject({
+    role: 'error',
+    presentation: { text: expect.stringMatching(/^Stopped/) },
+  });
+  model.next(note('First'), note('Second'));
+  model.next('Both are there.');
+  await runtime.route(owner, 'resume', { id: session.id });
+  await idle(runtime);
+  expect(board.plans.map(({ summary }) => summary)).toEqual(['First', 'Second']);
+  expect(session.pending).toBeUndefined();
+});
+
+test('what another model has thought is left out once it is refused', async () => {
+  const runtime = await start();
+  const thought = { type: 'reasoning', id: 'rs_1', encrypted_content: 'x', summary: [] };
+  model.next(thought, 'Hello.');
+  await talk(runtime, 'Hi');
+  await idle(runtime);
+  model.fails(400, 'Encrypted content could not be verified.');
+  model.next('Hello again.');
+  await talk(runtime, 'Hi again');
+  await idle(runtime);
+  const thoughts = model.requests.map(({ input }) => input.filter(({ type }) => type === 'reasoning').length);
+  expect(thoughts).toEqual([0, 1, 0]);
+  expect(JSON.stringify(model.requests)).not.toContain('rs_1');
+});
+
+test('where the user wants to be asked, nothing changes before he has answered', async () => {
+  const runtime = await start();
+  await runtime.route(owner, 'preferences', { approvalMode: 'ask' });
+  model.next(note('Asked'));
+  model.next('As you like.');
+  model.next(note('Again'));
+  model.next('Done.');
+  const answer = async (allow: boolean) => {
+    const card = await vi.waitFor(async () => {
+      const { approvals } = (await runtime.route(owner, 'state', {})) as { approvals: { id: string; title: string }[] };
+      expect(approvals).toHaveLength(1);
+      return approvals[0]!;
+    });
+    await runtime.route(owner, 'approval', { id: card.id, allow });
+    await idle(runtime);
+    return card.title;
+  };
+  await talk(runtime, 'Add it');
+  expect(await answer(false)).toBe('Asked');
+  expect(board.plans).toHaveLength(0);
+  await talk(runtime, 'Do it');
+  expect(await answer(true)).toBe('Again');
+  expect(board.plans).toHaveLength(1);
+});
+
+test('on another board than its own, a conversation changes nothing until the user has named that board', async () => {
+  const runtime = await start();
+  model.next('Hello.');
+  await talk(runtime, 'Hi');
+  await idle(runtime);
+  board.key = 'lamps';
+  const session = state.sessions[0]!;
+  model.next(note('Where?'));
+  model.next(call('use_current_board', { boardKey: 'lamps', authorizationMessageId: 'made up' }));
+  model.next(() => [call('use_current_board', { boardKey: 'lamps', authorizationMessageId: session.messages[2]!.id })]);
+  model.next(note('Here'));
+  model.next('Done.');
+  await talk(runtime, 'Add a note to this board');
+  await idle(runtime);
+  expect(board.plans.map(({ summary }) => summary)).toEqual(['Here']);
+  expect(session.boardKey).toBe('lamps');
+});
+
+test('a request for text alone gets no tools, and sees nothing of the board', async () => {
+  const runtime = await start();
+  model.next('Secret lamp.');
+  await talk(runtime, 'What is here?');
+  await idle(runtime);
+  model.next('Four.');
+  await talk(runtime, 'Two and two?', { basic: true });
+  await idle(runtime);
+  const { tools, input } = model.requests.at(-1)!;
+  expect(tools).toBeUndefined();
+  expect(JSON.stringify(input)).not.toContain('lamp');
+});

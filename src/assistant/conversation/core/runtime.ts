@@ -1,0 +1,255 @@
+// Answers the assistant's page, and has one request at a time worked on in each conversation.
+
+import { randomUUID } from 'node:crypto';
+import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
+import type { UserAnswer } from '../approvals.ts';
+import type { Attachment, Preferences, StoredConversation } from '../conversation.ts';
+import { errorCopy, type Failure } from '../copy.ts';
+import type { Routes } from '../requests.ts';
+import { boardAttachment } from './board-attachments.ts';
+import { createCalls, requestOf } from './calls.ts';
+import { createConnection } from './connection.ts';
+import { asInput, closeCalls, goOnWith, inputOf } from './model-input.ts';
+import { chooseModel } from './models/choose.ts';
+import type { ActiveRun, Runtime, RuntimeOptions } from './parts.ts';
+import { createQuestions } from './questions.ts';
+import { createShowing, shown } from './showing.ts';
+import { converse } from './turn.ts';
+
+type Handler<Name extends keyof Routes> = (
+  owner: string,
+  body: Partial<Record<string, unknown>>,
+) => Promise<Routes[Name]['answered']> | Routes[Name]['answered'];
+
+export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
+  const { store, tools, native, publish, managed, videoStore } = options;
+  const active = new Map<string, ActiveRun>();
+  const questions = createQuestions(publish);
+  const showing = createShowing(publish);
+  const { use } = createCalls(options, showing, questions);
+  const connection = createConnection(options);
+
+  /** The work goes on behind the answer. */
+  async function start(given: Pick<ActiveRun, 'owner' | 'session' | 'requestId'> & Partial<ActiveRun>) {
+    const { session, owner } = given;
+    demand(!active.has(session.id), 'The assistant is still working on this conversation.');
+    const run: ActiveRun = {
+      id: randomUUID(),
+      started: Date.now(),
+      boardKey: '',
+      board: !given.basic,
+      email: !given.basic,
+      automaticContext: !given.basic,
+      controller: new AbortController(),
+      modelCallSequence: 0,
+      token: randomUUID(),
+      calls: Promise.resolve(),
+      ...given,
+    };
+    session.pending = { requestId: run.requestId };
+    active.set(session.id, run);
+    publish(owner, 'busy', { id: session.id, busy: true });
+    void work(run);
+  }
+
+  async function work(run: ActiveRun): Promise<void> {
+    const { owner, session } = run;
+    try {
+      // Neither waits for the other: the user does.
+      const [{ model, via }] = await Promise.all([
+        chooseModel(options, owner),
+        store.save(owner),
+        run.board && bind(run),
+      ]);
+      run.narrow = managed.narrowEnabled && via === 'service' && !run.basic;
+      goOnWith(session, via);
+      await converse(run, model, { tools, use, speaker: showing.speaker });
+      delete session.pending;
+    } catch (error) {
+      report(run, error);
+    }
+    // A change that has begun is waited for.
+    await run.calls;
+    await store.save(owner).catch((error) => report(run, error));
+    active.delete(session.id);
+    showing.showNow(owner, session);
+    publish(owner, 'busy', { id: session.id, busy: false });
+  }
+
+  /** The board that is open now is the one that the user speaks of, unless the conversation is about another. */
+  async function bind(run: ActiveRun): Promise<void> {
+    const answer = await native(run.id, null, 'inspect', { only: 'name' });
+    if (!answer.ok) throw new Error(answer.error);
+    const { boardKey, data } = answer.value;
+    run.session.boardKey ||= boardKey;
+    Object.assign(run, { boardKey, boardName: String(data['boardName'] ?? '') });
+    run.boardChangePending = run.session.boardKey !== boardKey;
+  }
+
+  function report(run: ActiveRun, error: unknown): void {
+    const { message, status, code, kind } = fields(error) as Failure;
+    const { aborted } = run.controller.signal;
+    const failure = { message, status, code, kind: aborted ? 'stopped' : kind, pending: true } as Failure;
+    showing.write(run, { role: 'error', text: message ?? '', presentation: errorCopy(failure) });
+    if (status === 401) publish(run.owner, 'authError', { message: message ?? '', status, ...(code && { code }) });
+  }
+
+  const attachmentsOf = (owner: string, given: unknown): Promise<Attachment[]> =>
+    Promise.all(
+      (isList(given, 100) ? given : []).map((attachment) => {
+        const { kind, name, url, text } = fields(attachment);
+        if (kind === 'video') return videoStore.validate(owner, fields(attachment));
+        demand(isText(name, 1000), 'Unknown attachment.');
+        if (kind === 'text' && isText(text)) return { kind, name, text };
+        demand(
+          kind === 'image' && isText(url) && /^data:image\/(png|jpeg|webp);base64,/.test(url),
+          'Unknown attachment.',
+        );
+        return { kind, name, url };
+      }),
+    );
+
+  const conversation = (owner: string, { id }: Fields): Promise<StoredConversation> => store.get(owner, String(id));
+  const done = {};
+
+  /** Changes something that is shown elsewhere, too. */
+  async function change(owner: string, body: Fields, make: (session: StoredConversation) => void) {
+    const session = await conversation(owner, body);
+    make(session);
+    await store.save(owner);
+    return done;
+  }
+
+  const routes: { [Name in keyof Routes]?: Handler<Name> } = {
+    async state(owner) {
+      const { sessions, preferences } = await store.load(owner);
+      const busy = [...active.values()].filter((run) => run.owner === owner).map(({ session }) => session.id);
+      const chat = await connection.keys();
+      return { sessions: sessions.map(shown), busy, chat, preferences, approvals: questions.of(owner) };
+    },
+    connection: async (owner) => ({ ...(await connection.look()), preferences: (await store.load(owner)).preferences }),
+    appearance: () => options.appearance(),
+    new: async (owner) => shown(await store.create(owner, await connection.boardKey())),
+
+    async send(owner, body) {
+      const { text, attachments, basic, asks } = body;
+      demand(isText(text) && text.trim() !== '', 'Write a message first.');
+      const session = await conversation(owner, body);
+      demand(!active.has(session.id), 'The assistant is still working on this conversation.');
+      const sent = await attachmentsOf(owner, attachments);
+      const id = randomUUID();
+      const run = { id, owner, session, requestId: id, basic: basic === true, asks: asks === true };
+      const permissions = { email: !run.basic, board: !run.basic };
+      const message = { id, requestId: id, role: 'user' as const, text, time: Date.now(), permissions };
+      const whole = { ...message, boardKey: session.boardKey, ...(sent.length > 0 && { attachments: sent }) };
+      session.messages.push(whole);
+      session.updated = message.time;
+      closeCalls(session);
+      inputOf(session).push(asInput(whole));
+      await start(run);
+      showing.showNow(owner, session);
+      return done;
+    },
+    async resume(owner, body) {
+      const session = await conversation(owner, body);
+      const requestId = session.pending?.requestId;
+      demand(!!requestId && !active.has(session.id), 'There is no unfinished work here.');
+      const request = requestOf({ session, requestId });
+      demand(!!request, 'There is no unfinished work here.');
+      closeCalls(session);
+      // Under a new id: answers to calls of the old one are remembered elsewhere.
+      const basic = request.permissions?.board === false;
+      await start({ owner, session, requestId, continuationOf: requestId, basic });
+      return done;
+    },
+    async stop(owner, body) {
+      const { id } = await conversation(owner, body);
+      active.get(id)?.controller.abort(new Error('Stopped.'));
+      return done;
+    },
+    draft: (owner, body) => change(owner, body, (session) => (session.draft = String(body['text'] ?? ''))),
+    rename: (owner, body) =>
+      change(owner, body, (session) => {
+        const { title } = body;
+        demand(isText(title, 200) && title.trim() !== '', 'Enter a name.');
+        session.title = title;
+        showing.show(owner, session);
+      }),
+    async undo(owner, body) {
+      const session = await conversation(owner, body);
+      const { undo } = session;
+      demand(!!undo && undo.requestId === body['requestId'], 'Use the app’s normal Undo control.');
+      const answer = await native(undo.requestId, session.boardKey, 'undo', { guard: undo.guard });
+      if (!answer.ok) throw new Error(answer.error);
+      delete session.undo;
+      // Asked for once more, it is done once more.
+      delete session.jobs?.[undo.jobId]?.signature;
+      inputOf(session).push({ role: 'developer', content: 'The user has taken your last change of the board back.' });
+      await store.save(owner);
+      showing.showNow(owner, session);
+      return done;
+    },
+    approval(owner, { id, allow, answers }) {
+      questions.answer(owner, id, { allow, answers } as UserAnswer);
+      return done;
+    },
+    async preferences(owner, body) {
+      const { preferences } = await store.load(owner);
+      Object.assign(preferences, knownPreferences(body));
+      await store.save(owner);
+      publish(owner, 'preferences', { preferences });
+      return preferences;
+    },
+    context: (_, { kind }) => boardAttachment(kind, options),
+    clipboard: (_, body) => options.clipboard(body as Routes['clipboard']['sent']),
+    surface: (owner, body) => options.surface(owner, body as Routes['surface']['sent']),
+    external: async (_, { url }) => {
+      await options.onOpenExternal(String(url));
+      return done;
+    },
+    'video-link': async (owner, { id }) => ({ path: await videoStore.playback(owner, id) }),
+    'managed-allowance': (_, body) => managed.allowance(body as Routes['managed-allowance']['sent']),
+    configure: async (_, body) => {
+      await options.saveConfig(body as Routes['configure']['sent']);
+      return done;
+    },
+  };
+
+  return {
+    active,
+    isBusy: () => active.size > 0,
+    async route(owner, name, body) {
+      const handler = Object.hasOwn(routes, name) ? (routes[name] as Handler<never> | undefined) : undefined;
+      demand(!!handler, 'Unknown Assistant request.');
+      return handler(owner, body);
+    },
+    async mcp(token, name, body) {
+      const run = [...active.values()].find((run) => run.token === token);
+      demand(!!run, 'This program may not use the tools.');
+      if (name === 'tools') return { tools: tools.definitions };
+      demand(name === 'call' && isText(body['name']), 'Unknown Assistant request.');
+      const { name: tool, arguments: args = {}, requestId } = body;
+      const call = { call_id: `${run.id}-${requestId}`, name: tool, arguments: JSON.stringify(args) };
+      inputOf(run.session).push({ type: 'function_call', ...call });
+      return use(run, call);
+    },
+    async close() {
+      const runs = [...active.values()];
+      for (const { controller } of runs) controller.abort(new Error('Quillfen was closed.'));
+      await Promise.all(runs.map(({ calls }) => calls));
+    },
+  };
+}
+
+function knownPreferences(body: Fields): Partial<Preferences> {
+  const { current, approvalMode, paused, basic, provider, choices } = body;
+  demand(approvalMode === undefined || isOneOf(approvalMode, ['automatic', 'ask']), 'Unknown approval mode.');
+  return {
+    ...(isText(current, 100) && { current }),
+    ...(approvalMode && { approvalMode: approvalMode as Preferences['approvalMode'] }),
+    ...(paused !== undefined && { paused: paused === true }),
+    ...(basic !== undefined && { basic: basic === true }),
+    ...(isText(provider, 100) && { provider }),
+    ...(choices !== undefined && { choices: fields(choices) }),
+  };
+}

@@ -1,0 +1,97 @@
+// Tools that look at the open board and change it.
+
+import { demand } from '../../../../model/reading.ts';
+import { boardQueryTool, queryBoard, sampledContext } from '../../../board-query.ts';
+import { capabilities } from '../../../capabilities.ts';
+import type { Plan } from '../../../plan/plan.ts';
+import { planSchema } from '../../../plan/schema.ts';
+import { validatePlan } from '../../../plan/validation.ts';
+import { schema, type Tool, type ToolCall } from './tool.ts';
+
+export const inspectBoard: Tool = {
+  name: 'inspect_board',
+  description:
+    'The identity of the open board, its selection, the numbers of its objects, a first sample of them, and its table. Page through all objects with query_board. It changes nothing.',
+  inputSchema: schema({}),
+  ofBoard: true,
+  async use({ run, at }) {
+    const { boardKey, revision, data } = await at.inspect(run);
+    return { boardKey, revision, ...sampledContext(data) };
+  },
+};
+
+export const queryBoardTool: Tool = {
+  name: boardQueryTool.name,
+  description: boardQueryTool.description,
+  inputSchema: boardQueryTool.parameters,
+  ofBoard: true,
+  use: async ({ run, args, at }) => queryBoard((await at.inspect(run)).data, args),
+};
+
+export const appCapabilities: Tool = {
+  name: 'app_capabilities',
+  description:
+    'The native actions with their arguments, and everything that the app supports. The tools act with the permissions and the Undo of manual editing.',
+  inputSchema: schema({}),
+  ofBoard: true,
+  use: async ({ run, at }) => capabilities((await at.inspect(run)).data),
+};
+
+/** Kinds that have tools of their own, which ask for what they need. */
+const transfers = ['import-media', 'dropbox-upload'];
+
+const { actions } = planSchema.properties;
+const { kind } = actions.items.properties;
+const editSchema = {
+  ...planSchema,
+  properties: {
+    ...planSchema.properties,
+    actions: {
+      ...actions,
+      items: {
+        ...actions.items,
+        properties: {
+          ...actions.items.properties,
+          kind: { ...kind, enum: kind.enum.filter((name) => !transfers.includes(name)) },
+        },
+      },
+    },
+  },
+};
+
+export const editBoard: Tool = {
+  name: 'edit_board',
+  description:
+    'Carries out a plan on the open board at once. Inspect the targets first. A plan is a batch to execute, not something that the user reviews: put operations that can’t share a plan into separate calls. Never create a widget unless the user explicitly asks for one.',
+  inputSchema: schema({ plan: editSchema }, ['plan']),
+  ofBoard: true,
+  changes: true,
+  use(call) {
+    const plan = validatePlan(call.args['plan']);
+    demand(
+      !plan.actions.some((action) => transfers.includes(action.kind)),
+      'Use import_sources or upload_dropbox for transfers. import_sources requires the requested file-type policy.',
+    );
+    return carryOut(call, plan);
+  },
+};
+
+/** Has the board carry the plan out. Answers its receipt. */
+export async function carryOut({ run, at }: ToolCall, plan: Plan) {
+  const { boardKey } = await at.inspect(run);
+  const answer = await at.native(run.id, boardKey, 'execute', { callId: run.callId!, plan });
+  if (answer.ok) return answer.value;
+  const { error, status, code } = answer;
+  throw Object.assign(new Error(error), { status, code });
+}
+
+export const captureBoard: Tool = {
+  name: 'capture_board',
+  description: 'A picture of the visible board window, to check a layout or an edit.',
+  inputSchema: schema({}),
+  ofBoard: true,
+  async use({ run, at }) {
+    await at.inspect(run);
+    return at.screenshot();
+  },
+};

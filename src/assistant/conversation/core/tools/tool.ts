@@ -1,0 +1,54 @@
+// What a tool is: a row that says what a model is told of it, what it needs, and what it does.
+
+import type { Api } from '../../../../cloud/core/api.ts';
+import type { Fields } from '../../../../model/reading.ts';
+import type { ImportService } from '../../../imported.ts';
+import type { Inspected, Native } from '../../../native.ts';
+import type { ToolResult } from '../../conversation.ts';
+import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
+
+/** Whose data a tool reads, where that isn't the open board's: the user has to have asked for it. */
+export type Source = 'Gmail' | 'Dropbox' | 'Other boards';
+
+export type Tool = ToolDefinition & {
+  source?: Source;
+  /** It is refused where the user keeps the board out of the request. */
+  ofBoard?: true;
+  /** It changes something, so it waits for nobody else's change, and for the user where he wants to be asked. */
+  changes?: true;
+  /** Left out where the engine answers the call itself. */
+  use?: (call: ToolCall) => unknown;
+};
+
+export type ToolCall = { run: ActiveRun; args: Fields; at: ToolServices };
+
+export type ToolServices = {
+  native: Native;
+  api: Api;
+  imports: ImportService;
+  screenshot(): Promise<ToolResult>;
+  videoStore?: VideoStore | undefined;
+  inspect(run: ActiveRun): Promise<Inspected>;
+};
+
+export const text = { type: 'string' } as const;
+const whole = (minimum: number, maximum?: number) => ({ type: 'integer', minimum, ...(maximum && { maximum }) });
+export const paging = (most = 100) => ({ offset: whole(0), limit: whole(1, most) });
+
+export const schema = (properties: Fields, required: readonly string[] = []): Fields => ({
+  type: 'object',
+  properties,
+  required,
+  additionalProperties: false,
+});
+
+/** A stretch of a list, and where the next one begins. A model may leave both numbers out, or write them as texts. */
+export function page<Entry>(entries: readonly Entry[], { offset, limit }: Fields, usual = 100) {
+  const from = Math.max(0, Math.trunc(Number(offset)) || 0);
+  const next = from + Math.min(100, Math.max(1, Math.trunc(Number(limit ?? usual)) || usual));
+  return {
+    entries: entries.slice(from, next),
+    total: entries.length,
+    nextOffset: next < entries.length ? next : null,
+  };
+}

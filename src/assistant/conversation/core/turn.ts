@@ -1,0 +1,84 @@
+// Works on a request until the model has nothing more to call. What a later start needs stands in the conversation
+// before the next step begins, so the application can end at any moment.
+
+import { fields } from '../../../model/reading.ts';
+import { boundToolResults } from '../../core/bounded-input.ts';
+import { snapshot } from '../../core/model-context.ts';
+import { fallbackCheckpoint, narrowTools } from '../guards.ts';
+import { replyStyle } from '../reply-style.ts';
+import { boardSnapshotLine, refresh } from '../task-record.ts';
+import type { createCalls } from './calls.ts';
+import { instructions } from './instructions.ts';
+import { inputOf, isSaid, openCalls, plainInput, repeatable, withoutThoughts } from './model-input.ts';
+import type { Model, ModelRequest, Say } from './models/model.ts';
+import type { ActiveRun, Tools } from './parts.ts';
+
+/** Answers of the model to one request. */
+const longestRun = 100;
+
+type Means = {
+  tools: Tools;
+  use: ReturnType<typeof createCalls>['use'];
+  /** For each answer anew. */
+  speaker: (run: ActiveRun) => Say;
+};
+
+export async function converse(run: ActiveRun, model: Model, { tools, use, speaker }: Means): Promise<void> {
+  const { session, controller } = run;
+  if (run.basic) {
+    const items = await ask(run, model, () => plainRequest(run), speaker(run));
+    inputOf(session).push(...items);
+    return;
+  }
+  let shownBoard: string | undefined;
+  for (let answers = 0; answers < longestRun; answers++) {
+    controller.signal.throwIfAborted();
+    if (run.board && shownBoard !== run.boardKey) {
+      const board = await tools.inspect(run, 'tables');
+      shownBoard = run.boardKey;
+      inputOf(session).push({ role: 'developer', content: `${boardSnapshotLine}\n${snapshot(board)}` });
+    }
+    const request = (): ModelRequest => {
+      session.input = [...boundToolResults(refresh(inputOf(session), session, run), session)];
+      const offered = run.narrow ? tools.definitions.filter(({ name }) => narrowTools.has(name)) : tools.definitions;
+      return { instructions, input: session.input, tools: offered };
+    };
+    const items = await ask(run, model, request, speaker(run));
+    inputOf(session).push(...items);
+    // Those that came by themselves, through the Codex tool.
+    await run.calls;
+    const calls = openCalls(inputOf(session));
+    for (const call of calls) await use(run, call);
+    if (run.narrow && run.nativeFailure) widen(run);
+    else if (calls.length === 0 && isSaid(inputOf(session).at(-1))) return;
+    else if (calls.length === 0) throw Object.assign(new Error('The model said nothing.'), { kind: 'no-reply' });
+  }
+  throw Object.assign(new Error(`The model was asked ${longestRun} times.`), { kind: 'limit' });
+}
+
+const plainRequest = (run: ActiveRun): ModelRequest => ({
+  instructions: replyStyle,
+  input: plainInput(run),
+  tools: [],
+});
+
+async function ask(run: ActiveRun, model: Model, request: () => ModelRequest, say: Say) {
+  try {
+    return repeatable(await model.answer(run, request(), say));
+  } catch (error) {
+    // What another model or key has thought is refused for good, and the whole request with it.
+    const input = inputOf(run.session);
+    const known = withoutThoughts(input);
+    if (fields(error)['status'] !== 400 || known.length === input.length) throw error;
+    run.session.input = known;
+    say('');
+    return repeatable(await model.answer(run, request(), say));
+  }
+}
+
+/** The small model has reached its end: the main one goes on from what is known. */
+function widen(run: ActiveRun): void {
+  inputOf(run.session).push({ role: 'developer', content: JSON.stringify(fallbackCheckpoint(run.session, run)) });
+  run.narrow = false;
+  delete run.nativeFailure;
+}

@@ -1,0 +1,70 @@
+// What the core asks of the board's page for the assistant, and what comes back. The board itself does all of it, so
+// the assistant can do nothing that its user couldn't.
+
+import type { Fields } from '../model/reading.ts';
+import type { Collection } from '../model/scene.ts';
+import type { Plan } from './plan/plan.ts';
+
+/** By operation: what is sent along, and what a success answers. */
+export type NativeOperations = {
+  /** The name alone, or also the tables, where the objects aren't needed: there may be thousands. */
+  inspect: { args: { only?: 'name' | 'tables' }; value: Inspected };
+  capture: { args: Record<string, never>; value: Capture };
+  'open-board': { args: { boardKey: string }; value: undefined };
+  undo: { args: { guard: string }; value: { undone: true } };
+  execute: { args: { callId: string; plan: Plan }; value: Executed };
+};
+export type NativeOperation = keyof NativeOperations;
+
+export type NativeRequest = {
+  [Name in NativeOperation]: {
+    /** The request of the user that this belongs to. */
+    runId: string;
+    /** The board that it is about. Only looking needs none. */
+    boardKey: string | null;
+    operation: Name;
+    args: NativeOperations[Name]['args'];
+  };
+}[NativeOperation];
+
+export type NativeAnswer<Value = unknown> =
+  | { ok: true; value: Value }
+  | {
+      ok: false;
+      error: string;
+      status?: number;
+      code?: string;
+      /** What the model may do now. */
+      recoverable?: true;
+      instruction?: string;
+    };
+
+/** `data` is for models to read: see `boardContext`, with the name of the board and its open table. */
+export type Inspected = { boardKey: string; revision: number; data: Fields };
+
+export type Capture = { content: [{ type: 'image'; mimeType: 'image/png' /** In base64. */; data: string }] };
+
+export type Executed = {
+  executed: true;
+  result: unknown;
+  changes: Record<Collection, { created: { id: string; name?: string }[]; removed: string[]; updated: string[] }>;
+  revision: number;
+  table?: { enabled: boolean; id?: string; tables: unknown; name?: string; rows?: number; columns?: number };
+  /** Takes this change back, as long as nobody has worked on. */
+  undoGuard?: string;
+};
+
+/** The core's side. Without an answer it fails, and nobody knows whether the board was changed: `isUnknown`. */
+export type Native = {
+  <Name extends NativeOperation>(
+    runId: string,
+    boardKey: string | null,
+    operation: Name,
+    args: NativeOperations[Name]['args'],
+  ): Promise<NativeAnswer<NativeOperations[Name]['value']>>;
+  /** There is progress: the run's transfers get time again. */
+  touch(runId: string): void;
+  /** Meanwhile the user looks at files. */
+  pause(runId: string): void;
+  resume(runId: string): void;
+};
