@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { buildServicePages } from '../scripts/build.mjs';
 import type { Api } from '../src/cloud/core/api.ts';
 import { createAccount } from '../src/cloud/service/accounts.ts';
+import { sessionCookie } from '../src/cloud/service/guards.ts';
 import { openSession } from '../src/cloud/service/sessions.ts';
 import type { Logged, Rule } from '../src/service/diagnostics.ts';
 import { type Running, type ServiceOptions, startService } from '../src/shell/service/start.ts';
@@ -45,6 +46,16 @@ export type TestService = Running & {
   diagnose(what: 'streams', news: { place: string; line?: { type: string; [field: string]: unknown } }): Promise<void>;
   requests(): Promise<Logged[]>;
 };
+
+/** Opens a page of the service as this member does in a browser, or sends its form. */
+export async function visit(member: TestMember, path: string, form?: Record<string, string>) {
+  const answer = await fetch(member.origin + path, {
+    headers: { Cookie: `${sessionCookie}=${member.token}` },
+    redirect: 'manual',
+    ...(form && { method: 'POST', body: new URLSearchParams(form) }),
+  });
+  return { status: answer.status, to: answer.headers.get('location') ?? '', text: await answer.text() };
+}
 
 /** With a folder, that one is kept afterwards. */
 export async function startTestService(options: Partial<ServiceOptions> = {}): Promise<TestService> {

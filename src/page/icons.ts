@@ -37,7 +37,7 @@ export const iconNames = [
   'orientation palette panel pause pdf pen people person photos pin play plus popout record redo refresh reply',
   'right rollup rows save screen search select send settings shape share smile snip sort sortup sound spark sparkle',
   'sun swap table tag text timeline top trash triangle undo unlock unpin up upload usage user userPlus useredit',
-  'video videooff windowTop',
+  'video videooff windowTop wizard',
 ] as const;
 
 export type IconName = Words<(typeof iconNames)[number]>;

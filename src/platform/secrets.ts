@@ -1,10 +1,11 @@
 // Encryption for this user alone. The key lies in the system's key store; where there is none, in a file that only
 // the user can read, away from the profile, so that a copied profile gives nothing away.
 
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { decrypt, encrypt } from '../service/cipher.ts';
 import type { Secrets } from './host.ts';
 import { powershell, runProgram } from './program.ts';
 
@@ -27,18 +28,8 @@ export function userSecrets(store = systemStore()): Secrets {
         () => true,
         () => false,
       ),
-    async encrypt(text) {
-      const start = randomBytes(12);
-      const cipher = createCipheriv('aes-256-gcm', await ready(), start);
-      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-      return Buffer.concat([start, cipher.getAuthTag(), body]);
-    },
-    async decrypt(bytes) {
-      const data = Buffer.from(bytes);
-      const cipher = createDecipheriv('aes-256-gcm', await ready(), data.subarray(0, 12));
-      cipher.setAuthTag(data.subarray(12, 28));
-      return Buffer.concat([cipher.update(data.subarray(28)), cipher.final()]).toString();
-    },
+    encrypt: async (text) => encrypt(await ready(), text),
+    decrypt: async (bytes) => decrypt(await ready(), bytes),
   };
 }
 

@@ -129,7 +129,8 @@ export async function startService({
         return value instanceof Reply ? value : json(value);
       } catch (error) {
         const refusal = refusalOf(error);
-        if (refusal.status >= 500) console.error(refusal.cause ?? refusal);
+        // What has no cause is meant as it is.
+        if (refusal.status >= 500 && refusal.cause) console.error(refusal.cause);
         return isApi
           ? json({ error: refusal.message }, refusal.status)
           : refusalPage(service, refusal, message.url ?? '/');

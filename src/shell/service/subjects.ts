@@ -1,5 +1,6 @@
 // Every subject of the online service. A new one is one more line here.
 
+import { assistant } from '../../assistant/service/assistant.ts';
 import { calls } from '../../calls/service/calls.ts';
 import { attachments } from '../../chat/service/attachments.ts';
 import { conversations } from '../../chat/service/conversations.ts';
@@ -49,4 +50,5 @@ export const subjects: readonly Subject[] = [
   tableSharing,
   tableImages,
   tableCalendars,
+  assistant,
 ];

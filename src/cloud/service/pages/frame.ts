@@ -163,7 +163,11 @@ export function homePage(
             <p class="menu-head"><strong>${account.name}</strong><span>${account.email}</span></p>
             <hr />
             <a class="vq-menu-row" href="/profile">${icon('user')}Your profile</a>
-            ${isOwner && html`<a class="vq-menu-row" href="/people">${icon('userPlus')}Members and invitations</a>`}
+            ${
+              isOwner &&
+              html`<a class="vq-menu-row" href="/people">${icon('userPlus')}Members and invitations</a>
+                <a class="vq-menu-row" href="/assistant">${icon('wizard')}Assistant</a>`
+            }
             <a class="vq-menu-row desktop-only" href="/desktop/report">${icon('bug')}Submit bug/feature</a>
             <hr />
             <form method="post" action="/auth/logout">

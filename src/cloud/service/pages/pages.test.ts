@@ -1,8 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestService, type TestMember, type TestService } from '../../../../tests/service.ts';
+import { startTestService, type TestMember, type TestService, visit } from '../../../../tests/service.ts';
 import { ask } from '../../core/ask.ts';
 import { boardRoutes } from '../../routes.ts';
-import { sessionCookie } from '../guards.ts';
 
 let service: TestService;
 let mara: TestMember;
@@ -13,15 +12,6 @@ beforeAll(async () => {
   ilse = service.member('Ilse');
 });
 afterAll(() => service.stop());
-
-async function visit(member: TestMember, path: string, form?: Record<string, string>) {
-  const answer = await fetch(service.origin + path, {
-    headers: { Cookie: `${sessionCookie}=${member.token}` },
-    redirect: 'manual',
-    ...(form && { method: 'POST', body: new URLSearchParams(form) }),
-  });
-  return { status: answer.status, to: answer.headers.get('location') ?? '', text: await answer.text() };
-}
 
 async function newBoard(name: string): Promise<string> {
   const { to } = await visit(mara, '/boards/new', { name });

@@ -1,0 +1,167 @@
+// Answers of the model for members. The model goes on when the member's connection is lost, and whoever asks again by
+// the same id gets that answer: it is paid for once.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { member } from '../../cloud/service/guards.ts';
+import type { Account } from '../../cloud/service/sessions.ts';
+import { type Fields, fields, isList, isObject, isOneOf, isText, isWithin } from '../../model/reading.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { type Handler, on, type Service } from '../../service/subject.ts';
+import { assistantRoutes, type CallKind, type ModelAnswer } from '../routes.ts';
+import { ownerName, pay, requireAccess, requireAllowance } from './allowance.ts';
+import { type ModelSettings, modelFor, modelSettings, providerOf, seal, unseal } from './model.ts';
+import { askModel, ModelFailure, type Provider, type Trouble } from './provider.ts';
+
+export const responseTables = [
+  // Sealed, since an answer may repeat what only its reader should know. After a day the id alone is left.
+  `CREATE TABLE assistant_answers (
+     account TEXT NOT NULL, call TEXT NOT NULL, at INTEGER NOT NULL, answer BLOB, PRIMARY KEY (account, call)
+   );
+   CREATE INDEX assistant_answers_kept ON assistant_answers (at) WHERE answer IS NOT NULL`,
+];
+
+/** Requests carry pictures. In bytes. */
+const longestRequest = 64 * 1024 * 1024;
+const day = 24 * 60 * 60 * 1000;
+/** The application gives up after 120 seconds, and asks again at a 409. */
+const longestWait = 110_000;
+/** It does so three times. */
+const patience = 290_000;
+const mostAtOnce = 6;
+const kinds: readonly CallKind[] = ['basic', 'narrow', 'main'];
+
+type Call = { account: string; answer: Promise<ModelAnswer> };
+const running = new WeakMap<Service, Map<string, Call>>();
+
+export const isAnswering = (service: Service): boolean => !!running.get(service)?.size;
+
+export function responseHandlers(service: Service): Handler[] {
+  const { store, now } = service;
+  const calls = new Map<string, Call>();
+  running.set(service, calls);
+
+  function kept(account: Account, callId: string): ModelAnswer | undefined {
+    const known = store.get<{ answer: Buffer | null }>(
+      'SELECT answer FROM assistant_answers WHERE account = ? AND call = ?',
+      ...[account.id, callId],
+    );
+    if (known && !known.answer) throw new Refusal(410, 'This answer is no longer kept. Ask again.');
+    return known && JSON.parse(unseal(service, known.answer!));
+  }
+
+  async function answer(account: Account, callId: string, kind: CallKind, request: Fields): Promise<ModelAnswer> {
+    const settings = modelSettings(service)!;
+    const answer = await askPatiently(providerOf(service, settings), { ...request, model: modelFor(settings, kind) });
+    store.write(() => {
+      store.run('UPDATE assistant_answers SET answer = NULL WHERE answer IS NOT NULL AND at < ?', now() - day);
+      const sealed = seal(service, JSON.stringify(answer));
+      store.run('INSERT INTO assistant_answers VALUES (?, ?, ?, ?)', account.id, callId, now(), sealed);
+      pay(service, account, costOf(answer, settings.kinds[kind]));
+    });
+    return answer;
+  }
+
+  function start(account: Account, callId: string, kind: CallKind, request: Fields): Call {
+    requireAllowance(service, account, kind);
+    if ([...calls.values()].filter((call) => call.account === account.id).length >= mostAtOnce)
+      throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
+    const name = `${account.id} ${callId}`;
+    const call = { account: account.id, answer: answer(account, callId, kind, request) };
+    calls.set(name, call);
+    // Whoever waits for it hears of a failure.
+    call.answer.catch(() => {}).finally(() => calls.delete(name));
+    return call;
+  }
+
+  return [
+    on(assistantRoutes.respond, member, async ({ account, body }) => {
+      requireAccess(service, account);
+      const { callId, kind, response } = await body(longestRequest);
+      if (!isText(callId, 200) || !callId || !isOneOf(kind, kinds) || !isObject(response))
+        throw new Refusal(400, 'The online service could not read this request.');
+      const known = kept(account, callId);
+      if (known) return { response: known };
+      const call = calls.get(`${account.id} ${callId}`) ?? start(account, callId, kind, passedOn(response, kind));
+      const late = new AbortController();
+      try {
+        const answer = await Promise.race([call.answer, wait(longestWait, undefined, { signal: late.signal })]);
+        if (!answer) throw new Refusal(409, 'The model is still at work on this answer.');
+        return { response: answer };
+      } catch (error) {
+        throw error instanceof ModelFailure ? refusalFor(error, account, ownerName(store)) : error;
+      } finally {
+        late.abort();
+      }
+    }),
+  ];
+}
+
+/** A model that is busy for a moment is asked again. */
+async function askPatiently(
+  provider: Provider,
+  request: Fields,
+  end = Date.now() + patience,
+  [pause, ...later]: readonly number[] = [1000, 4000],
+): Promise<ModelAnswer> {
+  try {
+    return await askModel(provider, request, end - Date.now());
+  } catch (error) {
+    if (!(error instanceof ModelFailure) || error.trouble !== 'busy' || !pause) throw error;
+    const wanted = error.pause ?? pause;
+    if (wanted > 30_000 || Date.now() + wanted > end) throw error;
+    await wait(wanted);
+    return askPatiently(provider, request, end, later);
+  }
+}
+
+/** What a member may say to a model. Everything else would reach what is stored under the owner's key, or cost more. */
+const passed = [
+  ...['instructions', 'input', 'reasoning', 'text', 'include', 'max_output_tokens', 'temperature', 'top_p'],
+  ...['truncation', 'prompt_cache_key'],
+];
+const passedWithTools = ['tool_choice', 'parallel_tool_calls'];
+
+function passedOn(request: Fields, kind: CallKind): Fields {
+  if (refersToStored(request['input']))
+    throw new Refusal(400, 'The online service passes on no files or messages that are stored at the provider.');
+  // Text alone needs none.
+  const offered = kind !== 'basic' && isList(request['tools']) ? request['tools'] : [];
+  const tools = offered.filter((tool) => fields(tool)['type'] === 'function');
+  const names = tools.length ? [...passed, ...passedWithTools] : passed;
+  return {
+    ...Object.fromEntries(names.flatMap((name) => (name in request ? [[name, request[name]]] : []))),
+    ...(tools.length && { tools }),
+    store: false,
+    stream: false,
+  };
+}
+
+function refersToStored(value: unknown): boolean {
+  if (isList(value)) return value.some(refersToStored);
+  if (!isObject(value)) return false;
+  return value['type'] === 'item_reference' || 'file_id' in value || Object.values(value).some(refersToStored);
+}
+
+/** In millionths of a dollar. */
+function costOf({ usage }: ModelAnswer, { read, written }: ModelSettings['kinds'][CallKind]): number {
+  const { input_tokens, output_tokens } = fields(usage);
+  const count = (tokens: unknown) => (isWithin(tokens, 0, 1e9) ? tokens : 0);
+  return count(input_tokens) * read + count(output_tokens) * written;
+}
+
+/** These aren't the member's to mend. */
+const broken: { readonly [Each in Trouble]?: string } = {
+  address: 'The model doesn’t answer.',
+  interface: 'There is no model at the address that is set up.',
+  key: 'The model’s key was refused.',
+  credit: 'The account of the model has no credit.',
+  model: 'The model that is set up isn’t there.',
+};
+
+function refusalFor(failure: ModelFailure, { role }: Account, owner: string): Refusal {
+  const { trouble, message: said, cause } = failure;
+  if (trouble === 'busy') return new Refusal(503, 'The model is busy. Try again in a moment.', { cause });
+  if (trouble === 'request') return new Refusal(400, `The model refused this request: ${said}`);
+  const who = role === 'owner' ? 'Look at it in Home, under Assistant.' : `${owner} can look at it in Home.`;
+  return new Refusal(502, `${broken[trouble]} ${who}`, { cause });
+}
