@@ -18,6 +18,8 @@ const edge = 8;
 /** Below what it stands beside, above it where that has more room, and always within the window. */
 export function placeBeside(element: HTMLElement, beside: Beside, { gap = 6, alignEnd = false }: Placing = {}): void {
   const isPoint = !(beside instanceof Element);
+  // It stays where it was, once that has gone: a record that was chosen away, for instance.
+  if (!isPoint && !beside.isConnected) return;
   const at = isPoint ? new DOMRect(beside.x, beside.y, 0, 0) : beside.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = element;
   const below = isPoint ? at.y : at.bottom + gap;

@@ -33,6 +33,41 @@ const paste = (text: string) =>
     document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   }, text);
 
+test('a change that moves its record, or hides it, leaves the keys where they were', async () => {
+  const all = ['Arch', 'Bowl', 'Cup', 'Dome', 'Elm'];
+  const show = async (view: object) => {
+    const state = { type: 'choice', options: ['Open', 'Done'] } as const;
+    await tables.show(tableOf('Shots', { Name: 'text', State: state }, ...all.map((name) => [name, 'Open'])));
+    await page.evaluate((view) => tableView.updateView(view), view);
+  };
+
+  await show({ sortColumn: 'Name' });
+  await tables.cell('r2', 'Name').click();
+  // It goes behind all others, and the keys go on from where it stood.
+  await keys('F2', 'Control+a', 'Z', 'Enter');
+  expect(await selected()).toBe('r3 Name : r3 Name');
+  await keys('!', 'Tab');
+  expect(await selected()).toBe('r3 State : r3 State');
+
+  // A value that is picked hides the record: the list stays where it is, and the keys go on with the next.
+  await show({ filters: [{ column: 'State', operator: 'any-of', values: ['Open'] }] });
+  await tables.cell('r2', 'State').locator('button').click();
+  const list = page.locator('.project-pick-list');
+  const place = await list.boundingBox();
+  await list.getByText('Done').click();
+  await expect.poll(() => tables.cell('r2', 'State').count()).toBe(0);
+  await tables.saved();
+  expect(await list.boundingBox()).toMatchObject({ x: place!.x, y: place!.y });
+  await keys('Escape');
+  expect(await selected()).toBe('r3 State : r3 State');
+  await keys('ArrowLeft', '!', 'Enter');
+  await tables.saved();
+  expect([await column('Name'), await selected()]).toEqual([
+    ['Arch', 'Bowl', 'Cup!', 'Dome', 'Elm'],
+    'r4 Name : r4 Name',
+  ]);
+});
+
 /** What the user has selected, as "r1 Note : r3 Takes". */
 const selected = () =>
   page.evaluate(() => {

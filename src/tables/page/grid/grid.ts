@@ -8,7 +8,7 @@ import { type GridLine, gridLines } from '../../views/grid-lines.ts';
 import { cellKinds } from '../cells/kinds.ts';
 import { editedName } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
-import { activePlace, bounds, type CellId, isEditing, range } from '../state/selection.ts';
+import { activePlace, bounds, type CellId, isEditing, leaveHidden, range } from '../state/selection.ts';
 import { isBusy, isCellLocked, lockReason, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { sectionWanted } from '../state/wanted-section.ts';
@@ -185,6 +185,7 @@ export function gridView(): TableView {
       awaited = undefined;
       if (range?.end.row === row && range.end.column === column) edit();
     }
+    leaveHidden();
     if (lastActive?.end === range?.end) return;
     lastActive = range;
     if (!range) return;

@@ -4,7 +4,7 @@ import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { chord } from '../../../chrome/shortcut-table.ts';
 import { run } from '../../../page/results.ts';
 import { shown } from '../state/records.ts';
-import { activePlace, clearCells, fillCells, range, selectCell, selectPlace } from '../state/selection.ts';
+import { activePlace, clearCells, fillCells, moveCell, range, selectCell, selectPlace } from '../state/selection.ts';
 
 type Grid = {
   /** Opens the active cell's editor, with a first letter if there is one. */
@@ -55,9 +55,9 @@ function handled(event: KeyboardEvent, { edit, page }: Grid): boolean {
     return true;
   }
   const step = steps[key];
-  if (step) selectPlace({ y: at.y + step.y * (key.startsWith('Page') ? page : 1), x: at.x + step.x }, shiftKey);
+  if (step) moveCell({ y: step.y * (key.startsWith('Page') ? page : 1), x: step.x }, shiftKey);
   else if (key === 'Tab') moveOn(shiftKey ? -1 : 1);
-  else if (key === 'Enter') selectPlace({ y: at.y + (shiftKey ? -1 : 1), x: at.x });
+  else if (key === 'Enter') moveCell({ y: shiftKey ? -1 : 1, x: 0 });
   else if (key === 'Home' || key === 'End') selectPlace({ y: at.y, x: key === 'Home' ? 0 : end }, shiftKey);
   else if (key === 'Delete' || key === 'Backspace') void run(clearCells)();
   else if (key === 'F2') edit();
@@ -86,11 +86,10 @@ const edges: Readonly<Record<string, { readonly y?: 0 | 1; readonly x?: 0 | 1 }>
 
 /** To the next field, and from the last one to the next record; from the very last to the first field of its record. */
 function moveOn(by: 1 | -1): void {
-  const at = activePlace();
-  if (!at) return;
-  const { length } = shown().columns;
-  const x = at.x + by;
-  selectPlace(x >= 0 && x < length ? { y: at.y, x } : { y: at.y + by, x: by > 0 ? 0 : length - 1 });
+  const { columns } = shown();
+  const x = columns.findIndex(({ id }) => id === range?.end.column);
+  const isLast = !columns[x + by];
+  moveCell(isLast ? { y: by, x: by * (1 - columns.length) } : { y: 0, x: by });
 }
 
 /** The step that a press asks for. Other programs redo with Ctrl+Y. */
@@ -102,10 +101,8 @@ export function historyStep(event: KeyboardEvent): 'undo' | 'redo' | undefined {
 
 /** Where an editor goes on to when its value is stored: after Tab, Enter, and Escape, which stays. */
 export function leaveCell({ key, shiftKey }: KeyboardEvent): void {
-  const at = activePlace();
-  if (!at) return;
   const by = shiftKey ? -1 : 1;
   if (key === 'Tab') moveOn(by);
-  else if (key === 'Enter') selectPlace({ y: at.y + by, x: at.x });
+  else if (key === 'Enter') moveCell({ y: by, x: 0 });
   else selectCell(range?.end, { extend: true });
 }

@@ -1,6 +1,7 @@
 // The cells and the records that the user has selected. Both are known by ids, so that they stay what they are when
 // records are sorted anew or others add some.
 
+import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, type Row, readonlyTypes, stored, type Value } from '../../table.ts';
@@ -8,7 +9,7 @@ import { editCellBatch } from '../../values/cell-batch.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';
 import { differInSizes, shown } from './records.ts';
-import { mutate, save, state, table, tablesChanged } from './tables.ts';
+import { mutate, save, state, table, tableChanges, tablesChanged } from './tables.ts';
 import { view, viewChanged } from './view.ts';
 
 export type CellId = { readonly row: string; readonly column: string };
@@ -81,6 +82,50 @@ export function selectPlace({ y, x }: Place, extend = false): void {
   const row = unfolded[Math.max(0, Math.min(y, unfolded.length - 1))];
   const column = columns[Math.max(0, Math.min(x, columns.length - 1))];
   if (row && column) selectCell({ row: row.id, column: column.id }, { extend });
+}
+
+/**
+ * The records as they stood before the user changed the active one. That may have moved it, or hidden it: the keys go on
+ * from where it stood.
+ */
+let before: { readonly active: CellId; readonly order: readonly string[] } | undefined;
+tableChanges.hear(() => {
+  if (range && before?.active !== range.end)
+    before = { active: range.end, order: shown().unfolded.map(({ id }) => id) };
+});
+
+function orderForKeys({ row }: CellId): readonly string[] {
+  const { unfolded, places } = shown();
+  const now = unfolded.map(({ id }) => id);
+  if (before?.active !== range?.end) return now;
+  const known = new Set(before!.order);
+  const then = before!.order.filter((id) => places.has(id) || id === row);
+  const isAsBefore = sameMembers(
+    then,
+    now.filter((id) => known.has(id)),
+  );
+  return isAsBefore ? now : then;
+}
+
+/** Goes on by so many records and fields, as far as there are any. */
+export function moveCell({ y, x }: Place, extend = false): void {
+  if (!range) return;
+  const { end } = range;
+  const { places, columns } = shown();
+  const order = orderForKeys(end);
+  const at = order.indexOf(end.row);
+  // Somebody else has removed it: nobody chose another.
+  if (at < 0) return;
+  const wanted = order[Math.max(0, Math.min(at + y, order.length - 1))]!;
+  const row = [wanted, order[at + 1], order[at - 1]].find((id) => id && places.has(id));
+  const field = columns.findIndex(({ id }) => id === end.column) + x;
+  const column = columns[Math.max(0, Math.min(field, columns.length - 1))];
+  if (row && column) selectCell({ row, column: column.id }, { extend });
+}
+
+/** Whoever has changed a record so that the view doesn't show it any more goes on with the next. */
+export function leaveHidden(): void {
+  if (range && !activePlace() && before?.active === range.end) moveCell({ y: 0, x: 0 });
 }
 
 /** Row by row. */

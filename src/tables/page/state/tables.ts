@@ -31,6 +31,8 @@ export let isOpen = false;
 
 /** Another table, or this one has changed: records, fields and sections that stayed the same are the same objects. */
 export const tablesChanged = announcement();
+/** The user is about to change the open table. */
+export const tableChanges = announcement();
 /** The panel opened or closed. */
 export const openChanged = announcement();
 /** What `saveStatus`, `isBusy` or the workspace's `status` say has changed. */
@@ -305,6 +307,7 @@ async function store(changed: Table): Promise<boolean> {
   const began = epoch;
   const isCurrent = (): boolean => mine === lastSave && began === epoch;
   const next = toStore(changed, previous.table!);
+  tableChanges.tell();
   take({ ...previous, table: next });
   setStatus('Saving…');
   try {
