@@ -1,15 +1,50 @@
 // The files of the data folder: archives, media and whatever else is too large for the database. A name in the
 // database stands for a whole file: write aside, sync, rename, and only then commit the name.
 
-import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isDiskFull, Refusal } from './refusal.ts';
+
+const gigabyte = 1e9;
+/** In bytes: a few changes of the database. */
+const spareSize = 4 * 1024 * 1024;
 
 export class Files {
   readonly folder: string;
+  readonly #spare: string;
 
   constructor(folder: string) {
     this.folder = folder;
+    this.#spare = join(folder, 'spare-room');
+  }
+
+  get disk(): { free: number; size: number } {
+    const { bavail, blocks, bsize } = statfsSync(this.folder);
+    return { free: bavail * bsize, size: blocks * bsize };
+  }
+
+  /** Files leave some of the disk to the edits. */
+  demandRoom(bytes: number): void {
+    const { free, size } = this.disk;
+    if (free - bytes < Math.min(size / 50, gigabyte)) throw new Refusal(503, 'The disk of the online service is full.');
+  }
+
+  /** Holds room for what must be possible on a full disk. */
+  holdSpareRoom(): void {
+    if (!existsSync(this.#spare) && this.disk.free > 2 * spareSize) writeFileSync(this.#spare, randomBytes(spareSize));
+  }
+
+  /** For what puts a full disk in order. */
+  withSpareRoom<T>(work: () => T): T {
+    try {
+      return work();
+    } catch (error) {
+      if (!isDiskFull(error) || !existsSync(this.#spare)) throw error;
+      rmSync(this.#spare);
+      return work();
+    }
   }
 
   /** Ids are spread over subfolders, so that none grows too long. */
@@ -29,6 +64,7 @@ export class Files {
 
   /** For what has arrived in one piece. */
   async put(bytes: Uint8Array, kind: string, id: string): Promise<void> {
+    this.demandRoom(bytes.length);
     const aside = `${this.path(kind, id)}.part`;
     mkdirSync(dirname(aside), { recursive: true });
     try {

@@ -1,6 +1,6 @@
 // The service's database: one file, one process. What a transaction has written is on the disk before anybody is told.
 
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, open, rename, rm } from 'node:fs/promises';
 import Database, { type RunResult, type Statement } from 'better-sqlite3';
 
 type Value = string | number | bigint | Uint8Array | null;
@@ -9,9 +9,10 @@ type Values = Value[] | [Readonly<Record<string, Value>>];
 
 /** A subject's tables, oldest first. Each step runs once; add new ones at the end and never change old ones. */
 export type Migrations = readonly string[];
+type Tables = { readonly name: string; readonly tables: Migrations };
 
 export class Store {
-  readonly #file: string;
+  readonly file: string;
   readonly #database: Database.Database;
   /** What SQLite writes first, and moves into the database later. */
   #log: FileHandle | undefined;
@@ -21,7 +22,7 @@ export class Store {
 
   /** Fails when another service works on the same file. */
   constructor(file: string) {
-    this.#file = file;
+    this.file = file;
     this.#database = new Database(file, { timeout: 2000 });
     try {
       // Held until the process ends, however that comes about.
@@ -77,20 +78,37 @@ export class Store {
   #sync(): Promise<void> {
     this.#nextSync ??= this.#syncing.then(async () => {
       this.#nextSync = undefined;
-      this.#log ??= await open(`${this.#file}-wal`, 'r+');
+      this.#log ??= await open(`${this.file}-wal`, 'r+');
       await this.#log.datasync();
     });
     this.#syncing = this.#nextSync.catch(() => {});
     return this.#nextSync;
   }
 
+  /** Makes a whole copy while others go on: to copy the file itself could catch it half written. */
+  async copy(to: string): Promise<void> {
+    const aside = `${to}.new`;
+    await rm(aside, { force: true });
+    try {
+      await this.#database.backup(aside);
+      await rename(aside, to);
+    } finally {
+      await rm(aside, { force: true });
+    }
+  }
+
+  /** Was it written by an older version, whose tables `migrate` will change? */
+  isOlder(subjects: readonly Tables[]): boolean {
+    if (!this.get("SELECT 1 FROM sqlite_schema WHERE name = 'versions'")) return false;
+    return subjects.some(({ name, tables }) => this.#version(name) < tables.length);
+  }
+
   /** Brings each subject's tables up to date; a step that fails leaves the file as it was. */
-  migrate(subjects: readonly { name: string; tables: Migrations }[]): void {
+  migrate(subjects: readonly Tables[]): void {
     this.write(() => {
       this.#database.exec('CREATE TABLE IF NOT EXISTS versions (subject TEXT PRIMARY KEY, version INTEGER NOT NULL)');
       for (const { name, tables } of subjects) {
-        const version =
-          this.get<{ version: number }>('SELECT version FROM versions WHERE subject = ?', name)?.version ?? 0;
+        const version = this.#version(name);
         if (version > tables.length)
           throw new Error('This folder was written by a newer version of Quillfen. Install that version here as well.');
         // Writing nothing, the service also starts on a full disk.
@@ -100,6 +118,9 @@ export class Store {
       }
     });
   }
+
+  #version = (subject: string): number =>
+    this.get<{ version: number }>('SELECT version FROM versions WHERE subject = ?', subject)?.version ?? 0;
 
   close(): void {
     void this.#log?.close().catch(() => {});

@@ -43,6 +43,8 @@ export type Subject = {
   readonly handlers: (service: Service) => readonly Handler[];
   /** Uploads that end with this subject, by the kind that the application names. */
   readonly uploads?: (service: Service) => Record<string, UploadKind>;
+  /** What nobody needs any more goes: soon after the start, and every hour. */
+  readonly tidy?: (service: Service) => unknown;
   /** Keeps a service running that would end because nobody uses it. */
   readonly isNeeded?: (service: Service) => boolean;
 };
@@ -58,6 +60,8 @@ export type UploadKind = {
   readonly check: (upload: Upload) => void;
   /** Commits what names the file. A file that nothing names any more as of now may be given up. */
   readonly complete: (upload: Upload) => { answer: Record<string, unknown>; givenUp?: string | null };
+  /** Bytes of such files that count as the member's own. Those on boards belong to the team. */
+  readonly held?: (account: string) => number;
 };
 
 /**

@@ -1,6 +1,5 @@
 // Files that go with messages: one is announced, then uploaded, then named by the message that it comes with.
 
-import { statfsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { largestFile } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
@@ -23,13 +22,18 @@ const tables = [
 type Row = { id: string; place: string; account: string; name: string; size: number; file: string | null };
 
 const folder = 'attachments';
-/** So much of the disk may be full of what one member has attached. */
-const largestShare = 1 / 4;
 /** Files that no message has come to name go after 90 days. */
 const longestWait = 90 * 24 * 60 * 60 * 1000;
 
 const find = (store: Store, id: string): Row | undefined =>
   store.get<Row>('SELECT * FROM attachments WHERE id = ?', id);
+
+/** Bytes of the files that a member has sent with messages. */
+export const attachedBy = (store: Store, account: string): number =>
+  store.get<{ size: number }>(
+    'SELECT total(size) AS size FROM attachments WHERE account = ? AND file IS NOT NULL',
+    account,
+  )!.size;
 
 /** Call it in the transaction of a new message. */
 export function attach(store: Store, place: string, account: string, message: string, files: readonly string[]): void {
@@ -63,46 +67,37 @@ export const attachments: Subject = {
   name: 'attachments',
   tables,
 
-  handlers({ store, files, now, newId }) {
+  handlers: ({ store, files, now, newId }) => [
+    on(chatRoutes.attach, participant, async ({ account, place, body }) => {
+      const { name: given, size } = await body();
+      const name = isText(given) ? given.replace(misleading, '').trim() : '';
+      if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largestFile))
+        throw new Refusal(400, 'A file may have up to 2 GB.');
+      const attachment = { id: newId(), name: name.slice(-255), size };
+      store.run(
+        'INSERT INTO attachments (id, place, account, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)',
+        ...[attachment.id, place.key, account.id, attachment.name, size, now()],
+      );
+      return { file: attachment };
+    }),
+
+    on(chatRoutes.file, participant, ({ place, path, message }) => {
+      const found = find(store, path.file);
+      if (!found?.file || found.place !== place.key) throw new Refusal(404, 'This file is no longer there.');
+      return file(files.path(folder, found.file), mimeType(extname(found.name).toLowerCase()), { message });
+    }),
+  ],
+
+  tidy({ store, files, now }) {
     const old = store.all<{ file: string | null }>(
       'SELECT file FROM attachments WHERE message IS NULL AND created_at < ?',
       now() - longestWait,
     );
     if (old.length) store.run('DELETE FROM attachments WHERE message IS NULL AND created_at < ?', now() - longestWait);
     for (const { file } of old) if (file) void files.drop(folder, file).catch(console.error);
-
-    return [
-      on(chatRoutes.attach, participant, async ({ account, place, body }) => {
-        const { name: given, size } = await body();
-        const name = isText(given) ? given.replace(misleading, '').trim() : '';
-        if (!name || !Number.isSafeInteger(size) || !isWithin(size, 1, largestFile))
-          throw new Refusal(400, 'A file may have up to 2 GB.');
-        const attachment = { id: newId(), name: name.slice(-255), size };
-        store.run(
-          'INSERT INTO attachments (id, place, account, name, size, created_at) VALUES (?, ?, ?, ?, ?, ?)',
-          ...[attachment.id, place.key, account.id, attachment.name, size, now()],
-        );
-        return { file: attachment };
-      }),
-
-      on(chatRoutes.file, participant, ({ place, path, message }) => {
-        const found = find(store, path.file);
-        if (!found?.file || found.place !== place.key) throw new Refusal(404, 'This file is no longer there.');
-        return file(files.path(folder, found.file), mimeType(extname(found.name).toLowerCase()), { message });
-      }),
-    ];
   },
 
-  uploads({ store, files }) {
-    function demandRoom(account: string, size: number): void {
-      const { taken } = store.get<{ taken: number }>(
-        'SELECT total(size) AS taken FROM attachments WHERE account = ? AND file IS NOT NULL',
-        account,
-      )!;
-      const { blocks, bsize } = statfsSync(files.folder);
-      if (taken + size > blocks * bsize * largestShare)
-        throw new Refusal(413, 'Your files take up too much room. Delete messages whose files nobody needs.');
-    }
+  uploads({ store }) {
     const kind: UploadKind = {
       folder,
       check({ target, size, account }) {
@@ -111,12 +106,12 @@ export const attachments: Subject = {
           throw new Refusal(409, 'No message is waiting for this file.');
         const [where, id] = found.place.split(':') as [string, string];
         placeOf(store, `${where}s`, id, account);
-        if (!found.file) demandRoom(account, size);
       },
       complete({ id, target }) {
         const { changes } = store.run('UPDATE attachments SET file = ? WHERE id = ? AND file IS NULL', id, target);
         return { answer: {}, givenUp: changes ? null : id };
       },
+      held: (account) => attachedBy(store, account),
     };
     return { chat: kind, direct: kind };
   },

@@ -4,6 +4,7 @@ import { isOneOf, isText } from '../../model/reading.ts';
 import { isDiskFull, Refusal } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { risen, type Store } from '../../service/store.ts';
+import { dropStrays } from '../../service/strays.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject, type UploadKind } from '../../service/subject.ts';
 import { type BoardView, boardRoutes, type Visibility } from '../routes.ts';
@@ -112,7 +113,6 @@ export const boards: Subject = {
 
   handlers: (service) => {
     const { store, files, now } = service;
-    dropOldArchives(service);
     return [
       on(boardRoutes.boards, member, ({ account, query }) => {
         const view = isOneOf(query.view, ['mine', 'team', 'invited'] as const) ? query.view : undefined;
@@ -161,17 +161,9 @@ export const boards: Subject = {
   },
 
   uploads: ({ store, now }) => ({ scene: sceneArchive(store, now) }),
-};
 
-/** Those that were replaced shortly before the service stopped. One that is still being saved stays. */
-function dropOldArchives({ store, files }: Service): void {
-  for (const id of files.ids('archives')) {
-    const isNamed =
-      store.get('SELECT 1 FROM boards WHERE archive = ?', id) ??
-      store.get('SELECT 1 FROM uploads WHERE id = ? AND answer IS NULL', id);
-    if (!isNamed) void files.drop('archives', id).catch(() => {});
-  }
-}
+  tidy: (service) => dropStrays(service, 'archives', 'SELECT archive AS id FROM boards WHERE archive IS NOT NULL'),
+};
 
 /** A whole board as one file, saved over the one that its sender knows. */
 function sceneArchive(store: Store, now: () => number): UploadKind {

@@ -6,6 +6,7 @@ import { Refusal } from '../../service/refusal.ts';
 import type { Service } from '../../service/subject.ts';
 import { createAccount, readEmail, readName } from './accounts.ts';
 import { hashPassword } from './passwords.ts';
+import { endSessions } from './sessions.ts';
 
 export type Invitation = { email: string; invited_at: number };
 
@@ -42,7 +43,7 @@ type SignUp = { name?: string; email?: string; password?: string; workspace?: st
 
 /** Makes an account, or gives a member a new password. Answers the account's id. */
 export async function signUp(service: Service, fields: SignUp): Promise<string> {
-  const { store, now } = service;
+  const { store } = service;
   const name = readName(fields.name);
   const email = readEmail(fields.email);
   if (hasOwner(service)) checkInvitation(service, fields.invited, email);
@@ -56,7 +57,7 @@ export async function signUp(service: Service, fields: SignUp): Promise<string> 
     const { id } = store.get<{ id: string }>('SELECT id FROM accounts WHERE email = ?', email) ?? {};
     if (!id) return createAccount(service, { name, email, password });
     store.run('UPDATE accounts SET name = ?, password = ?, left_at = NULL WHERE id = ?', name, password, id);
-    store.run('DELETE FROM sessions WHERE account = ? AND ends > ?', id, now());
+    endSessions(store, id);
     return id;
   });
 }

@@ -8,6 +8,8 @@ import { boardPlace } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
 import type { Visibility } from '../routes.ts';
 import { type BoardRow, memberRoles, type Role } from './board-access.ts';
+import { endSessions } from './sessions.ts';
+import { dropUnfinished } from './uploads.ts';
 
 export type Person = { id: string; name: string; email: string; hasPicture: number };
 export type BoardMember = Person & { role: Role };
@@ -83,19 +85,33 @@ export function setRole(service: Service, board: BoardRow, account: string, role
   tellMembers(service, board.id);
 }
 
-/** Ends an account. Its boards go to the owner of the workspace, so that nothing is lost to the team. */
-export function removePerson({ store, streams, now }: Service, account: string): void {
-  store.write(() => {
-    const { id: owner } = store.get<{ id: string }>("SELECT id FROM accounts WHERE role = 'owner'")!;
-    if (owner === account) throw new Refusal(400, 'The owner of the workspace stays.');
-    store.run('UPDATE accounts SET left_at = ? WHERE id = ?', now(), account);
-    store.run('UPDATE boards SET owner = ? WHERE owner = ?', owner, account);
-    store.run(
-      `DELETE FROM board_members
+/**
+ * Ends an account. Its boards and review links go to the owner of the workspace, so that nothing is lost to the team. It
+ * must work on a disk that this very member has filled.
+ */
+export async function removePerson(service: Service, account: string): Promise<void> {
+  service.files.withSpareRoom(() => service.store.write(() => endAccount(service, account)));
+  for (const place of service.streams.places) service.streams.end(place, account);
+  await dropUnfinished(service, account).catch(console.error);
+}
+
+function endAccount({ store, now }: Service, account: string): void {
+  const { id: owner } = store.get<{ id: string }>("SELECT id FROM accounts WHERE role = 'owner'")!;
+  if (owner === account) throw new Refusal(400, 'The owner of the workspace stays.');
+  store.run('UPDATE accounts SET left_at = ? WHERE id = ?', now(), account);
+  // Before boards change hands. Of the oldest addresses nobody knows who has made them: he may have.
+  store.run(
+    `DELETE FROM table_calendars WHERE account = @account OR account IS NULL AND board IN
+         (SELECT id FROM boards WHERE owner = @account
+          UNION SELECT board FROM board_members WHERE account = @account AND role = 'editor')`,
+    { account },
+  );
+  store.run('UPDATE reviews SET account = ? WHERE account = ?', owner, account);
+  store.run('UPDATE boards SET owner = ? WHERE owner = ?', owner, account);
+  store.run(
+    `DELETE FROM board_members
        WHERE account = @account OR account = @owner AND board IN (SELECT id FROM boards WHERE owner = @owner)`,
-      { account, owner },
-    );
-    store.run('DELETE FROM sessions WHERE account = ?', account);
-  });
-  for (const place of streams.places) streams.end(place, account);
+    { account, owner },
+  );
+  endSessions(store, account);
 }

@@ -3,6 +3,7 @@
 
 import { createHash, randomBytes } from 'node:crypto';
 import { isDiskFull } from '../../service/refusal.ts';
+import type { Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
 
 export type Account = { id: string; name: string; email: string; role: 'owner' | 'member'; isTest: boolean };
@@ -29,6 +30,12 @@ export function openSession(
 
 export function closeSession({ store }: Keeping, token: string): void {
   store.run('DELETE FROM sessions WHERE hash = ?', hash(token));
+}
+
+/** On every device, also where a sign-in has only been confirmed so far. */
+export function endSessions(store: Store, account: string): void {
+  store.run('DELETE FROM sessions WHERE account = ?', account);
+  store.run('DELETE FROM pairings WHERE account = ?', account);
 }
 
 type Row = Omit<Account, 'isTest'> & { is_test: number; used: number; ends: number };

@@ -2,11 +2,12 @@
 // that finishing an upload takes no time. What then becomes of the file is said by its kind.
 
 import { existsSync, mkdirSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isText, isWithin } from '../../model/reading.ts';
+import { dropReplaced } from '../../service/copies.ts';
 import { Refusal } from '../../service/refusal.ts';
-import type { Migrations } from '../../service/store.ts';
+import type { Migrations, Store } from '../../service/store.ts';
 import { type Handler, on, type Service, type Upload, type UploadKind } from '../../service/subject.ts';
 import { uploadRoutes } from '../routes.ts';
 import { member } from './guards.ts';
@@ -14,8 +15,12 @@ import { member } from './guards.ts';
 const partSize = 8 * 1024 * 1024;
 /** In bytes. */
 export const largestFile = 2 * 1024 ** 3;
-/** Nobody goes on with an upload after a month. */
-const longestPause = 30 * 24 * 60 * 60 * 1000;
+/** Nobody goes on with an upload after a day. */
+const longestPause = 24 * 60 * 60 * 1000;
+/** So much of the disk may be full of what one member has sent for himself, or hasn't finished sending. */
+const largestShare = 1 / 4;
+/** What is sent when an upload begins, in bytes. */
+const longestStart = 4096;
 
 export const uploadTables: Migrations = [
   `CREATE TABLE uploads (
@@ -23,7 +28,35 @@ export const uploadTables: Migrations = [
      fields TEXT NOT NULL, started_at INTEGER NOT NULL, answer TEXT
    ) WITHOUT ROWID;
    CREATE TABLE upload_parts (upload TEXT NOT NULL, part INTEGER NOT NULL, PRIMARY KEY (upload, part)) WITHOUT ROWID;`,
+  'CREATE INDEX uploads_under_way ON uploads (account) WHERE answer IS NULL',
 ];
+
+/** Bytes that a member has announced and not finished sending. */
+export const underWay = (store: Store, account: string): number =>
+  store.get<{ size: number }>('SELECT total(size) AS size FROM uploads WHERE account = ? AND answer IS NULL', account)!
+    .size;
+
+async function forget({ store, files }: Service, id: string): Promise<void> {
+  // First the file: on a full disk, nothing can be written before it has gone.
+  await files.drop('uploads', id);
+  store.write(() => {
+    store.run('DELETE FROM uploads WHERE id = ?', id);
+    store.run('DELETE FROM upload_parts WHERE upload = ?', id);
+  });
+}
+
+/** Those that nobody has gone on with for a day; with an account, all of its own. */
+export async function dropUnfinished(service: Service, account?: string): Promise<void> {
+  const { store, files, now } = service;
+  const unfinished = store.all<{ id: string; started_at: number }>(
+    'SELECT id, started_at FROM uploads WHERE answer IS NULL AND account = coalesce(?, account)',
+    account ?? null,
+  );
+  for (const { id, started_at } of unfinished) {
+    const { mtimeMs } = await stat(files.path('uploads', id)).catch(() => ({ mtimeMs: 0 }));
+    if (account || Math.max(started_at, mtimeMs) < now() - longestPause) await forget(service, id);
+  }
+}
 
 type Row = Omit<Upload, 'fields'> & { kind: string; fields: string; answer: string | null };
 
@@ -56,32 +89,31 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
       return done;
     });
     // Somebody may just be about to read it. What is still there at the next start goes then.
-    if (givenUp) setTimeout(() => files.drop(kind.folder, givenUp).catch(() => {}), 10_000).unref();
+    if (givenUp) setTimeout(() => dropReplaced(service, kind.folder, givenUp).catch(console.error), 10_000).unref();
     return answer;
   }
 
-  for (const { id } of store.all<{ id: string }>(
-    'SELECT id FROM uploads WHERE answer IS NULL AND started_at < ?',
-    now() - longestPause,
-  ))
-    void forget(id);
-
-  async function forget(id: string): Promise<void> {
-    store.write(() => {
-      store.run('DELETE FROM uploads WHERE id = ?', id);
-      store.run('DELETE FROM upload_parts WHERE upload = ?', id);
-    });
-    await files.drop('uploads', id).catch(() => {});
+  function demandRoom({ held }: UploadKind, account: string, size: number): void {
+    files.demandRoom(size);
+    const own = held
+      ? [...new Set(Object.values(kinds))].reduce((sum, each) => sum + (each.held?.(account) ?? 0), 0)
+      : 0;
+    if (own + underWay(store, account) + size > files.disk.size * largestShare)
+      throw new Refusal(
+        413,
+        'Your files take up too much room. Delete messages whose files nobody needs, or end review links.',
+      );
   }
 
   return [
     on(uploadRoutes.startUpload, member, async ({ account, body }) => {
-      const fields = await body();
+      const fields = await body(longestStart);
       const { kind, target, size } = fields;
       if (!isText(kind) || !Object.hasOwn(kinds, kind) || !isText(target, 100) || !isWithin(size, 0, largestFile))
         throw new Refusal(400, 'The online service can’t take this file.');
       const upload = { id: newId(), account: account.id, target, size, fields };
       kinds[kind]!.check(upload);
+      demandRoom(kinds[kind]!, account.id, size);
       const path = files.path('uploads', upload.id);
       mkdirSync(dirname(path), { recursive: true });
       await (await open(path, 'w')).close();
@@ -98,6 +130,7 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
       const start = (part - 1) * partSize;
       if (answer || !Number.isInteger(part) || part < 1 || start >= size)
         throw new Refusal(400, 'This file has no such part.');
+      files.demandRoom(partSize);
       const content = await bytes(partSize);
       if (content.length !== Math.min(partSize, size - start))
         throw new Refusal(400, 'A part of this file has arrived incomplete.');
@@ -127,7 +160,7 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
     on(uploadRoutes.cancelUpload, member, async ({ account, path }) => {
       const { id, answer } = find(path.upload, account.id);
       if (answer || finishing.has(id)) return {};
-      await forget(id);
+      await forget(service, id);
       return {};
     }),
   ];

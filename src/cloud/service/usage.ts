@@ -1,6 +1,5 @@
 // What the owner of the workspace has to look after: room on the disk.
 
-import { statfs } from 'node:fs/promises';
 import { isDiskFull } from '../../service/refusal.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import { usageRoutes } from '../routes.ts';
@@ -10,18 +9,13 @@ export type Alert = { id: string; message: string; began_at: number };
 
 const gigabyte = 1e9;
 
-export async function disk({ files }: Service): Promise<{ free: number; size: number }> {
-  const { bavail, blocks, bsize } = await statfs(files.folder);
-  return { free: bavail * bsize, size: blocks * bsize };
-}
-
 const isNearlyFull = ({ free, size }: { free: number; size: number }): boolean =>
   free < Math.min(size / 10, 40 * gigabyte);
 
 /** What is wrong right now. The same trouble keeps its id as long as it lasts; when it comes back it gets a new one. */
 export async function alerts(service: Service): Promise<Alert[]> {
-  const { store, now, newId } = service;
-  const isFull = isNearlyFull(await disk(service));
+  const { store, files, now, newId } = service;
+  const isFull = isNearlyFull(files.disk);
   const open = () => store.all<Alert>('SELECT id, message, began_at FROM alerts WHERE ended_at IS NULL');
   const known = open();
   if (isFull === known.length > 0) return known;

@@ -6,6 +6,7 @@ import { mimeType } from '../../media/media-types.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
 import { Refusal } from '../../service/refusal.ts';
+import { dropStrays } from '../../service/strays.ts';
 import { on, type Service, type Subject, type Upload, type UploadKind } from '../../service/subject.ts';
 import { type ListedReview, reviewLimits, reviewTypes, type SnapshotItem, shownByBrowsers } from '../published.ts';
 import { reviewRoutes } from '../routes.ts';
@@ -15,6 +16,7 @@ import {
   isOpen,
   linkOf,
   ownReview,
+  publishedBy,
   type ReviewFile,
   type ReviewRow,
   reviewsOf,
@@ -25,8 +27,6 @@ import { carryOut, threadsOf, threadTables } from './threads.ts';
 
 const day = 24 * 60 * 60 * 1000;
 const lifetime = 7 * day;
-/** Nobody goes on with a publish after so long. */
-const longestDraft = 2 * day;
 const folder = 'reviews';
 const mostOperations = 100;
 
@@ -36,7 +36,6 @@ export const reviews: Subject = {
 
   handlers: (service) => {
     const { store, now, newId, origin } = service;
-    dropMedia(service);
 
     return [
       on(reviewRoutes.reviews, member, ({ account }) => ({
@@ -98,6 +97,11 @@ export const reviews: Subject = {
   },
 
   uploads: ({ store }) => ({ review: reviewMedia(store) }),
+
+  tidy(service) {
+    dropMedia(service);
+    dropStrays(service, folder, 'SELECT file AS id FROM review_files WHERE file IS NOT NULL');
+  },
 
   /** Guests may come at any time. */
   isNeeded: ({ store, now }) =>
@@ -174,23 +178,23 @@ function reviewMedia(store: Service['store']): UploadKind {
       );
       return { answer: {} };
     },
+    held: (account) => publishedBy(store, account),
   };
 }
 
-/** Media go with their link; what was said about them stays. */
+/** Media go with their link; what was said about them stays. Nobody goes on with a publish after a day. */
 function dropMedia({ store, files, now }: Service): void {
-  store.write(() => {
-    store.run("UPDATE reviews SET status = 'revoked' WHERE status = 'draft' AND created_at < ?", now() - longestDraft);
+  const released = store.write(() => {
     store.run(
-      `UPDATE review_files SET file = NULL, still = NULL WHERE file IS NOT NULL AND review IN
-         (SELECT id FROM reviews WHERE status = 'revoked' OR (status = 'published' AND expires_at < ?))`,
-      now(),
+      `UPDATE reviews SET status = 'revoked' WHERE status = 'draft' AND created_at < @old
+         AND id NOT IN (SELECT target FROM uploads WHERE kind = 'review' AND started_at >= @old)`,
+      { old: now() - day },
     );
+    const ended = `file IS NOT NULL AND review IN
+      (SELECT id FROM reviews WHERE status = 'revoked' OR (status = 'published' AND expires_at < ?))`;
+    const gone = store.all<{ file: string }>(`SELECT file FROM review_files WHERE ${ended}`, now());
+    if (gone.length) store.run(`UPDATE review_files SET file = NULL, still = NULL WHERE ${ended}`, now());
+    return gone;
   });
-  const named = new Set(
-    store.all<{ file: string }>('SELECT file FROM review_files WHERE file IS NOT NULL').map(({ file }) => file),
-  );
-  for (const id of files.ids(folder))
-    if (!named.has(id) && !store.get('SELECT 1 FROM uploads WHERE id = ? AND answer IS NULL', id))
-      void files.drop(folder, id).catch(() => {});
+  for (const { file } of released) void files.drop(folder, file).catch(console.error);
 }

@@ -79,4 +79,11 @@ export const sourcesOf = (store: Store, review: string): string[] =>
     .all<{ source_id: string }>('SELECT source_id FROM review_files WHERE review = ? ORDER BY position', review)
     .map(({ source_id }) => source_id);
 
+/** Bytes of the files that a member has published, or is about to. */
+export const publishedBy = (store: Store, account: string): number =>
+  store.get<{ size: number }>(
+    'SELECT total(size) AS size FROM review_files JOIN reviews ON id = review WHERE account = ? AND file IS NOT NULL',
+    account,
+  )!.size;
+
 export const readFolders = ({ folders }: ReviewRow): ReviewFolder[] => JSON.parse(folders);

@@ -8,7 +8,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { readAssets } from '../../cloud/service/pages/assets.ts';
 import { refusalPage } from '../../cloud/service/pages/pages.ts';
-import { answerUploads, uploadTables } from '../../cloud/service/uploads.ts';
+import { answerUploads, dropUnfinished, uploadTables } from '../../cloud/service/uploads.ts';
+import { copyBeforeUpdate, copyDaily } from '../../service/copies.ts';
 import { afflict, Diagnostics, type Effect } from '../../service/diagnostics.ts';
 import { Files } from '../../service/files.ts';
 import { Refusal, refusalOf } from '../../service/refusal.ts';
@@ -17,10 +18,13 @@ import { incoming } from '../../service/request.ts';
 import { router } from '../../service/router.ts';
 import { makeSettings, proof, writeSettings } from '../../service/settings.ts';
 import { Store } from '../../service/store.ts';
+import { strayTables } from '../../service/strays.ts';
 import { Streams } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
 import { unreadAnswers } from '../../service/unread.ts';
 import { subjects } from './subjects.ts';
+
+const minute = 60_000;
 
 export type ServiceOptions = {
   /** Everything that the service keeps. */
@@ -43,6 +47,8 @@ export type ServiceOptions = {
 export type Running = {
   readonly service: Service;
   readonly origin: string;
+  /** Does what is due every hour. */
+  tidy(): Promise<void>;
   /** Resolves when the service has ended. */
   readonly ended: Promise<void>;
   stop(): Promise<void>;
@@ -65,7 +71,9 @@ export async function startService({
   server.keepAliveTimeout = 90_000;
   let own: number;
   try {
-    store.migrate([...subjects, { name: 'uploads', tables: uploadTables }]);
+    const all = [...subjects, { name: 'uploads', tables: uploadTables }, { name: 'strays', tables: strayTables }];
+    await copyBeforeUpdate(store, folder, all);
+    store.migrate(all);
     own = await listen(port ?? settings.port, port === undefined);
     if (own !== settings.port) writeSettings(folder, { ...settings, port: own });
   } catch (error) {
@@ -164,6 +172,20 @@ export async function startService({
     return (server.address() as AddressInfo).port;
   }
 
+  const holdSpareRoom = () => service.files.holdSpareRoom();
+  /** One that fails, on a full disk for instance, keeps nobody from the others. */
+  async function tidy(): Promise<void> {
+    const all = [dropUnfinished, ...subjects.flatMap((subject) => subject.tidy ?? []), copyDaily, holdSpareRoom];
+    for (const each of all)
+      try {
+        await each(service);
+      } catch (error) {
+        if (!isStopped) console.error(error);
+      }
+  }
+  let isStopped = false;
+  const hourly = [setTimeout(tidy, minute), setInterval(tidy, 60 * minute)];
+
   let end: () => void;
   const ended = new Promise<void>((resolve) => (end = resolve));
   const rest =
@@ -177,7 +199,9 @@ export async function startService({
     );
 
   function stop(): Promise<void> {
+    isStopped = true;
     if (rest) clearInterval(rest);
+    for (const timer of hourly) clearInterval(timer);
     server.close(() => {
       store.close();
       end();
@@ -186,5 +210,5 @@ export async function startService({
     return ended;
   }
 
-  return { service, origin, ended, stop };
+  return { service, origin, tidy, ended, stop };
 }

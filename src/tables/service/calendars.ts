@@ -18,6 +18,8 @@ const tables = [
      board TEXT NOT NULL REFERENCES boards, project_table TEXT NOT NULL, hash TEXT NOT NULL UNIQUE,
      start_field TEXT NOT NULL, end_field TEXT NOT NULL, PRIMARY KEY (board, project_table)
    ) WITHOUT ROWID;`,
+  // Who has made the address: it ends with the account.
+  'ALTER TABLE table_calendars ADD COLUMN account TEXT',
 ];
 type Row = { board: string; project_table: string; start_field: string; end_field: string };
 
@@ -26,7 +28,7 @@ export const tableCalendars: Subject = {
   tables,
 
   handlers: ({ store, origin }) => [
-    on(calendarRoutes.subscribe, editor, async ({ board, body }) => {
+    on(calendarRoutes.subscribe, editor, async ({ account, board, body }) => {
       const { tableId, startColumn, endColumn = '' } = await body();
       const { table } = namedTable(store, board.id, tableId);
       const isDate = (field: unknown): field is string =>
@@ -35,8 +37,8 @@ export const tableCalendars: Subject = {
         throw new Refusal(400, 'Choose a date field of this table.');
       const token = randomBytes(32).toString('base64url');
       store.run(
-        'INSERT OR REPLACE INTO table_calendars VALUES (?, ?, ?, ?, ?)',
-        ...[board.id, table.id, hash(token), startColumn, endColumn],
+        'INSERT OR REPLACE INTO table_calendars VALUES (?, ?, ?, ?, ?, ?)',
+        ...[board.id, table.id, hash(token), startColumn, endColumn, account.id],
       );
       return { url: `${origin}/calendar/${token}.ics` };
     }),

@@ -95,8 +95,8 @@ export function peoplePages(service: Service): Handler[] {
       return redirect('/people');
     }),
 
-    on(post('/people/:person/remove')<{ answer: Bytes }>(), workspaceOwnerOnPage, ({ path }) => {
-      removePerson(service, path.person);
+    on(post('/people/:person/remove')<{ answer: Bytes }>(), workspaceOwnerOnPage, async ({ path }) => {
+      await removePerson(service, path.person);
       return redirect('/people');
     }),
 

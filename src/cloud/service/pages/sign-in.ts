@@ -51,9 +51,17 @@ export function signInPages(service: Service): Handler[] {
     return found.id;
   }
 
-  /** Proves to the next request that this browser has just shown who it is: not every browser keeps our cookie. */
-  const ticket = (pairing: string, account: string): string =>
-    `${account}.${createHmac('sha256', service.key).update(`ticket ${pairing} ${account}`).digest('base64url')}`;
+  /**
+   * Proves to the next request that this browser has just shown who it is: not every browser keeps our cookie. A new
+   * password ends it.
+   */
+  function ticket(pairing: string, account: string): string {
+    const { password } = Object(store.get('SELECT password FROM accounts WHERE id = ?', account)) as {
+      password?: string;
+    };
+    const proof = createHmac('sha256', service.key).update(`ticket ${pairing} ${account} ${password}`);
+    return `${account}.${proof.digest('base64url')}`;
+  }
 
   function accountOn(shown: string, pairing: string): string | undefined {
     const [account = ''] = shown.split('.');

@@ -1,9 +1,14 @@
 // What the workspace uses, for its owner.
 
 import { type Bytes, get } from '../../../bridge/route.ts';
+import { attachedBy } from '../../../chat/service/attachments.ts';
+import { publishedBy } from '../../../review/service/stored-reviews.ts';
+import { copiedAt } from '../../../service/copies.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { workspaceOwnerOnPage } from '../guards.ts';
-import { alerts, disk } from '../usage.ts';
+import { people } from '../members.ts';
+import { underWay } from '../uploads.ts';
+import { alerts } from '../usage.ts';
 import { homePage, icon, moment } from './frame.ts';
 import { html } from './html.ts';
 
@@ -13,7 +18,13 @@ const room = (bytes: number): string =>
 export function usagePages(service: Service): Handler[] {
   return [
     on(get('/usage')<{ answer: Bytes }>(), workspaceOwnerOnPage, async ({ account }) => {
-      const [{ free, size }, open, used] = [await disk(service), await alerts(service), await service.files.size()];
+      const { files, store, now } = service;
+      const [{ free, size }, open, used] = [files.disk, await alerts(service), await files.size()];
+      const copied = await copiedAt(service);
+      const holders = people(store)
+        .map(({ id, name }) => ({ name, bytes: attachedBy(store, id) + publishedBy(store, id) + underWay(store, id) }))
+        .filter(({ bytes }) => bytes > 0)
+        .sort((a, b) => b.bytes - a.bytes);
       const row = (label: string, bytes: number) => html`<dt>${label}</dt><dd>${room(bytes)}</dd>`;
       return homePage(
         service,
@@ -38,8 +49,20 @@ export function usagePages(service: Service): Handler[] {
             <meter max="${size}" value="${size - free}" aria-label="Used of the disk">
               ${Math.round((1 - free / size) * 100)} %
             </meter>
-            <dl>${row('Boards and media', used)} ${row('Free', free)}</dl>
-          </section>`,
+            <dl>
+              ${row('Boards and media', used)} ${row('Free', free)}
+              <dt>Last copy of the database</dt>
+              <dd>${copied ? moment(copied, now(), true) : 'None yet'}</dd>
+            </dl>
+          </section>
+          ${
+            holders.length > 0 &&
+            html`<section class="panel">
+              <h2>Files of members</h2>
+              <p>What they have sent with messages, published for review, or not finished sending.</p>
+              <dl>${holders.map(({ name, bytes }) => row(name, bytes))}</dl>
+            </section>`
+          }`,
       );
     }),
   ];

@@ -1,0 +1,75 @@
+// What keeps a team's data when the disk fills up, the folder is copied while everybody works, or a copy is restored.
+
+import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { startTestService, type TestMember } from '../../tests/service.ts';
+import { chatRoutes } from '../chat/routes.ts';
+import { ask } from '../cloud/core/ask.ts';
+import { boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+
+const day = 24 * 60 * 60 * 1000;
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-care-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const newBoard = async (member: TestMember): Promise<string> =>
+  (await ask(member, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'team' } })).board.id;
+
+async function save(member: TestMember, board: string, text: string, revision = 0): Promise<number> {
+  const body = { kind: 'scene', target: board, size: text.length, revision };
+  const { id: upload } = await ask(member, uploadRoutes.startUpload, { body });
+  await ask(member, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.from(text) });
+  return Number((await ask(member, uploadRoutes.completeUpload, { upload }))['revision']);
+}
+
+test('the copy of the database finds its files again, and newer ones wait for whoever restores it', async () => {
+  let now = Date.now();
+  const [data, restored] = [join(folder, 'data'), join(folder, 'restored')];
+  const service = await startTestService({ folder: data, now: () => now });
+  const mara = service.member('Mara');
+  const board = await newBoard(mara);
+  const revision = await save(mara, board, 'yesterday');
+  await service.tidy();
+  await save(mara, board, 'today', revision);
+  cpSync(data, restored, { recursive: true });
+  await service.stop();
+
+  for (const name of ['service.sqlite', 'service.sqlite-wal']) rmSync(join(restored, name), { force: true });
+  renameSync(join(restored, 'service-copy.sqlite'), join(restored, 'service.sqlite'));
+  const again = await startTestService({ folder: restored, now: () => now });
+  const archives = () => again.service.files.ids('archives').length;
+  await again.tidy();
+  const scene = await fetch(`${again.origin}/api/boards/${board}/scene`, {
+    headers: { Authorization: `Bearer ${mara.token}` },
+  });
+  expect([await scene.text(), archives()]).toEqual(['yesterday', 2]);
+  now += 8 * day;
+  await again.tidy();
+  await expect.poll(archives).toBe(1);
+  await again.stop();
+});
+
+test('files that are never finished count as their sender’s, and go after a day', async () => {
+  let now = Date.now();
+  const service = await startTestService({ now: () => now });
+  const mara = service.member('Mara');
+  const ilse = service.member('Ilse');
+  const board = await newBoard(mara);
+  const begin = async (size: number) => {
+    const { file } = await ask(ilse, chatRoutes.attach, {
+      kind: 'boards',
+      place: board,
+      body: { name: 'cut.mp4', size },
+    });
+    return ask(ilse, uploadRoutes.startUpload, { body: { kind: 'chat', target: file.id, size } });
+  };
+  vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ free: 4e9, size: 4e9 });
+  await begin(6e8);
+  await expect(begin(6e8)).rejects.toThrow('Your files take up too much room.');
+  now += 2 * day;
+  await service.tidy();
+  expect(service.service.files.ids('uploads')).toEqual([]);
+  await begin(6e8);
+  await service.stop();
+});
