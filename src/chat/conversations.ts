@@ -1,6 +1,6 @@
 // Conversations between people, which belong to their accounts and to no board.
 
-import type { Member } from './presence.ts';
+import type { Member } from '../people/presence.ts';
 
 export type Conversation = {
   id: string;

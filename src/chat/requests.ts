@@ -3,10 +3,10 @@
 // hear of both. src/chat/page/ask-chat.ts has the way there.
 
 import type { Profile, ProfileFields } from '../cloud/routes.ts';
+import type { Presence, Report } from '../people/presence.ts';
 import type { NewTask, Task } from '../people/task.ts';
 import type { Conversation } from './conversations.ts';
 import type { Attachment, MessagePage, NewMessage } from './messages.ts';
-import type { Presence, Report } from './presence.ts';
 
 /** `boardId` is needed by everything but custom emoji. */
 export type ChatRequest = { boardId?: string; [field: string]: unknown };

@@ -1,9 +1,9 @@
 // All that the chat of one window hands to that of another, so that nothing typed or loaded is lost on the way. The core
 // only keeps it.
 
+import type { Member } from '../people/presence.ts';
 import type { Conversation } from './conversations.ts';
 import type { Message, MessagePage } from './messages.ts';
-import type { Member } from './presence.ts';
 
 /** A board, or a conversation between people. */
 type Place = {

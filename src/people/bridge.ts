@@ -1,7 +1,7 @@
 // What the windows that show notifications have in their bridge objects. All of them call that object `board`.
 
 import { event, request } from '../bridge/bridge.ts';
-import type { MemberNotification } from './notification.ts';
+import type { MemberNotification } from '../cloud/notification.ts';
 import type { NotificationRequest, Preferences, ShownNotifications } from './requests.ts';
 
 export const peopleMembers = {

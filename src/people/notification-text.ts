@@ -1,7 +1,7 @@
 // How notifications read, in the notices of the system as in the list.
 
+import type { MemberNotification, Schedule } from '../cloud/notification.ts';
 import { isOneOf } from '../model/reading.ts';
-import type { MemberNotification, Schedule } from './notification.ts';
 
 export type AssignmentCopy = {
   title: string;

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { tableOf } from '../../tests/example-table.ts';
+import { recordNotificationDetails } from '../tables/records/record-details.ts';
 import type { Value } from '../tables/table.ts';
 import { cropped } from './crop.ts';
 import { profileLinks } from './links.ts';
 import { mentionFinder } from './mentions-in-text.ts';
 import { notificationSchedule } from './notification-text.ts';
-import { recordNotificationDetails } from './record-details.ts';
 import { SoundPolicy } from './sound-policy.ts';
 
 test('a text names those members whom it can only mean', () => {

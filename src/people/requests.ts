@@ -1,6 +1,6 @@
 // What pages ask and hear about notifications, through `board.notifications(action, data)`.
 
-import type { MemberNotification } from './notification.ts';
+import type { MemberNotification } from '../cloud/notification.ts';
 
 export type Preferences = {
   /** Notices of the system. */

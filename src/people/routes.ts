@@ -1,9 +1,9 @@
 // What the online service answers about the people of a board: who they are, what they ask of each other, and what is new.
 
 import { type Done, get, patch, post } from '../bridge/route.ts';
-import type { Presence, Report } from '../chat/presence.ts';
+import type { MemberNotification } from '../cloud/notification.ts';
 import type { Profile } from '../cloud/routes.ts';
-import type { MemberNotification } from './notification.ts';
+import type { Presence, Report } from './presence.ts';
 import type { NewTask, Task } from './task.ts';
 
 /** Who may open a board, and who is on it now. */

@@ -2,7 +2,7 @@
 // replaced as a whole, as everything is that hangs in a record.
 
 import { type Item, limits, type ReviewComment, type ReviewReply } from '../model/scene.ts';
-import { initials } from '../people/initials.ts';
+import { initials } from '../text/initials.ts';
 
 const noteFilters = ['all', 'client', 'internal'] as const;
 export type NoteFilter = (typeof noteFilters)[number];

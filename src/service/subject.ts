@@ -13,8 +13,8 @@
 //   };
 
 import type { Bytes, Exchange, Method, Named, Route } from '../bridge/route.ts';
-import type { Assets } from '../cloud/service/pages/assets.ts';
 import type { Fields } from '../model/reading.ts';
+import type { Assets } from './assets.ts';
 import type { Files } from './files.ts';
 import { Refusal } from './refusal.ts';
 import type { Reply } from './reply.ts';

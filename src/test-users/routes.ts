@@ -1,7 +1,7 @@
 // What the online service answers about test users.
 
 import { type Done, get, post } from '../bridge/route.ts';
-import type { MemberNotification } from '../people/notification.ts';
+import type { MemberNotification } from '../cloud/notification.ts';
 import type { Assignments, BoardAccess, InvitedBoard, TestUsers } from './test-user.ts';
 
 /** Only for the owner of the workspace, but for the last two, which test users ask in their own name. */

@@ -1,6 +1,6 @@
 // Six identities of the workspace that are nobody: its owner sees boards with their eyes.
 
-import type { MemberNotification } from '../people/notification.ts';
+import type { MemberNotification } from '../cloud/notification.ts';
 
 export const boardAccess = {
   remove: 'No invitation',

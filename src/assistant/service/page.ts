@@ -5,7 +5,7 @@ import { teamName } from '../../cloud/service/accounts.ts';
 import { workspaceOwnerOnPage } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
 import { formPage } from '../../cloud/service/pages/frame.ts';
-import { html, type Markup } from '../../cloud/service/pages/html.ts';
+import { html, type Markup } from '../../service/html.ts';
 import { Refusal, refusalOf } from '../../service/refusal.ts';
 import { type Reply, redirect } from '../../service/reply.ts';
 import { readForm } from '../../service/request.ts';

@@ -3,7 +3,7 @@
 
 import { byId, make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
-import { initials } from '../../people/initials.ts';
+import { initials } from '../../text/initials.ts';
 import { columnsFor } from '../tile-grid.ts';
 import type { Meeting, Person } from './meeting.ts';
 import { play } from './tracks.ts';

@@ -4,7 +4,7 @@
 import type { Profile } from '../../cloud/routes.ts';
 import { announcement } from '../../page/announcement.ts';
 import { telling } from '../../page/results.ts';
-import type { Member } from '../presence.ts';
+import type { Member } from '../../people/presence.ts';
 import type { PlaceActions } from '../requests.ts';
 import { askPlace } from './ask-chat.ts';
 

@@ -6,6 +6,7 @@ import { member } from '../../cloud/service/guards.ts';
 import { people } from '../../cloud/service/members.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { isList, isText, misleading } from '../../model/reading.ts';
+import type { Member } from '../../people/presence.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
@@ -13,7 +14,6 @@ import type { Store } from '../../service/store.ts';
 import { accountPlace, conversationPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import type { Conversation } from '../conversations.ts';
-import type { Member } from '../presence.ts';
 import { conversationRoutes } from '../routes.ts';
 import { type ConversationRow, inConversation, membersOf } from './places.ts';
 

@@ -1,8 +1,8 @@
 // What people write on boards and in conversations.
 
 import { eventRoutes } from '../../cloud/routes.ts';
+import { notify } from '../../cloud/service/notify.ts';
 import { isList, isText } from '../../model/reading.ts';
-import { notify } from '../../people/service/notify.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';

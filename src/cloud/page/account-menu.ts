@@ -3,7 +3,7 @@
 import { make } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
-import { initials } from '../../people/initials.ts';
+import { initials } from '../../text/initials.ts';
 import type { Accounts } from '../home-bridge.ts';
 
 type Account = Accounts['accounts'][number];

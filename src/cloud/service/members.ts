@@ -1,13 +1,13 @@
 // Who is on a board, and who is in the workspace.
 
 import { isOneOf } from '../../model/reading.ts';
-import { notify } from '../../people/service/notify.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Store } from '../../service/store.ts';
 import { boardPlace } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
 import type { Visibility } from '../routes.ts';
 import { type BoardRow, memberRoles, type Role } from './board-access.ts';
+import { notify } from './notify.ts';
 import { endSessions } from './sessions.ts';
 import { dropUnfinished } from './uploads.ts';
 

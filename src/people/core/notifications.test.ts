@@ -8,10 +8,10 @@ import { soon } from '../../../tests/soon.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
+import { notify } from '../../cloud/service/notify.ts';
 import { peopleMembers } from '../bridge.ts';
 import type { ShownNotifications } from '../requests.ts';
 import { taskRoutes } from '../routes.ts';
-import { notify } from '../service/notify.ts';
 import { notificationService } from './notifications.ts';
 
 let service: TestService;

@@ -1,8 +1,8 @@
 // Asks members of a board to join its call.
 
 import { askChat } from '../../chat/page/ask-chat.ts';
-import { avatar } from '../../chat/page/avatar.ts';
 import { make } from '../../page/elements.ts';
+import { avatar } from './avatar.ts';
 import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 
 export function inviteToCall(boardId: string): void {

@@ -1,8 +1,8 @@
 // The member's notifications, as the core tells them to every page that shows them. Whoever imports this hears them.
 
+import type { MemberNotification } from '../../cloud/notification.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
-import type { MemberNotification } from '../notification.ts';
 import type { NotificationActions, Preferences, ShownNotifications } from '../requests.ts';
 
 export const askNotifications = <Action extends keyof NotificationActions>(

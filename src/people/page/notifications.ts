@@ -1,7 +1,7 @@
 // The list of notifications, and what the user wants to see and hear of them.
 
+import type { MemberNotification } from '../../cloud/notification.ts';
 import { make } from '../../page/elements.ts';
-import type { MemberNotification } from '../notification.ts';
 import { assignmentCopy, deed } from '../notification-text.ts';
 import type { Preferences } from '../requests.ts';
 import { type FaultLine, faultLine, fillLater, openPeopleDialog } from './dialog.ts';

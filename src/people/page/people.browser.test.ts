@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openPage, prepare } from '../../../tests/page.ts';
-import type { MemberNotification } from '../notification.ts';
+import type { MemberNotification } from '../../cloud/notification.ts';
 
 declare const list: typeof import('./notifications.ts');
 declare const tasks: typeof import('./tasks.ts');

@@ -1,7 +1,6 @@
 // What people tell of themselves: somebody else's profile, and one's own to write.
 
 import { askInbox, askPlace } from '../../chat/page/ask-chat.ts';
-import { avatar } from '../../chat/page/avatar.ts';
 import { conversations, readInbox } from '../../chat/page/inbox.ts';
 import { conversationWanted, loadMembers } from '../../chat/page/state.ts';
 import type { Profile, ProfileFields } from '../../cloud/routes.ts';
@@ -9,6 +8,7 @@ import { announcement } from '../../page/announcement.ts';
 import { make } from '../../page/elements.ts';
 import { labelled } from '../../page/inputs.ts';
 import { call } from '../../page/results.ts';
+import { avatar } from './avatar.ts';
 import { cropField } from './crop-field.ts';
 import { closePeopleDialog, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 import { signedIn } from './news.ts';

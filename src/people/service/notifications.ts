@@ -1,14 +1,14 @@
 // What each member has been told of, on all boards that he may open.
 
+import type { MemberNotification } from '../../cloud/notification.ts';
 import { member, viewer } from '../../cloud/service/guards.ts';
+import { notificationTables, notify, tellNotified } from '../../cloud/service/notify.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import { withCalculationCache } from '../../tables/formulas/calculation-scope.ts';
-import type { MemberNotification } from '../notification.ts';
+import { assignedRecords } from '../../tables/service/assigned-records.ts';
 import { notificationRoutes, peopleRoutes } from '../routes.ts';
-import { assignedRecords } from './assigned-records.ts';
-import { notificationTables, notify, tellNotified } from './notify.ts';
 
 const longestList = 200;
 

@@ -2,13 +2,13 @@
 
 import { mayOpen } from '../../cloud/service/board-access.ts';
 import { editor, viewer } from '../../cloud/service/guards.ts';
+import { notify } from '../../cloud/service/notify.ts';
 import { isOneOf, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { dateOnly } from '../../tables/values/dates.ts';
 import { taskRoutes } from '../routes.ts';
 import { type NewTask, priorities, type Task, targetKinds, taskKinds } from '../task.ts';
-import { notify } from './notify.ts';
 
 const mostTasks = 2000;
 

@@ -2,7 +2,7 @@
 
 import { teamName } from '../../cloud/service/accounts.ts';
 import { icon } from '../../cloud/service/pages/frame.ts';
-import { html, Markup } from '../../cloud/service/pages/html.ts';
+import { html, Markup } from '../../service/html.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Service } from '../../service/subject.ts';
 import type { GuestFile, GuestReview } from '../links/guests.ts';

@@ -127,7 +127,7 @@ export function start(): void {
   );
   commandsOf(teamControls, 'collaborate');
   later(
-    () => import('../../chat/page/presence.ts'),
+    () => import('../../people/page/board/presence.ts'),
     ({ installPresence }) => installPresence(),
   );
   later(

@@ -2,7 +2,6 @@
 // the request names its tables, fields and records by keys of its own: "@clients", "@clients.city", "@clients.c1".
 // First everything gets its id, then all that is named by a key is linked by id. Keys are never stored.
 
-import { proposeTable } from '../../assistant/plan/table-proposal.ts';
 import { demand, type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
 import { calculationIssues } from '../formulas/calculation-issues.ts';
 import { type Column, linkedIds, type Member, readonlyTypes, rowLimit, TABLE_LIMIT, type Table } from '../table.ts';
@@ -10,6 +9,7 @@ import { assertFieldConfig } from '../validation/field-settings.ts';
 import { isFilled } from '../validation/refusal.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import { blankTable, type TableSchema } from './catalog.ts';
+import { proposeTable } from './table-proposal.ts';
 
 export type TableBatch = {
   /** The new tables by their ids. */

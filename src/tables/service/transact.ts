@@ -3,7 +3,6 @@
 
 import { noteEdit } from '../../cloud/service/boards.ts';
 import { isList, isText } from '../../model/reading.ts';
-import { tellAssigned } from '../../people/service/assigned-records.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
@@ -15,6 +14,7 @@ import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { type Row, TABLE_BYTES, TABLE_LIMIT } from '../table.ts';
 import { jsonBytes } from '../validation/sizes.ts';
 import { mergeViews } from '../views/saved-views.ts';
+import { tellAssigned } from './assigned-records.ts';
 import { catalogOf, type Member, shownTo } from './catalog.ts';
 import { findRemoved, keepRemoved } from './removed-records.ts';
 import { keepList, keepPosition, keepTable, type Stored, storedTable, tableList } from './stored-tables.ts';

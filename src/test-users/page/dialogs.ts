@@ -1,9 +1,9 @@
 // What the owner does with test users, and what one of them finds in his own view.
 
-import { avatar } from '../../chat/page/avatar.ts';
+import type { MemberNotification } from '../../cloud/notification.ts';
 import { make } from '../../page/elements.ts';
-import type { MemberNotification } from '../../people/notification.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
+import { avatar } from '../../people/page/avatar.ts';
 import { type FaultLine, faultLine } from '../../people/page/dialog.ts';
 import { type BoardAccess, boardAccess, type TestUser, type TestUsers } from '../test-user.ts';
 import { askTestUsers } from './ask-test-users.ts';

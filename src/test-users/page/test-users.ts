@@ -2,11 +2,11 @@
 
 import { sentence } from '../../bridge/bridge.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
-import { avatar } from '../../chat/page/avatar.ts';
 import { make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { bottomBars, toast } from '../../page/toast.ts';
+import { avatar } from '../../people/page/avatar.ts';
 import { openTableRecord, showTables } from '../../tables/page/panel.ts';
 import type { ViewState } from '../test-user.ts';
 import { askTestUsers } from './ask-test-users.ts';

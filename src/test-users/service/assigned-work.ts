@@ -1,10 +1,10 @@
 // All that somebody was given to do: records with his name in them, and tasks.
 
-import { recordNotificationDetails } from '../../people/record-details.ts';
-import { everybody } from '../../people/service/assigned-records.ts';
 import type { Store } from '../../service/store.ts';
 import { withCalculationCache } from '../../tables/formulas/calculation-scope.ts';
 import { attachRelations } from '../../tables/formulas/relations.ts';
+import { recordNotificationDetails } from '../../tables/records/record-details.ts';
+import { everybody } from '../../tables/service/assigned-records.ts';
 import { relatedTables } from '../../tables/service/related-tables.ts';
 import { currentTable } from '../../tables/service/stored-tables.ts';
 import { stored } from '../../tables/table.ts';

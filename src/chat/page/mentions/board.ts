@@ -13,10 +13,10 @@ import { placeBeside } from '../../../page/floating.ts';
 import { uid } from '../../../page/ids.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { membersOf } from '../../../people/page/board-members.ts';
 import type { TargetKind } from '../../../people/task.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
 import { askChat } from '../ask-chat.ts';
-import { membersOf } from '../board-members.ts';
 import { toggleEmojiPicker } from '../emoji/picker.ts';
 import { type MentionField, offerMentions } from './list.ts';
 

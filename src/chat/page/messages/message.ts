@@ -4,13 +4,13 @@
 import { sameMembers } from '../../../model/shared.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
+import { drawAvatar } from '../../../people/page/avatar.ts';
 import { decorateMentions } from '../../../people/page/mention-buttons.ts';
 import { bindPersonCard, hidePersonCard } from '../../../people/page/person-card.ts';
 import { openProfile } from '../../../people/page/profile.ts';
 import { validGif } from '../../gifs.ts';
 import type { Message } from '../../messages.ts';
 import { sharedLinks } from '../../shared-links.ts';
-import { drawAvatar } from '../avatar.ts';
 import { deliver, takeBack } from '../composer/outgoing.ts';
 import { decorateEmoji } from '../emoji/text.ts';
 import { gifPicture } from '../gifs/picture.ts';

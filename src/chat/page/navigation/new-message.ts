@@ -3,9 +3,9 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
+import { avatar } from '../../../people/page/avatar.ts';
 import { openPeopleDialog } from '../../../people/page/dialog.ts';
 import { askInbox } from '../ask-chat.ts';
-import { avatar } from '../avatar.ts';
 import { conversations, readInbox } from '../inbox.ts';
 import { conversationWanted } from '../state.ts';
 

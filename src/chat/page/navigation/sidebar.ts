@@ -3,10 +3,10 @@
 import { hearAll } from '../../../page/announcement.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
+import { drawAvatar } from '../../../people/page/avatar.ts';
 import type { Conversation } from '../../conversations.ts';
 import { conversationName } from '../../naming.ts';
 import { askDirect } from '../ask-chat.ts';
-import { drawAvatar } from '../avatar.ts';
 import { conversations, heardInbox, inboxChanged, inboxMember, isOnline } from '../inbox.ts';
 import { context, conversationWanted, otherMember, setContext, stateChanged } from '../state.ts';
 import { isListOpen, navigate, navigationChanged, query, tab } from './navigation.ts';

@@ -1,6 +1,6 @@
 // A mention that the user has opened: the chat goes to the message, once the canvas shows its board.
 
-import type { MemberNotification } from '../../../people/notification.ts';
+import type { MemberNotification } from '../../../cloud/notification.ts';
 import { notificationOpened } from '../../../people/page/news.ts';
 import { showMessage } from '../messages/jump.ts';
 import { canvasBoard, context, place, runInChat, setContext, stateChanged } from '../state.ts';

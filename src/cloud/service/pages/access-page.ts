@@ -1,6 +1,7 @@
 // Who may open a board. One form: whichever of its buttons is pressed, everything that it shows is taken over.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
@@ -11,7 +12,6 @@ import { boardOwnerOnPage } from '../guards.ts';
 import { type BoardMember, boardMembers, findPerson, people, setRole, setVisibility } from '../members.ts';
 import type { Account } from '../sessions.ts';
 import { formPage, icon, personLine, roleNames } from './frame.ts';
-import { html, type Markup } from './html.ts';
 
 export function accessPages(service: Service): Handler[] {
   const { store } = service;

@@ -1,6 +1,7 @@
 // Home's list of boards, and creating, deleting and restoring them there.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
@@ -21,7 +22,6 @@ import {
 import { boardOwnerOnPage, reader, viewerOnPage, visitor } from '../guards.ts';
 import type { Account } from '../sessions.ts';
 import { asks, formPage, homePage, icon, moment, question, roleNames } from './frame.ts';
-import { html, type Markup } from './html.ts';
 
 const firstName = (name: string): string => name.split(' ')[0]!;
 

@@ -2,15 +2,15 @@
 // controls to them; a browser gets the same style sheet from here.
 
 import type { OutgoingHttpHeaders } from 'node:http';
-import { initials } from '../../../people/initials.ts';
+import { html, type Markup } from '../../../service/html.ts';
 import { Reply } from '../../../service/reply.ts';
 import type { Service } from '../../../service/subject.ts';
+import { initials } from '../../../text/initials.ts';
 import { when } from '../../when.ts';
 import { teamName } from '../accounts.ts';
 import type { Role } from '../board-access.ts';
 import type { Person } from '../members.ts';
 import type { Account } from '../sessions.ts';
-import { html, type Markup } from './html.ts';
 
 const policy = [
   "default-src 'none'",

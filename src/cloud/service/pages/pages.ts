@@ -2,6 +2,7 @@
 
 import { join } from 'node:path';
 import { type Bytes, get } from '../../../bridge/route.ts';
+import { html } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { file, Reply, redirect } from '../../../service/reply.ts';
 import { type Handler, on, type Service, type Subject } from '../../../service/subject.ts';
@@ -9,7 +10,6 @@ import { anyone } from '../guards.ts';
 import { accessPages } from './access-page.ts';
 import { boardPages } from './board-pages.ts';
 import { formPage } from './frame.ts';
-import { html } from './html.ts';
 import { peoplePages } from './people-page.ts';
 import { profilePages } from './profile-page.ts';
 import { signInPages } from './sign-in.ts';

@@ -1,6 +1,7 @@
 // The members of the workspace, and invitations to it.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { html } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
@@ -11,7 +12,6 @@ import { type Invitation, invitationLink, invitations, invite, withdraw } from '
 import { people, removePerson } from '../members.ts';
 import type { Account } from '../sessions.ts';
 import { asks, formPage, moment, personLine, question } from './frame.ts';
-import { html } from './html.ts';
 
 export function peoplePages(service: Service): Handler[] {
   const { store, now } = service;

@@ -1,6 +1,7 @@
 // What a member shows of himself to others.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { html } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
@@ -11,7 +12,6 @@ import { changeProfile, profileOf } from '../accounts.ts';
 import { reader } from '../guards.ts';
 import type { Account } from '../sessions.ts';
 import { avatar, formPage } from './frame.ts';
-import { html } from './html.ts';
 
 export function profilePages(service: Service): Handler[] {
   const { store } = service;

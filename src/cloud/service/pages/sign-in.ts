@@ -2,6 +2,7 @@
 
 import { createHmac, timingSafeEqual } from 'node:crypto';
 import { type Bytes, get, post } from '../../../bridge/route.ts';
+import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
@@ -12,7 +13,6 @@ import { findPairing, settlePairing } from '../pairing.ts';
 import { Attempts, isPassword } from '../passwords.ts';
 import { closeSession, openSession } from '../sessions.ts';
 import { formPage } from './frame.ts';
-import { html, type Markup } from './html.ts';
 
 /** What the form sends along from page to page. */
 type Wish = { desktop?: string; invited?: string; next?: string; create?: string; another?: string };

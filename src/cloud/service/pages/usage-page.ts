@@ -4,13 +4,13 @@ import { type Bytes, get } from '../../../bridge/route.ts';
 import { attachedBy } from '../../../chat/service/attachments.ts';
 import { publishedBy } from '../../../review/service/stored-reviews.ts';
 import { copiedAt } from '../../../service/copies.ts';
+import { html } from '../../../service/html.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { workspaceOwnerOnPage } from '../guards.ts';
 import { people } from '../members.ts';
 import { underWay } from '../uploads.ts';
 import { alerts } from '../usage.ts';
 import { homePage, icon, moment } from './frame.ts';
-import { html } from './html.ts';
 
 const room = (bytes: number): string =>
   bytes < 1e9 ? `${Math.round(bytes / 1e6)} MB` : `${(bytes / 1e9).toFixed(1)} GB`;

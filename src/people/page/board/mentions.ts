@@ -2,9 +2,9 @@
 
 import { boardLeaves } from '../../../canvas/page/board/scene.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
-import { membersOf } from '../../../chat/page/board-members.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { textPainted } from '../../../text/page/paint.ts';
+import { membersOf } from '../board-members.ts';
 import { decorateMentions } from '../mention-buttons.ts';
 import { openProfile } from '../profile.ts';
 

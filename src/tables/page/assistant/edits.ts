@@ -1,11 +1,10 @@
 // What the assistant changes in the board's tables: only in those that it saw, and it reports only what storage has
 // afterwards.
 
-import type { Action } from '../../../assistant/plan/plan.ts';
-import { proposeTable } from '../../../assistant/plan/table-proposal.ts';
 import { demand, fields, isText } from '../../../model/reading.ts';
 import { isSameTable } from '../../changes/canonical-table.ts';
 import type { NewGrant, StoredTable } from '../../changes/requests.ts';
+import { proposeTable, type TableAction } from '../../changes/table-proposal.ts';
 import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable } from '../../table.ts';
 import { settingsActions } from '../../views/view-actions.ts';
@@ -22,7 +21,7 @@ const ownViews = ['table-view-apply', 'table-view-settings'];
 const viewBatch = ['table-view-save', 'table-view-delete'];
 
 /** Carries out actions that belong together, or fails with a sentence. Answers what the assistant may report. */
-export async function applyTableAssistant(actions: readonly Action[], identity: TableIdentity): Promise<unknown> {
+export async function applyTableAssistant(actions: readonly TableAction[], identity: TableIdentity): Promise<unknown> {
   const now = tableIdentity();
   const isIntended = now.id === identity.id && now.epoch === identity.epoch && now.tableId === identity.tableId;
   demand(!!place && !isStale() && boardKey() === now.id && isIntended, intended);
@@ -30,7 +29,7 @@ export async function applyTableAssistant(actions: readonly Action[], identity: 
   const { access } = await from.refresh();
   const kinds = actions.map(({ kind }) => kind);
   const all = (allowed: readonly string[]): boolean => kinds.every((kind) => allowed.includes(kind));
-  const only = (group: readonly string[], sentence: string): Action | undefined => {
+  const only = (group: readonly string[], sentence: string): TableAction | undefined => {
     if (!kinds.some((kind) => group.includes(kind))) return undefined;
     demand(actions.length === 1, sentence);
     return actions[0];
@@ -78,7 +77,7 @@ const refusal = (sentence: string, status: number, code: string): Error =>
   Object.assign(new Error(sentence), { status, code });
 
 /** Who may work on what, and what other boards may read: read back, as everything else. */
-async function configure({ kind, tableId, id, column }: Action, identity: TableIdentity): Promise<string> {
+async function configure({ kind, tableId, id, column }: TableAction, identity: TableIdentity): Promise<string> {
   const ask = place?.askTeam;
   demand(!!ask, 'This operation needs a cloud board.');
   const config = fields(column);
@@ -107,7 +106,7 @@ async function configure({ kind, tableId, id, column }: Action, identity: TableI
   return 'Verified security configuration saved through the same owner-checked operation as the UI.';
 }
 
-async function changeTables({ kind, name, tableId, ids }: Action): Promise<string> {
+async function changeTables({ kind, name, tableId, ids }: TableAction): Promise<string> {
   const from = getWorkspace();
   const failed = (otherwise: string): string => from.status.error || otherwise;
   if (kind === 'table-create') {
@@ -125,7 +124,7 @@ async function changeTables({ kind, name, tableId, ids }: Action): Promise<strin
   return `Verified tables: ${from.catalog.tables.map((table) => `${table.name} [${table.id}]`).join(', ')}`;
 }
 
-async function editRecords(actions: readonly Action[], identity: TableIdentity): Promise<unknown> {
+async function editRecords(actions: readonly TableAction[], identity: TableIdentity): Promise<unknown> {
   const from = getWorkspace();
   const tables = new Map<string, StoredTable>();
   const before = new Map<string, StoredTable>();

@@ -1,9 +1,9 @@
 // Saved views and the steps that can be undone, as the assistant asks for them.
 
-import type { Action } from '../../../assistant/plan/plan.ts';
 import { demand, fields, isText } from '../../../model/reading.ts';
 import { kept, keptFields } from '../../../page/storage.ts';
 import type { StoredTable } from '../../changes/requests.ts';
+import type { TableAction } from '../../changes/table-proposal.ts';
 import { templateSchema } from '../../changes/templates.ts';
 import { copyTable } from '../../table.ts';
 import { requestedView, stageViews, verifiedViews } from '../../views/view-actions.ts';
@@ -18,7 +18,7 @@ const settingsOf = (tableId: string): unknown => {
 };
 
 /** Saved views that are stored and deleted together. */
-export async function applyViewBatch(actions: readonly Action[]) {
+export async function applyViewBatch(actions: readonly TableAction[]) {
   const from = getWorkspace();
   const { access, me } = from.catalog;
   demand(access === 'owner' || access === 'editor', 'Saved-view definitions require Editor or owner access.');
@@ -39,7 +39,7 @@ export async function applyViewBatch(actions: readonly Action[]) {
 
 const idOf = (tableId: unknown): string => (isText(tableId) && tableId ? tableId : (state?.tableId ?? ''));
 
-export async function applyTableSettings(action: Action): Promise<unknown> {
+export async function applyTableSettings(action: TableAction): Promise<unknown> {
   const from = getWorkspace();
   switch (action.kind) {
     case 'table-undo':
@@ -63,7 +63,7 @@ export async function applyTableSettings(action: Action): Promise<unknown> {
   }
 }
 
-async function changeTemplates({ kind, id, name, replacements, tableId }: Action): Promise<unknown> {
+async function changeTemplates({ kind, id, name, replacements, tableId }: TableAction): Promise<unknown> {
   const from = getWorkspace();
   const { table } = await from.load(idOf(tableId), true);
   demand(!!table, 'Select a current table.');
@@ -90,7 +90,7 @@ async function changeTemplates({ kind, id, name, replacements, tableId }: Action
 }
 
 /** Changes how this user looks at a table, as a step that can be undone. */
-async function lookOtherwise(action: Action): Promise<unknown> {
+async function lookOtherwise(action: TableAction): Promise<unknown> {
   const from = getWorkspace();
   const tableId = idOf(action['tableId']);
   const { table } = await from.load(tableId, true);

@@ -4,8 +4,8 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { colorModes } from '../../../chrome/color-modes.ts';
-import { themeOf } from '../../../chrome/theme.ts';
+import { colorModes } from '../chrome/color-modes.ts';
+import { themeOf } from '../chrome/theme.ts';
 import { Markup } from './html.ts';
 
 type Asset = { name: string; type: string; content: string | Buffer };

@@ -32,6 +32,9 @@ export type AssignedRecord = {
   recordId: string;
 };
 
+/** What is said of a record: its name, its table, and when it is due. */
+export type RecordDetails = { name: string; tableName: string; schedule: Schedule | null };
+
 export type Schedule = {
   type: 'date' | 'daterange' | 'datetime' | 'datetimerange';
   start: string;

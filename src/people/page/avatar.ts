@@ -1,7 +1,7 @@
 // The round picture of a person, or the initials of a name without one.
 
 import { make } from '../../page/elements.ts';
-import { initials } from '../../people/initials.ts';
+import { initials } from '../../text/initials.ts';
 
 export type Pictured = { readonly name?: string; readonly avatar?: string };
 

@@ -5,7 +5,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import { hear } from '../../cloud/core/events.ts';
 import { accountRoutes, boardRoutes } from '../../cloud/routes.ts';
 import { setRole, setVisibility } from '../../cloud/service/members.ts';
-import { peopleRoutes } from '../../people/routes.ts';
+import { peopleRoutes } from '../routes.ts';
 
 let service: TestService;
 let mara: TestMember;

@@ -1,14 +1,14 @@
 // Records of project tables that somebody was given: whoever gets one is told, and his list says how it stands now.
 
+import type { AssignedRecord, RecordDetails } from '../../cloud/notification.ts';
+import { notify } from '../../cloud/service/notify.ts';
 import type { Store } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
-import { attachRelations } from '../../tables/formulas/relations.ts';
-import { relatedTables } from '../../tables/service/related-tables.ts';
-import { currentTable } from '../../tables/service/stored-tables.ts';
-import { type Row, stored, type Table } from '../../tables/table.ts';
-import type { AssignedRecord } from '../notification.ts';
-import { type RecordDetails, recordNotificationDetails } from '../record-details.ts';
-import { notify } from './notify.ts';
+import { attachRelations } from '../formulas/relations.ts';
+import { recordNotificationDetails } from '../records/record-details.ts';
+import { type Row, stored, type Table } from '../table.ts';
+import { relatedTables } from './related-tables.ts';
+import { currentTable } from './stored-tables.ts';
 
 type Change = {
   board: string;

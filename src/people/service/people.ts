@@ -6,11 +6,11 @@ import { everybodyOn } from '../../cloud/service/members.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Point } from '../../model/scene.ts';
 import { clamp, within } from '../../model/within.ts';
-import { peopleRoutes } from '../../people/routes.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { absence, fitting, type Presence, type Report } from '../presence.ts';
+import { peopleRoutes } from '../routes.ts';
 
 /** Of a presence line. */
 const longestLine = 60_000;

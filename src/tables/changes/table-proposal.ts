@@ -2,9 +2,9 @@
 // saved here, and much is left to the check that every table passes when it is.
 
 import { type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
-import { deleteColumns } from '../../tables/formulas/column-delete.ts';
-import { renameColumn } from '../../tables/formulas/column-rename.ts';
-import { hasSection, moveSection } from '../../tables/records/sections.ts';
+import { deleteColumns } from '../formulas/column-delete.ts';
+import { renameColumn } from '../formulas/column-rename.ts';
+import { hasSection, moveSection } from '../records/sections.ts';
 import {
   type Column,
   columnLimit,
@@ -16,16 +16,18 @@ import {
   type Section,
   sectionLimit,
   type Table,
-} from '../../tables/table.ts';
-import { assertFieldConfig } from '../../tables/validation/field-settings.ts';
-import { isFilled } from '../../tables/validation/refusal.ts';
-import { coerce } from '../../tables/values/cell-input.ts';
-import type { Action } from './plan.ts';
+} from '../table.ts';
+import { assertFieldConfig } from '../validation/field-settings.ts';
+import { isFilled } from '../validation/refusal.ts';
+import { coerce } from '../values/cell-input.ts';
+
+/** A change by its name. The fields come from outside, and none of them is trusted. */
+export type TableAction = Fields & { readonly kind: string };
 
 /** The table with the actions carried out in order, each on what the ones before it left. */
 export function proposeTable(
   table: Table | undefined,
-  actions: readonly Action[],
+  actions: readonly TableAction[],
   members: readonly Member[] = [],
   newId: () => string = () => crypto.randomUUID(),
 ): Table {

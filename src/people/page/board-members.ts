@@ -1,7 +1,7 @@
 // Who can be named in the texts of a board.
 
+import { askChat } from '../../chat/page/ask-chat.ts';
 import type { Profile } from '../../cloud/routes.ts';
-import { askChat } from './ask-chat.ts';
 
 /** In milliseconds. */
 const fresh = 60_000;

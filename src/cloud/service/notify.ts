@@ -1,10 +1,9 @@
 // The one way to tell members of something. Call it in the transaction that makes what they are told of.
 
-import { mayOpen } from '../../cloud/service/board-access.ts';
 import { accountPlace } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
-import type { MemberNotification } from '../notification.ts';
-import type { RecordDetails } from '../record-details.ts';
+import type { MemberNotification, RecordDetails } from '../notification.ts';
+import { mayOpen } from './board-access.ts';
 
 export const notificationTables = `
   CREATE TABLE notifications (

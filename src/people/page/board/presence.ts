@@ -8,29 +8,29 @@ import {
   onScreen,
   viewport,
   worldPoint,
-} from '../../canvas/page/board/camera.ts';
-import { boardChanged } from '../../canvas/page/board/edits.ts';
-import { boardLeaves, scene } from '../../canvas/page/board/scene.ts';
-import { selected, selectedAnnotations } from '../../canvas/page/board/selection.ts';
-import { assetFocus, isHidden, reviewId, shownChanged } from '../../canvas/page/board/shown.ts';
-import { touched } from '../../canvas/page/board/touched.ts';
-import { liveLoaded } from '../../canvas/page/commands/load.ts';
-import { leaveAssetFocus } from '../../canvas/page/view/focus.ts';
-import { seenBounds } from '../../canvas/strokes.ts';
-import { liveBoard } from '../../cloud/page/live-entry.ts';
-import { turnedBounds } from '../../model/rotation.ts';
-import type { Annotation, Point, Rect } from '../../model/scene.ts';
-import { sceneIndex } from '../../model/scene-index.ts';
-import { hearAll } from '../../page/announcement.ts';
-import { byId, make } from '../../page/elements.ts';
-import { nextFrame } from '../../page/frames.ts';
-import { iconButton } from '../../page/icons.ts';
-import { uid } from '../../page/ids.ts';
-import { keep, kept } from '../../page/storage.ts';
-import { initials } from '../../people/initials.ts';
-import { ownNames } from '../../review/page/settings.ts';
-import { colorOf, type Member, others, type Presence, type Report } from '../presence.ts';
-import { askChat } from './ask-chat.ts';
+} from '../../../canvas/page/board/camera.ts';
+import { boardChanged } from '../../../canvas/page/board/edits.ts';
+import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
+import { selected, selectedAnnotations } from '../../../canvas/page/board/selection.ts';
+import { assetFocus, isHidden, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
+import { touched } from '../../../canvas/page/board/touched.ts';
+import { liveLoaded } from '../../../canvas/page/commands/load.ts';
+import { leaveAssetFocus } from '../../../canvas/page/view/focus.ts';
+import { seenBounds } from '../../../canvas/strokes.ts';
+import { askChat } from '../../../chat/page/ask-chat.ts';
+import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { turnedBounds } from '../../../model/rotation.ts';
+import type { Annotation, Point, Rect } from '../../../model/scene.ts';
+import { sceneIndex } from '../../../model/scene-index.ts';
+import { hearAll } from '../../../page/announcement.ts';
+import { byId, make } from '../../../page/elements.ts';
+import { nextFrame } from '../../../page/frames.ts';
+import { iconButton } from '../../../page/icons.ts';
+import { uid } from '../../../page/ids.ts';
+import { keep, kept } from '../../../page/storage.ts';
+import { ownNames } from '../../../review/page/settings.ts';
+import { initials } from '../../../text/initials.ts';
+import { colorOf, type Member, others, type Presence, type Report } from '../../presence.ts';
 
 const sessionId = uid();
 /** In milliseconds: between two looks at what has changed here, and between two reports of the same. */

@@ -2,10 +2,10 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { exampleMembers, exampleTable, outcome, tableOf } from '../../../tests/example-table.ts';
 import { attempt, mostly } from '../../../tests/hostile.ts';
-import { type Table, types } from '../../tables/table.ts';
-import { validateTable } from '../../tables/validation/table-validation.ts';
-import type { Action } from './plan.ts';
-import { offeredFieldTypes, tableBatchSchema } from './table-batch-schema.ts';
+import type { Action } from '../../assistant/plan/plan.ts';
+import { offeredFieldTypes, tableBatchSchema } from '../../assistant/plan/table-batch-schema.ts';
+import { type Table, types } from '../table.ts';
+import { validateTable } from '../validation/table-validation.ts';
 import { proposeTable } from './table-proposal.ts';
 
 const members = [{ id: 'ana', name: 'Ana' }];

@@ -1,12 +1,9 @@
 // What a notification says of a record: its name, its table, and when it is due.
 
-import type { Column, Member, Row, Table } from '../tables/table.ts';
-import { stored } from '../tables/table.ts';
-import { cellValue } from '../tables/values/cell-values.ts';
-import { plainValue } from '../tables/values/values.ts';
-import type { Schedule } from './notification.ts';
-
-export type RecordDetails = { name: string; tableName: string; schedule: Schedule | null };
+import type { RecordDetails, Schedule } from '../../cloud/notification.ts';
+import { type Column, type Member, type Row, stored, type Table } from '../table.ts';
+import { cellValue } from '../values/cell-values.ts';
+import { plainValue } from '../values/values.ts';
 
 /** Names that would tell nobody anything. */
 const unreadable = /Missing record|Unavailable record|#ERROR|[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/i;
