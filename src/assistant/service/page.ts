@@ -82,10 +82,10 @@ export function assistantPages(service: Service): Handler[] {
           </details>
           <footer>
             ${refusal && !about ? error : html`<p class="done" role="status">${note}</p>`}
-            <button class="primary">Save and try it</button>
+            <button class="primary" data-waiting="Asking…">Save and try it</button>
           </footer>
         </form>
-        ${people(store).length > 1 && membersCard(about === 'members' ? refusal : undefined)}
+        ${modelSettings(service) && people(store).length > 1 && membersCard(about === 'members' ? refusal : undefined)}
         <footer><a class="button" href="/account">Back to boards</a></footer>`,
     );
   }
@@ -202,7 +202,8 @@ function readSettings(form: Form): ModelSettings {
 
 /** People copy it with and without its ends. */
 function readAddress(text: string): string {
-  const whole = /^https?:\/\//i.test(text) ? text : `https://${text}`;
+  const isNear = /^(localhost|\d+(\.\d+){3})(:|\/|$)/.test(text);
+  const whole = /^https?:\/\//i.test(text) ? text : `http${isNear ? '' : 's'}://${text}`;
   if (!text || !URL.canParse(whole)) throw new Refusal(400, 'Enter the address of a model.', { about: 'address' });
   const { origin, pathname } = new URL(whole);
   return origin + pathname.replace(/\/*(responses)?\/*$/, '');

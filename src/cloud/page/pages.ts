@@ -112,6 +112,8 @@ function sendOnce(): void {
     if (event.defaultPrevented) return;
     if (sent.has(event.target!)) event.preventDefault();
     sent.add(event.target!);
+    const waiting = event.submitter?.dataset['waiting'];
+    if (waiting) event.submitter!.textContent = waiting;
   });
   // Its reader has come back to the page.
   addEventListener('pageshow', () => (sent = new WeakSet()));

@@ -55,6 +55,8 @@ async function run(values: { folder?: string; port?: string; address?: string; '
     return start();
   });
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void running.stop());
+  // A model may still be at work for somebody who has gone.
+  void running.ended.then(() => process.exit());
   console.log(`The online service is at ${running.origin} and keeps its data in ${folder}.`);
 }
 
