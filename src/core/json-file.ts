@@ -17,7 +17,11 @@ export const writeMetadata = (file: string, value: unknown): Promise<void> =>
   replaceFile(file, JSON.stringify(value, null, 2));
 
 /** Puts this in place of what is in the file. */
-export async function replaceFile(file: string, text: string | Uint8Array, mode = 0o666): Promise<void> {
+export async function replaceFile(
+  file: string,
+  text: string | Uint8Array | readonly Uint8Array[],
+  mode = 0o666,
+): Promise<void> {
   const temporary = `${file}.${randomUUID()}.tmp`;
   try {
     await onDrivesOf([file], () => writeFile(temporary, text, { flag: 'wx', flush: true, mode }));

@@ -210,6 +210,8 @@ export type Secrets = {
   available(): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(bytes: Uint8Array): Promise<string>;
+  /** What it does so with, for a worker of ours that encrypts hundreds of megabytes. It never leaves this process. */
+  key(): Promise<Uint8Array>;
 };
 
 /**

@@ -30,6 +30,7 @@ export function userSecrets(store = systemStore()): Secrets {
       ),
     encrypt: async (text) => encrypt(await ready(), text),
     decrypt: async (bytes) => decrypt(await ready(), bytes),
+    key: ready,
   };
 }
 

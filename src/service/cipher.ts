@@ -4,11 +4,15 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 
 const method = 'aes-256-gcm';
 
-export function encrypt(key: Uint8Array, text: string): Buffer {
+export const encrypt = (key: Uint8Array, text: string): Buffer =>
+  Buffer.concat(encryptPieces(key, [Buffer.from(text)]));
+
+/** What may be hundreds of megabytes stays in pieces. */
+export function encryptPieces(key: Uint8Array, pieces: readonly Uint8Array[]): Uint8Array[] {
   const start = randomBytes(12);
   const cipher = createCipheriv(method, key, start);
-  const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-  return Buffer.concat([start, cipher.getAuthTag(), body]);
+  const body = [...pieces.map((piece) => cipher.update(piece)), cipher.final()];
+  return [start, cipher.getAuthTag(), ...body];
 }
 
 export function decrypt(key: Uint8Array, bytes: Uint8Array): string {

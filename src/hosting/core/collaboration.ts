@@ -39,7 +39,7 @@ type Session = {
 export type CollaborationOptions = {
   profile: string;
   localHost: LocalHost;
-  secrets: Secrets;
+  secrets: Omit<Secrets, 'key'>;
   emit(event: HostingEvent): void;
 };
 

@@ -55,7 +55,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       if (isChange) await allow(run, name, args, earlier);
       job.status = 'running';
       // Before it begins: after a crash we must know that it may have been carried out.
-      await store.save(owner);
+      await store.save(owner, session);
       run.callId = id;
       const value = await (own[name]?.(run, args) ?? tools.execute(run, name, args));
       return end('completed', asResult(await keepGuard(run, id, value)));
@@ -67,7 +67,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       // A change that didn't answer in time may have been made all the same.
       return end(isUnknown ? 'interrupted' : 'failed', failed(error));
     } finally {
-      await store.save(owner);
+      await store.save(owner, session);
     }
   }
 
@@ -110,6 +110,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       if (!other.undo) continue;
       delete other.undo;
       show(run.owner, other);
+      void store.save(run.owner, other).catch(() => {});
     }
     run.session.undo = { requestId: run.requestId, guard, jobId };
     return receipt;

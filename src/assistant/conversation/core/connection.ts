@@ -2,8 +2,8 @@
 
 import { randomUUID } from 'node:crypto';
 import { sentence } from '../../../bridge/bridge.ts';
+import { providers } from '../../core/provider-keys.ts';
 import type { Connection } from '../requests.ts';
-import { providers } from './models/own-key.ts';
 import type { RuntimeOptions } from './parts.ts';
 
 export function createConnection({ native, managed, getConfig }: RuntimeOptions) {

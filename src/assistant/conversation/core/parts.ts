@@ -3,16 +3,17 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Api } from '../../../cloud/core/api.ts';
 import type { Fields } from '../../../model/reading.ts';
+import type { ProviderKey } from '../../core/provider-keys.ts';
 import type { AssistantProgress, ImportService } from '../../imported.ts';
 import type { Inspected, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
 import type { Attachment, OwnerState, Run, StoredConversation, ToolResult } from '../conversation.ts';
 import type { Publish, RouteName, Routes } from '../requests.ts';
 
-/** All conversations, each user's apart. What is changed in them in place is kept by the next `save`. */
+/** All conversations, each user's apart. What is changed in them in place is kept by a `save` that names them. */
 export type Store = {
   load(owner: string): Promise<OwnerState>;
-  save(owner: string): Promise<void>;
+  save(owner: string, ...changed: StoredConversation[]): Promise<void>;
   create(owner: string, boardKey: string): Promise<StoredConversation>;
   get(owner: string, id: string): Promise<StoredConversation>;
 };
@@ -72,8 +73,6 @@ export type Managed = {
   /** The whole answer as a stream of one event, in the form of the Responses interface. */
   response(run: ActiveRun, request: Fields): Promise<Response>;
 };
-
-export type ProviderKey = { key?: string; model?: string };
 
 export type WorkbenchOptions = {
   appearance(): Promise<Record<string, string>>;

@@ -58,7 +58,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       // Neither waits for the other: the user does.
       const [{ model, via }] = await Promise.all([
         chooseModel(options, owner),
-        store.save(owner),
+        store.save(owner, session),
         run.board && bind(run),
       ]);
       run.narrow = managed.narrowEnabled && via === 'service' && !run.basic;
@@ -70,7 +70,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     }
     // A change that has begun is waited for.
     await run.calls;
-    await store.save(owner).catch((error) => report(run, error));
+    await store.save(owner, session).catch((error) => report(run, error));
     active.delete(session.id);
     showing.showNow(owner, session);
     publish(owner, 'busy', { id: session.id, busy: false });
@@ -116,7 +116,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   async function change(owner: string, body: Fields, make: (session: StoredConversation) => void) {
     const session = await conversation(owner, body);
     make(session);
-    await store.save(owner);
+    await store.save(owner, session);
     return done;
   }
 
@@ -185,7 +185,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       // Asked for once more, it is done once more.
       delete session.jobs?.[undo.jobId]?.signature;
       inputOf(session).push({ role: 'developer', content: 'The user has taken your last change of the board back.' });
-      await store.save(owner);
+      await store.save(owner, session);
       showing.showNow(owner, session);
       return done;
     },

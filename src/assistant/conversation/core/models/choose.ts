@@ -1,9 +1,10 @@
 // Which model answers a request: that of the online service, or where it has none, one for which the user has a key.
 
+import { providers } from '../../../core/provider-keys.ts';
 import type { RuntimeOptions } from '../parts.ts';
 import { managedModel } from './managed.ts';
 import type { Model } from './model.ts';
-import { ownKeyModel, providers } from './own-key.ts';
+import { ownKeyModel } from './own-key.ts';
 
 /** `via` names it, so that its thoughts are sent to no other. */
 export type ChosenModel = { model: Model; via: string };

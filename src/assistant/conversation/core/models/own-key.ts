@@ -3,21 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Fields, fields, isList, isText, readJson } from '../../../../model/reading.ts';
-import type { ActiveRun, ProviderKey } from '../parts.ts';
+import { type Provider, type ProviderKey, providerHeaders, providerOrigins } from '../../../core/provider-keys.ts';
+import type { ActiveRun } from '../parts.ts';
 import { type Model, type ModelRequest, responsesRequest } from './model.ts';
 import { ModelFailure, readChatResponse, sse, textOf } from './response-stream.ts';
-
-export type Provider = 'openai' | 'anthropic';
-export const providers: readonly Provider[] = ['openai', 'anthropic'];
-
-/** Tests play the providers at other addresses. */
-export const providerOrigins: Record<Provider, string> = {
-  openai: process.env['QUILLFEN_OPENAI'] || 'https://api.openai.com',
-  anthropic: process.env['QUILLFEN_ANTHROPIC'] || 'https://api.anthropic.com',
-};
-
-export const providerHeaders = (provider: Provider, key: string): Record<string, string> =>
-  provider === 'openai' ? { Authorization: `Bearer ${key}` } : { 'x-api-key': key, 'anthropic-version': '2023-06-01' };
 
 const attempts = 3;
 /** In seconds. A provider that wants a longer wait is told to the user. */

@@ -1,0 +1,93 @@
+// One user's conversations as a file: JSON, encrypted as a whole. They may hold hundreds of megabytes of pictures, so what
+// hasn't changed since the last save is kept as the text that it was.
+
+import { readFile } from 'node:fs/promises';
+import { replaceFile } from '../../../core/json-file.ts';
+import { decrypt, encryptPieces } from '../../../service/cipher.ts';
+import type { OwnerState, StoredConversation } from '../conversation.ts';
+
+/** A record as JSON text in which long texts are named by their numbers: those that are new come along. */
+export type Written = { text: string; longTexts: [name: number, text: string][] };
+
+export type StateNews = {
+  /** What stands between the texts' numbers and quotes, unknown to whoever wrote the texts. */
+  mark: string;
+  /** All conversations, in their order. */
+  order: string[];
+  /** The state without them. */
+  rest: Omit<OwnerState, 'sessions'>;
+  changed: (Written & { id: string })[];
+};
+
+export class StateFile {
+  readonly #path: string;
+  readonly #key: Uint8Array;
+  /** Each conversation as its text, by its id. */
+  #texts = new Map<string, readonly Uint8Array[]>();
+  #longTexts = new Map<string, Map<number, Uint8Array>>();
+
+  constructor(path: string, key: Uint8Array) {
+    this.#path = path;
+    this.#key = key;
+  }
+
+  /** Nothing where there is no file yet. */
+  async read(): Promise<OwnerState | undefined> {
+    const data = await readFile(this.#path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === 'ENOENT') return undefined;
+      throw error;
+    });
+    if (!data) return undefined;
+    const state = JSON.parse(decrypt(this.#key, data)) as OwnerState;
+    this.#texts = new Map(state.sessions.map((session) => [session.id, [Buffer.from(JSON.stringify(session))]]));
+    return state;
+  }
+
+  async write({ mark, order, rest, changed }: StateNews): Promise<void> {
+    for (const { id, ...written } of changed) this.#texts.set(id, this.#assembled(id, mark, written));
+    const pieces = order.flatMap((id, at) => [...(at ? [comma] : []), ...(this.#texts.get(id) ?? [])]);
+    const others = JSON.stringify(rest);
+    const start = Buffer.from('{"sessions":[');
+    const end = Buffer.from(others === '{}' ? ']}' : `],${others.slice(1)}`);
+    await replaceFile(this.#path, encryptPieces(this.#key, [start, ...pieces, end]), 0o600);
+  }
+
+  #assembled(id: string, mark: string, { text, longTexts }: Written): Uint8Array[] {
+    const known = this.#longTexts.get(id) ?? new Map<number, Uint8Array>();
+    for (const [name, longText] of longTexts) known.set(name, Buffer.from(JSON.stringify(longText)));
+    const used = new Map<number, Uint8Array>();
+    const pieces = text.split(new RegExp(`"${mark}:(\\d+)"`)).map((piece, at) => {
+      if (at % 2 === 0) return Buffer.from(piece);
+      used.set(Number(piece), known.get(Number(piece))!);
+      return known.get(Number(piece))!;
+    });
+    this.#longTexts.set(id, used);
+    return pieces;
+  }
+}
+const comma = Buffer.from(',');
+
+/** In characters. */
+const longest = 4000;
+
+/** Writes conversations as `StateFile` takes them. It remembers which of their long texts that already has. */
+export function conversationWriter(mark: string) {
+  const names = new WeakMap<StoredConversation, Map<string, number>>();
+  let last = 0;
+  return (session: StoredConversation): Written => {
+    const known = names.get(session) ?? new Map<string, number>();
+    const used = new Map<string, number>();
+    const longTexts: Written['longTexts'] = [];
+    const nameOf = (text: string): number => {
+      const name = used.get(text) ?? known.get(text) ?? ++last;
+      if (!used.has(text) && !known.has(text)) longTexts.push([name, text]);
+      used.set(text, name);
+      return name;
+    };
+    const text = JSON.stringify(session, (_, value: unknown) =>
+      typeof value === 'string' && value.length > longest ? `${mark}:${nameOf(value)}` : value,
+    );
+    names.set(session, used);
+    return { text, longTexts };
+  };
+}

@@ -1,0 +1,82 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { fileStore, userSecrets } from '../../../platform/secrets.ts';
+import { StateFile } from './state-file.ts';
+import { createStore } from './store.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'store-'));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+const secrets = () => userSecrets(fileStore(join(folder, 'key')));
+const start = () =>
+  createStore({
+    folder,
+    secrets: secrets(),
+    earlier: join(folder, 'earlier'),
+    open: (path, key) => new StateFile(path, key),
+  });
+const files = async () => (await readdir(folder)).filter((name) => name.endsWith('.enc'));
+
+test('what is said is there after a restart, whatever it holds, and nobody else can read it', async () => {
+  const store = start();
+  const session = await store.create('mara', 'stairs');
+  const other = await store.create('mara', 'lamps');
+  const picture = `data:image/png;base64,${'A'.repeat(50_000)}`;
+  const nasty = `"${'\0'}1":[{"\\u00001"}]`;
+  const attachments = [picture, picture, `${picture}B`].map((url) => ({ kind: 'image' as const, name: nasty, url }));
+  session.messages.push({ id: 'm1', role: 'user', text: nasty, attachments });
+  await store.save('mara', session);
+  session.messages.push({ id: 'm2', role: 'assistant', text: 'x'.repeat(5000) });
+  session.messages[0]!.attachments!.shift();
+  await store.save('mara', session);
+
+  const kept = await start().load('mara');
+  expect(kept.sessions).toEqual([other, session]);
+  expect((await start().load('ilse')).sessions).toEqual([]);
+  expect((await readFile(join(folder, (await files())[0]!))).includes('AAAAAAAA')).toBe(false);
+});
+
+test('a call that the end of the application has cut short reads as interrupted', async () => {
+  const store = start();
+  const session = await store.create('mara', 'stairs');
+  session.messages.push({ id: 'm1', role: 'tool', text: 'edit_board', status: 'running' });
+  session.jobs = { c1: { id: 'c1', name: 'edit_board', status: 'running', boardKey: 'stairs', requestId: 'r' } };
+  await store.save('mara', session);
+  const [again] = (await start().load('mara')).sessions;
+  expect([again!.messages[0]!.status, again!.jobs!['c1']!.status]).toEqual(['interrupted', 'interrupted']);
+});
+
+test('a damaged file is never replaced', async () => {
+  await start().create('mara', 'stairs');
+  const path = join(folder, (await files())[0]!);
+  await writeFile(path, 'damaged');
+  const store = start();
+  await expect(store.create('mara', 'lamps')).rejects.toThrow('The existing copy has been preserved.');
+  expect(await readFile(path, 'utf8')).toBe('damaged');
+});
+
+test('conversations of the earlier panel come along once, each to its owner', async () => {
+  await mkdir(join(folder, 'earlier'));
+  const keep = async (name: string, value: unknown) =>
+    writeFile(join(folder, 'earlier', `${name.repeat(64)}.enc`), await secrets().encrypt(JSON.stringify(value)));
+  const turn = { prompt: 'Where? '.repeat(20), answer: 'Here.', outcome: 'Placed.', at: 5 };
+  await keep('a', { owner: 'mara', id: 'b1', turns: [turn], at: 7 });
+  await keep('b', { owner: 'ilse', id: 'b1', turns: [turn], at: 7 });
+  await keep('c', { owner: 'mara', id: 'b2', turns: [], at: 9 });
+  await writeFile(join(folder, 'earlier', `${'d'.repeat(64)}.enc`), 'damaged');
+
+  const store = start();
+  const { sessions } = await store.load('mara');
+  expect(sessions.map(({ title, updated }) => [title.length, updated])).toEqual([
+    [55, 7],
+    ['Previous conversation'.length, 9],
+  ]);
+  expect(sessions[0]!.messages[1]!.text).toBe('Here.\nApplication result: Placed.');
+  await store.save('mara');
+  expect((await start().load('mara')).sessions).toEqual(sessions);
+});
