@@ -16,6 +16,9 @@ export type Report = {
 export type Presence = Report & { userId: string; name: string; at: number };
 export type Member = { id: string; name: string; avatar: string };
 
+/** Nobody sees more of what somebody else has selected. */
+export const longestSelection = 2000;
+
 /** Whoever hasn't been heard of for so long has left, in milliseconds. */
 export const absence = 25_000;
 

@@ -1,10 +1,18 @@
 // A request as handlers see it. The body is read only when a handler asks for it, after it is clear who is asking.
 
 import type { IncomingMessage } from 'node:http';
+import { isIPv6 } from 'node:net';
 import { type Fields, fields } from '../model/reading.ts';
 import { Refusal } from './refusal.ts';
 
-const largestBody = 64 * 1024 * 1024;
+/** In bytes. Whoever needs more says so: while a body is read as JSON, everybody else waits. */
+const usualBody = 256 * 1024;
+/** Of boards, lists of changes and review links. */
+export const largestBody = 64 * 1024 * 1024;
+/** What takes long isn't the text but the values in it, and above all their names. Full boards have far fewer. */
+const mostValues = 8_000_000;
+const mostNames = 50_000;
+const mostFields = 2000;
 
 export type Incoming = {
   readonly message: IncomingMessage;
@@ -22,7 +30,7 @@ export function incoming(
   path: Readonly<Record<string, string>>,
   search: URLSearchParams,
 ): Incoming {
-  const bytes = (largest = largestBody) => readBytes(message, largest);
+  const bytes = (largest = usualBody) => readBytes(message, largest);
   return {
     message,
     path,
@@ -58,6 +66,7 @@ const tooLarge = (): Refusal => new Refusal(413, 'This is too large for the onli
 
 function readJson(bytes: Buffer): Fields {
   if (!bytes.length) return fields(undefined);
+  if (bytes.length > usualBody && isHeavy(bytes)) throw tooLarge();
   try {
     return fields(JSON.parse(bytes.toString()));
   } catch (cause) {
@@ -65,7 +74,55 @@ function readJson(bytes: Buffer): Fields {
   }
 }
 
+/** Would it keep everybody waiting to read this? Only a look at the signs outside of strings, which takes no time. */
+function isHeavy(json: Buffer): boolean {
+  const [quote, colon, comma, brace, bracket] = [0x22, 0x3a, 0x2c, 0x7b, 0x5b];
+  const names = new Set<string>();
+  let values = 0;
+  let name = '';
+  for (let at = 0; at < json.length; at++) {
+    const sign = json[at];
+    if (sign === quote) {
+      const end = endOfString(json, at);
+      if (end < 0) return false;
+      // There can't be many short ones, but they come with every point of a drawing.
+      name = end - at > 3 ? json.toString('latin1', at, Math.min(end, at + 100)) : '';
+      at = end;
+    } else if (sign === colon) {
+      if (name && names.add(name).size > mostNames) return true;
+    } else if ((sign === comma || sign === brace || sign === bracket) && ++values > mostValues) return true;
+  }
+  return false;
+}
+
+/** The place of the quote that ends it. */
+function endOfString(json: Buffer, start: number): number {
+  const [quote, backslash] = [0x22, 0x5c];
+  for (let end = json.indexOf(quote, start + 1); end > 0; end = json.indexOf(quote, end + 1)) {
+    let first = end;
+    while (json[first - 1] === backslash) first--;
+    if ((end - first) % 2 === 0) return end;
+  }
+  return -1;
+}
+
 /** The fields of a page's form. */
-export async function readForm(request: Pick<Incoming, 'bytes'>): Promise<Readonly<Record<string, string>>> {
-  return Object.fromEntries(new URLSearchParams((await request.bytes(1024 * 1024)).toString()));
+export async function readForm(
+  request: Pick<Incoming, 'bytes'>,
+  largest = usualBody,
+): Promise<Readonly<Record<string, string>>> {
+  const text = (await request.bytes(largest)).toString();
+  if (text.split('&', mostFields + 1).length > mostFields) throw tooLarge();
+  return Object.fromEntries(new URLSearchParams(text));
+}
+
+/** Who has sent it. A web server in front of the service adds whom it has heard to the end of the list. */
+export function senderOf({ headers, socket }: IncomingMessage, { origin }: { origin: string }): string {
+  const passedOn = String(headers['x-forwarded-for'] ?? '').split(',');
+  const address = (!origin.startsWith('http://127.') && passedOn.at(-1)?.trim()) || (socket.remoteAddress ?? '');
+  if (!isIPv6(address) || address.includes('.')) return address;
+  // Each household has a whole net of these.
+  const [start = '', end] = address.split('::').map((half) => half.split(':'));
+  const gap = end ? Array.from({ length: 8 - start.length - end.length }, () => '0') : [];
+  return [...start, ...gap, ...(end ?? [])].slice(0, 4).join(':');
 }

@@ -58,11 +58,25 @@ test('takes nothing from somebody who has lost access while it was on its way', 
   expect((await ask(mara, chatRoutes.messages, { kind: 'boards', place: board, query: {} })).messages).toEqual([]);
 });
 
-test('looks at a few passwords only, however many are sent', async () => {
-  const cheap = '1024$8$1$$';
-  const answers = await Promise.allSettled(Array.from({ length: 30 }, () => isPassword('guess', cheap)));
-  expect(answers.filter(({ status }) => status === 'rejected')).toHaveLength(10);
-  expect(await isPassword('guess', cheap)).toBe(false);
+test('looks at a few passwords of each sender only, however many are sent', async () => {
+  const look = (name: string) => isPassword('guess', '1024$8$1$$', { name, isKnown: false });
+  const answers = Promise.allSettled(Array.from({ length: 30 }, () => look('stranger')));
+  expect(await look('somebody else')).toBe(false);
+  expect((await answers).filter(({ status }) => status === 'rejected')).toHaveLength(25);
+  expect(await look('stranger')).toBe(false);
+});
+
+test('reads nothing that would keep everybody waiting', async () => {
+  const board = await newBoard(mara, 'team');
+  const send = async (path: string, body: string) =>
+    (await fetch(service.origin + path, { method: 'POST', body, headers: { Authorization: `Bearer ${ilse.token}` } }))
+      .status;
+  expect(await send(`/api/boards/${board}/social/presence`, `{"selection":["${'a'.repeat(300_000)}"]}`)).toBe(413);
+  const names = Array.from({ length: 60_000 }, (_, at) => `"${at}":0`).join();
+  // Whatever stands in a text is one value.
+  const text = JSON.stringify(names);
+  const reviews = [`{"items":[{${names}}]}`, `{"items":${text}}`];
+  expect(await Promise.all(reviews.map((body) => send('/api/reviews', body)))).toEqual([413, 400]);
 });
 
 test('keeps an archive as it was uploaded', async () => {

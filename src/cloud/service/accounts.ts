@@ -32,6 +32,7 @@ const tables = [
    UPDATE accounts SET contact = email;`,
   // Whoever has the picture of that time needn't read it again.
   'ALTER TABLE accounts ADD COLUMN pictured_at INTEGER NOT NULL DEFAULT 0',
+  'ALTER TABLE sessions ADD COLUMN for_pages INTEGER NOT NULL DEFAULT 0',
 ];
 
 export const teamName = (store: Store): string => store.get<{ name: string }>('SELECT name FROM workspace')?.name ?? '';
@@ -92,6 +93,7 @@ export function createAccount(
 /** Strangers send it. In bytes. */
 const longestPoll = 1000;
 const longestAvatar = 2_000_000;
+const longestProfile = longestAvatar + 100_000;
 /** In pixels. Everybody's application shows the pictures of all others at once. */
 const largestSide = 1024;
 
@@ -160,7 +162,7 @@ export const accounts: Subject = {
       on(accountRoutes.profile, member, ({ account }) => ({ profile: profileOf(store, account.id) })),
 
       on(accountRoutes.changeProfile, member, async ({ account, body }) => {
-        const fields = await body();
+        const fields = await body(longestProfile);
         store.write(() => changeProfile(service, account.id, fields));
         return {};
       }),

@@ -28,7 +28,7 @@ export const anyone: Guard<unknown> = (request, service) => {
 export const member: Guard<{ account: Account; token: string }> = (request, service) => {
   refuseOtherSites(request, service);
   const [, token] = /^Bearer (.+)$/.exec(request.message.headers.authorization ?? '') ?? [];
-  const account = token && accountOf(service, token);
+  const account = token && accountOf(service, token, 'routes');
   if (!token || !account) throw new Refusal(401, 'Sign in through Your boards first.');
   return { account, token };
 };
@@ -36,14 +36,17 @@ export const member: Guard<{ account: Account; token: string }> = (request, serv
 /** The cookie by which the service's pages know a browser, and Home. */
 export const sessionCookie = '__Host-pn_session';
 
-export const cookieToken = ({ message }: Pick<Incoming, 'message'>): string | undefined =>
-  new RegExp(`(?:^|; )${sessionCookie}=([^;]+)`).exec(message.headers.cookie ?? '')?.[1];
+export const cookieValue = ({ message }: Pick<Incoming, 'message'>, name: string): string | undefined =>
+  new RegExp(`(?:^|; )${name}=([^;]+)`).exec(message.headers.cookie ?? '')?.[1];
+
+export const cookieToken = (request: Pick<Incoming, 'message'>): string | undefined =>
+  cookieValue(request, sessionCookie);
 
 /** Whoever looks at a page, signed in or not. */
 export const visitor: Guard<{ account: Account | undefined }> = (request, service) => {
   refuseOtherSites(request, service);
   const token = cookieToken(request);
-  return { account: token ? accountOf(service, token) : undefined };
+  return { account: token ? accountOf(service, token, 'pages') : undefined };
 };
 
 /** Whoever is signed in on a page. Others are led to the signed-out page. */

@@ -5,7 +5,7 @@ import { createHmac, timingSafeEqual } from 'node:crypto';
 import { Refusal } from '../../service/refusal.ts';
 import type { Service } from '../../service/subject.ts';
 import { createAccount, readEmail, readName } from './accounts.ts';
-import { hashPassword } from './passwords.ts';
+import { hashPassword, type Sender } from './passwords.ts';
 import { endSessions } from './sessions.ts';
 
 export type Invitation = { email: string; invited_at: number };
@@ -42,12 +42,12 @@ export const hasOwner = ({ store }: Service): boolean => store.get('SELECT 1 FRO
 type SignUp = { name?: string; email?: string; password?: string; workspace?: string; invited?: string };
 
 /** Makes an account, or gives a member a new password. Answers the account's id. */
-export async function signUp(service: Service, fields: SignUp): Promise<string> {
+export async function signUp(service: Service, fields: SignUp, sender: Sender): Promise<string> {
   const { store } = service;
   const name = readName(fields.name);
   const email = readEmail(fields.email);
   if (hasOwner(service)) checkInvitation(service, fields.invited, email);
-  const password = await hashPassword(fields.password ?? '');
+  const password = await hashPassword(fields.password ?? '', sender);
   // Meanwhile somebody else may have been the first, or the invitation may have been used.
   return store.write(() => {
     if (!hasOwner(service))

@@ -7,6 +7,7 @@ import { validateRecord } from '../../model/record-validation.ts';
 import { collections, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { Refusal } from '../../service/refusal.ts';
+import { largestBody } from '../../service/request.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { type Access, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { accessOf } from './board-access.ts';
@@ -72,7 +73,7 @@ export const liveBoards: Subject = {
       }),
 
       on(liveRoutes.goLive, editor, async ({ account, board, role, body }) => {
-        const { scene, archiveRevision } = await body();
+        const { scene, archiveRevision } = await body(largestBody);
         const valid = live.find(board.id) ? undefined : await sound(() => validateRecords(validateScene(scene)));
         // Of two who open an archive at once, the first makes it live.
         if (valid && !live.find(board.id)) {
@@ -86,7 +87,7 @@ export const liveBoards: Subject = {
       }),
 
       on(liveRoutes.change, editor, async ({ account, board, role, body }) => {
-        const { id, changes, since } = await body();
+        const { id, changes, since } = await body(largestBody);
         if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Refusal(400, 'Invalid live edits.');
         if (!live.find(board.id)) throw new Refusal(409, 'This board is not edited live yet. Open it again.');
         const note = () => noteEdit(store, board.id, account.id, now());

@@ -43,7 +43,7 @@ export function pollPairing(service: Service, { id, verifier }: { id?: unknown; 
   const { store } = service;
   store.write(() => {
     if (store.get('SELECT 1 FROM sessions WHERE hash = ?', hash(token))) return;
-    openSession(service, pairing.account!, token);
+    openSession(service, pairing.account!, { token });
     store.run('UPDATE pairings SET session = ? WHERE id = ?', hash(token), pairing.id);
   });
   return { token };

@@ -11,32 +11,41 @@ const length = 32;
 const cost: Cost = { N: 2 ** 15, r: 8, p: 3 };
 
 /** Nobody needs an account to have a password looked at, and the few threads for it also write everybody's edits. */
-const inTurn = lanesOf(1);
-const mostWaiting = 20;
-let waiting = 0;
+const lanes = { stranger: lanesOf(1), known: lanesOf(1) };
+const mostOfOne = 5;
+const mostWaiting = 100;
+const waiting = new Map<string, number>();
 
-async function run(password: string, salt: Buffer, at: Cost): Promise<Buffer> {
-  if (waiting >= mostWaiting) throw new Refusal(429, 'Many people are signing in right now. Try again in a moment.');
-  waiting++;
+/** Who sends a password: a browser that has signed in before doesn't wait for others. */
+export type Sender = { name: string; isKnown: boolean };
+
+async function run(password: string, salt: Buffer, at: Cost, { name, isKnown }: Sender): Promise<Buffer> {
+  const own = waiting.get(name) ?? 0;
+  if (own >= mostOfOne || (!isKnown && !own && waiting.size >= mostWaiting))
+    throw new Refusal(429, 'Many people are signing in right now. Try again in a moment.');
+  waiting.set(name, own + 1);
   try {
+    const inTurn = lanes[isKnown ? 'known' : 'stranger'];
     return await inTurn(() => derive(password.normalize('NFKC'), salt, length, { ...at, maxmem: 256 * at.N * at.r }));
   } finally {
-    waiting--;
+    const left = waiting.get(name)! - 1;
+    if (left) waiting.set(name, left);
+    else waiting.delete(name);
   }
 }
 
-export async function hashPassword(password: string): Promise<string> {
+export async function hashPassword(password: string, sender: Sender): Promise<string> {
   if (password.length < 8) throw new Refusal(400, 'A password has at least 8 characters.');
   if (password.length > 1000) throw new Refusal(400, 'This password is too long.');
   const salt = randomBytes(16);
-  const key = await run(password, salt, cost);
+  const key = await run(password, salt, cost, sender);
   return [cost.N, cost.r, cost.p, salt.toString('base64url'), key.toString('base64url')].join('$');
 }
 
 /** Takes as long for an account that isn't there, so that nobody learns which are. */
-export async function isPassword(password: string, kept: string | null | undefined): Promise<boolean> {
+export async function isPassword(password: string, kept: string | null | undefined, sender: Sender): Promise<boolean> {
   const [N, r, p, salt = '', key = ''] = (kept ?? `${cost.N}$${cost.r}$${cost.p}$$`).split('$');
-  const found = await run(password.slice(0, 1000), Buffer.from(salt, 'base64url'), { N: +N!, r: +r!, p: +p! });
+  const found = await run(password.slice(0, 1000), Buffer.from(salt, 'base64url'), { N: +N!, r: +r!, p: +p! }, sender);
   const wanted = Buffer.from(key, 'base64url');
   return wanted.length === length && timingSafeEqual(found, wanted);
 }
@@ -44,7 +53,7 @@ export async function isPassword(password: string, kept: string | null | undefin
 const free = 5;
 const longestWait = 60_000;
 
-/** Counts the failures of each account. After a few, each further one doubles the time to wait. */
+/** Counts the failures of each key. After a few, each further one doubles the time to wait. */
 export class Attempts {
   readonly #failures = new Map<string, { count: number; until: number }>();
 

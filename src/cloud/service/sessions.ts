@@ -17,14 +17,18 @@ export const hash = (token: string): string => createHash('sha256').update(token
 
 type Keeping = Pick<Service, 'store' | 'now'>;
 
+type Opened = { token?: string; lasts?: number; isForPages?: boolean };
+
 /** Answers the token of a new session. */
 export function openSession(
   { store, now }: Keeping,
   account: string,
-  token = randomBytes(32).toString('base64url'),
-  lasts = lifetime,
+  { token = randomBytes(32).toString('base64url'), lasts = lifetime, isForPages = false }: Opened = {},
 ): string {
-  store.run('INSERT INTO sessions VALUES (?, ?, ?, ?)', hash(token), account, 0, now() + lasts);
+  store.run(
+    'INSERT INTO sessions (hash, account, used, ends, for_pages) VALUES (?, ?, 0, ?, ?)',
+    ...[hash(token), account, now() + lasts, Number(isForPages)],
+  );
   return token;
 }
 
@@ -40,13 +44,16 @@ export function endSessions(store: Store, account: string): void {
 
 type Row = Omit<Account, 'isTest'> & { is_test: number; used: number; ends: number };
 
-/** Undefined for a token that isn't good any more. */
-export function accountOf({ store, now }: Keeping, token: string): Account | undefined {
+/**
+ * Undefined for a token that isn't good any more. A browser also hands its cookie to other programs on this computer, so
+ * what it has is good for pages alone.
+ */
+export function accountOf({ store, now }: Keeping, token: string, at: 'routes' | 'pages'): Account | undefined {
   const key = hash(token);
   const row = store.get<Row>(
     `SELECT id, name, email, role, is_test, used, ends FROM sessions JOIN accounts ON id = account
-     WHERE hash = ? AND left_at IS NULL`,
-    key,
+     WHERE hash = ? AND left_at IS NULL AND for_pages <= ?`,
+    ...[key, Number(at === 'pages')],
   );
   if (!row || row.ends < now()) return undefined;
   const { is_test, used, ends, ...account } = row;

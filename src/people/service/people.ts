@@ -9,14 +9,13 @@ import { clamp, within } from '../../model/within.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';
-import { absence, fitting, type Presence, type Report } from '../presence.ts';
+import { absence, fitting, longestSelection, type Presence, type Report } from '../presence.ts';
 import { peopleRoutes } from '../routes.ts';
 
 /** Of a presence line. */
 const longestLine = 60_000;
 /** Of one member on a board. */
 const mostPages = 10;
-const longestSelection = 2000;
 
 export const people: Subject = {
   name: 'people',

@@ -1,12 +1,12 @@
 // What a review link opens to whoever has it: its files, what guests may see of its threads, and a place to write. A guest
 // reaches nothing else from there.
 
-import type { IncomingMessage } from 'node:http';
 import { anyone, guest } from '../../cloud/service/guards.ts';
 import { isList, isText, isWithin } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
+import { senderOf } from '../../service/request.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { authorOf, wordsOf } from '../links/threads.ts';
 import { guestRoutes } from '../routes.ts';
@@ -86,9 +86,3 @@ export function guestHandlers(service: Service): Handler[] {
     }),
   ];
 }
-
-/** A web server in front of the service adds whom it has heard to the end of the list. */
-const senderOf = ({ headers, socket }: IncomingMessage, { origin }: Service): string => {
-  const passedOn = String(headers['x-forwarded-for'] ?? '').split(',');
-  return (!origin.startsWith('http://127.') && passedOn.at(-1)?.trim()) || (socket.remoteAddress ?? '');
-};

@@ -6,6 +6,7 @@ import { mimeType } from '../../media/media-types.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
 import { Refusal } from '../../service/refusal.ts';
+import { largestBody } from '../../service/request.ts';
 import { dropStrays } from '../../service/strays.ts';
 import { on, type Service, type Subject, type Upload, type UploadKind } from '../../service/subject.ts';
 import { type ListedReview, reviewLimits, reviewTypes, type SnapshotItem, shownByBrowsers } from '../published.ts';
@@ -43,7 +44,7 @@ export const reviews: Subject = {
       })),
 
       on(reviewRoutes.createReview, member, async ({ account, body }) => {
-        const { title, folders, items } = await body();
+        const { title, folders, items } = await body(largestBody);
         const id = newId();
         const files = readItems(items);
         store.write(() => {
@@ -85,7 +86,7 @@ export const reviews: Subject = {
       on(reviewRoutes.comments, reviewer, ({ review }) => ({ comments: threadsOf(store, review.id) })),
 
       on(reviewRoutes.changeThreads, reviewer, async ({ account, review, body }) => {
-        const { operations } = await body();
+        const { operations } = await body(largestBody);
         if (!isList(operations, mostOperations)) throw new Refusal(400, 'Send at most 100 changes at a time.');
         if (!isOpen(review, now())) throw new Refusal(410, 'This review link expired or was revoked.');
         const results = carryOut(service, review.id, sourcesOf(store, review.id), operations, account.name);

@@ -76,7 +76,7 @@ export const testUsers: Subject = {
       }),
       on(testUserRoutes.view, workspaceOwner, ({ path }) => {
         const user = named(path.user);
-        return { user: { ...user, isTest: true }, token: openSession(service, user.id, undefined, halfDay) };
+        return { user: { ...user, isTest: true }, token: openSession(service, user.id, { lasts: halfDay }) };
       }),
       on(testUserRoutes.assignments, member, ({ account }) => assignedWork(store, account.id)),
       on(testUserRoutes.boards, member, ({ account }) => ({

@@ -13,6 +13,9 @@ import { reader } from '../guards.ts';
 import type { Account } from '../sessions.ts';
 import { avatar, formPage } from './frame.ts';
 
+/** With a picture, in bytes. */
+const longestForm = 1024 * 1024;
+
 export function profilePages(service: Service): Handler[] {
   const { store } = service;
 
@@ -69,7 +72,7 @@ export function profilePages(service: Service): Handler[] {
     ),
 
     on(post('/profile')<{ answer: Bytes }>(), reader, async (request) => {
-      const form = await readForm(request);
+      const form = await readForm(request, longestForm);
       const socials = Object.fromEntries(
         networks.flatMap((name) => {
           const link = form[`link ${name}`]?.trim();

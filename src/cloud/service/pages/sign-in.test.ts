@@ -20,7 +20,8 @@ async function send(path: string, form: Record<string, string>, headers: Record<
   return {
     status: answer.status,
     to: answer.headers.get('location'),
-    cookie: answer.headers.get('set-cookie')?.split(';')[0] ?? '',
+    cookie: answer.headers.getSetCookie()[0]?.split(';')[0] ?? '',
+    known: answer.headers.getSetCookie()[1]?.split(';')[0] ?? '',
     text: markup.replace(/<[^>]*>/g, ' ').replace(/\s+/g, ' '),
     field,
   };
@@ -60,16 +61,53 @@ test('takes new members by their invitation alone', async () => {
   expect((await send('/auth/signin', { ...odile, invited })).text).toContain('This invitation link isn’t valid.');
 });
 
+test('a new password leaves nothing of the old one, however far a sign-in had come', async () => {
+  const start = () => post('/auth/desktop/start', {}) as Promise<{ id: string; verifier: string }>;
+  const [confirmed, fetched, open] = [await start(), await start(), await start()];
+  const email = 'odile@saltandclay.example';
+  const show = (desktop: string) => send('/auth/signin', { email, password: 'correct horse', desktop });
+  const confirm = async (desktop: string, ticket: string) =>
+    (await send('/auth/signin', { desktop, ticket, answer: 'yes' })).status;
+  for (const { id } of [confirmed, fetched]) await confirm(id, (await show(id)).field('ticket'));
+  const { token } = (await post('/auth/desktop/poll', fetched)) as { token: string };
+  const { cookie, field } = await show(open.id);
+
+  invite(service.service, email);
+  const invited = invitationLink(service.service, invitations(service.service)[0]!);
+  const renewed = await send('/auth/signin', {
+    name: 'Odile',
+    email,
+    password: 'battery staple',
+    create: '1',
+    invited,
+  });
+  expect(renewed.status).toBe(303);
+  expect(await confirm(open.id, field('ticket'))).toBe(410);
+  for (const each of [confirmed, fetched])
+    expect(await post('/auth/desktop/poll', each)).toEqual({ error: 'This sign-in has ended. Start it again.' });
+  const status = async (headers: Record<string, string>, path = '/api/me') =>
+    (await fetch(service.origin + path, { headers, redirect: 'manual' })).status;
+  expect(await status({ Authorization: `Bearer ${token}` })).toBe(401);
+  expect(await status({ Cookie: cookie }, '/account')).toBe(303);
+  // What a browser has opens pages alone: other programs on this computer may get it as well.
+  expect(await status({ Cookie: renewed.cookie }, '/account')).toBe(200);
+  expect(await status({ Authorization: `Bearer ${renewed.cookie.split('=')[1]}` })).toBe(401);
+});
+
 test('leads nobody to another site', async () => {
   const form = { email: 'mara@northlight.example', password: 'correct horse' };
   for (const next of ['https://evil.example/', '//evil.example/', '/.//evil.example/', '/\\evil.example/'])
     expect((await send('/auth/signin', { ...form, next })).to).toMatch(/^\/(?!\/)/);
 });
 
-test('slows down whoever guesses passwords', async () => {
-  const guess = (password: string) => send('/auth/signin', { email: 'mara@northlight.example', password });
+test('slows down whoever guesses passwords, and nobody who has signed in from there before', async () => {
+  const guess = (password: string, Cookie = '') =>
+    send('/auth/signin', { email: 'mara@northlight.example', password }, { Cookie });
+  const { known } = await guess('correct horse');
   for (let i = 0; i < 5; i++) expect((await guess(`guess ${i}`)).text).toContain('don’t belong together');
   expect((await guess('correct horse')).status).toBe(429);
+  expect((await guess('correct horse', known)).status).toBe(303);
+  expect((await guess('correct horse', known.replace(/.$/, '_'))).status).toBe(429);
   now += 1000;
   expect((await guess('correct horse')).status).toBe(303);
 });

@@ -1,16 +1,16 @@
 // Signing in, signing up, and confirming that the application which asks is one's own.
 
-import { createHmac, timingSafeEqual } from 'node:crypto';
+import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
 import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
-import { readForm } from '../../../service/request.ts';
+import { type Incoming, readForm, senderOf } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { cookieToken, sessionCookie, visitor } from '../guards.ts';
+import { cookieToken, cookieValue, sessionCookie, visitor } from '../guards.ts';
 import { hasOwner, invitationOf, signUp } from '../invitations.ts';
 import { findPairing, settlePairing } from '../pairing.ts';
-import { Attempts, isPassword } from '../passwords.ts';
+import { Attempts, isPassword, type Sender } from '../passwords.ts';
 import { closeSession, openSession } from '../sessions.ts';
 import { formPage } from './frame.ts';
 
@@ -19,9 +19,15 @@ type Wish = { desktop?: string; invited?: string; next?: string; create?: string
 type Fields = Wish & Partial<Record<'name' | 'email' | 'password' | 'workspace' | 'ticket' | 'answer', string>>;
 
 const week = 7 * 24 * 60 * 60;
-const withCookie = (token: string, age = week) => ({
-  'Set-Cookie': `${sessionCookie}=${token}; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=${age}`,
-});
+const year = 365 * 24 * 60 * 60;
+/** By which a browser is known that has signed in before. It opens nothing. */
+const knownCookie = '__Host-pn_known';
+/** In bytes, and in signs. */
+const longestForm = 16 * 1024;
+const longestEmail = 254;
+
+const cookie = (name: string, value: string, age: number): string =>
+  `${name}=${value}; Path=/; Secure; HttpOnly; SameSite=Lax; Max-Age=${age}`;
 
 export function signInPages(service: Service): Handler[] {
   const { store, now } = service;
@@ -37,15 +43,37 @@ export function signInPages(service: Service): Handler[] {
     return origin === service.origin ? pathname.replace(/^\/+/, '/') + search : '/account';
   }
 
-  async function signIn({ email = '', password = '' }: Fields): Promise<string> {
-    const key = email.trim().toLowerCase();
-    attempts.check(key, now());
-    attempts.note(key, now());
+  const markOf = (account: string, browser: string): string =>
+    createHmac('sha256', service.key).update(`known ${browser} ${account}`).digest('base64url');
+
+  function signedIn(account: string): { 'Set-Cookie': string[] } {
+    const browser = randomUUID();
+    return {
+      'Set-Cookie': [
+        cookie(sessionCookie, openSession(service, account, { isForPages: true }), week),
+        cookie(knownCookie, `${browser}.${markOf(account, browser)}`, year),
+      ],
+    };
+  }
+
+  /** Nobody who knows an address keeps its owner out: each sender waits for himself, and so does a browser that is known. */
+  function senderFor(request: Pick<Incoming, 'message'>, account = ''): Sender {
+    const [browser = '', mark] = cookieValue(request, knownCookie)?.split('.') ?? [];
+    const isKnown = mark === markOf(account, browser);
+    return { name: isKnown ? browser : senderOf(request.message, service), isKnown };
+  }
+
+  async function signIn(request: Pick<Incoming, 'message'>, { email = '', password = '' }: Fields): Promise<string> {
+    if (email.trim().length > longestEmail) throw new Refusal(400, 'Enter an email address.', { about: 'email' });
     const found = store.get<{ id: string; password: string | null }>(
       'SELECT id, password FROM accounts WHERE email = ? AND left_at IS NULL AND is_test = 0',
       email.trim(),
     );
-    if (!(await isPassword(password, found?.password)) || !found)
+    const sender = senderFor(request, found?.id);
+    const key = `${sender.name} ${email.trim().toLowerCase()}`;
+    attempts.check(key, now());
+    attempts.note(key, now());
+    if (!(await isPassword(password, found?.password, sender)) || !found)
       throw new Refusal(403, 'This email address and password don’t belong together.');
     attempts.clear(key);
     return found.id;
@@ -208,11 +236,13 @@ export function signInPages(service: Service): Handler[] {
     on(get('/auth/signin')<{ query: Wish; answer: Bytes }>(), visitor, ({ account, query }) => {
       if (query.desktop && !findPairing(service, query.desktop)) return endedPage();
       if (!account || query.another || query.invited) return signInPage(query);
+      // Over plain HTTP the cookie may have come to another program on this computer, and a token is more than that has.
+      if (query.desktop && service.origin.startsWith('http:')) return signInPage(query, { email: account.email });
       return query.desktop ? confirmPage(query.desktop, account.id) : redirect(nextPage(query));
     }),
 
     on(post('/auth/signin')<{ answer: Bytes }>(), visitor, async (request) => {
-      const fields: Fields = await readForm(request);
+      const fields: Fields = await readForm(request, longestForm);
       const { desktop, ticket: shown, answer } = fields;
       if (desktop && shown) {
         const account = accountOn(shown, desktop);
@@ -221,9 +251,11 @@ export function signInPages(service: Service): Handler[] {
         return settledPage(answer === 'yes');
       }
       try {
-        const account = fields.create ? await signUp(service, fields) : await signIn(fields);
-        const cookie = withCookie(openSession(service, account));
-        return desktop ? confirmPage(desktop, account, cookie) : redirect(nextPage(fields), cookie);
+        const account = fields.create
+          ? await signUp(service, fields, senderFor(request))
+          : await signIn(request, fields);
+        const headers = signedIn(account);
+        return desktop ? confirmPage(desktop, account, headers) : redirect(nextPage(fields), headers);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return signInPage(fields, fields, error);
@@ -233,7 +265,7 @@ export function signInPages(service: Service): Handler[] {
     on(post('/auth/logout')<{ answer: Bytes }>(), visitor, (request) => {
       const token = cookieToken(request);
       if (token) closeSession(service, token);
-      return redirect('/', withCookie('', 0));
+      return redirect('/', { 'Set-Cookie': cookie(sessionCookie, '', 0) });
     }),
   ];
 }

@@ -30,7 +30,7 @@ import { uid } from '../../../page/ids.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { ownNames } from '../../../review/page/settings.ts';
 import { initials } from '../../../text/initials.ts';
-import { colorOf, type Member, others, type Presence, type Report } from '../../presence.ts';
+import { colorOf, longestSelection, type Member, others, type Presence, type Report } from '../../presence.ts';
 
 const sessionId = uid();
 /** In milliseconds: between two looks at what has changed here, and between two reports of the same. */
@@ -108,7 +108,7 @@ export function installPresence(): void {
       sessionId,
       cursor: document.hidden || isAlone() ? null : pointer,
       view: seen,
-      selection: [...selected, ...selectedAnnotations],
+      selection: [...selected, ...selectedAnnotations].slice(0, longestSelection),
     };
     const text = JSON.stringify(now);
     if (text === last.text && Date.now() - last.at < longestSilence) return;
