@@ -48,10 +48,12 @@ export function readPage(
   thread: string | null,
   before = Number.MAX_SAFE_INTEGER,
 ): MessagePage {
+  // SQLite would choose the primary key, and look at the whole place for each message.
   const rows = store.all<MessageRow & { author: string; replies: number }>(
     `SELECT m.*, name AS author,
-            (SELECT count(*) FROM messages r WHERE r.place = m.place AND r.parent = m.id AND r.deleted = 0) AS replies
-     FROM messages m JOIN accounts a ON a.id = account
+            (SELECT count(*) FROM messages r INDEXED BY threads
+             WHERE r.place = m.place AND r.parent = m.id AND r.deleted = 0) AS replies
+     FROM messages m INDEXED BY threads JOIN accounts a ON a.id = account
      WHERE place = ? AND parent IS ? AND seq < ? ORDER BY seq DESC LIMIT ?`,
     ...[place, thread, before, pageSize + 1],
   );
