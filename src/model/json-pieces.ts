@@ -29,6 +29,62 @@ export function* jsonPieces<Piece = string>(
   yield isList ? ']' : '}';
 }
 
+/** The same text in fewer pieces, for places where each has its price. */
+export function* joined(pieces: Iterable<string>, length = 2 ** 16): Generator<string> {
+  let text = '';
+  for (const piece of pieces) {
+    text += piece;
+    if (text.length < length) continue;
+    yield text;
+    text = '';
+  }
+  yield text;
+}
+
+/** Records that follow each other, and what has been made of their text. */
+type Stretch<Kept> = { readonly records: readonly object[]; readonly kept: Kept };
+
+/**
+ * Writes lists whose records never change, each stretch of them once: `keep` makes of its text what is kept for the next
+ * time, until one of its records is another one.
+ */
+export function writtenOnce<Kept>(
+  keep: (text: string) => Kept,
+  length: number,
+): (list: readonly object[]) => Generator<string | Kept> {
+  const stretches = new WeakMap<object, Stretch<Kept>>();
+  return function* (list) {
+    const writtenAt = (at: number) => {
+      const known = stretches.get(list[at]!);
+      return known?.records.every((record, i) => record === list[at + i]) ? known : undefined;
+    };
+    yield '[';
+    for (let at = 0; at < list.length; ) {
+      if (at) yield ',';
+      const known = writtenAt(at);
+      if (known) {
+        yield known.kept;
+        at += known.records.length;
+        continue;
+      }
+      const first = at;
+      const text: string[] = [];
+      let size = 0;
+      do {
+        const record = JSON.stringify(list[at++]);
+        text.push(record);
+        size += record.length;
+        // Time for a pause.
+        yield '';
+      } while (at < list.length && size < length && !writtenAt(at));
+      const stretch = { records: list.slice(first, at), kept: keep(text.join(',')) };
+      stretches.set(list[first]!, stretch);
+      yield stretch.kept;
+    }
+    yield ']';
+  };
+}
+
 /** What is left of `most` when the values in this one are counted off; it stops below zero. */
 function partsLeft(value: unknown, most: number): number {
   if (typeof value !== 'object' || !value) return most - 1;

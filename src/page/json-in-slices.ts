@@ -1,7 +1,7 @@
 // Writes large values as JSON text without holding up the page: a board can have 30 MB of it, which would take a
 // second in one go.
 
-import { jsonPieces } from '../model/json-pieces.ts';
+import { jsonPieces, writtenOnce } from '../model/json-pieces.ts';
 
 /** In milliseconds: whatever the user does meanwhile hardly waits. */
 const slice = 4;
@@ -18,8 +18,6 @@ export function neverChanging<List extends readonly object[]>(list: List): List 
   return list;
 }
 
-/** What has been written of such lists, in stretches of records that follow each other, by the first of them. */
-const stretches = new WeakMap<object, { records: readonly object[]; text: Blob }>();
 /** Shorter lists are written again in no time. */
 const shortest = 200;
 
@@ -65,36 +63,7 @@ export async function inSlices<T>(value: unknown): Promise<T> {
 
 const utf8 = new TextEncoder();
 
+const steadyPieces = writtenOnce((text) => new Blob([text]), chunk);
+
 const steadyText = (value: unknown): Iterable<string | Blob> | undefined =>
   steady.has(value as object) && (value as object[]).length >= shortest ? steadyPieces(value as object[]) : undefined;
-
-function* steadyPieces(list: readonly object[]): Generator<string | Blob> {
-  const writtenAt = (at: number) => {
-    const known = stretches.get(list[at]!);
-    return known?.records.every((record, i) => record === list[at + i]) ? known : undefined;
-  };
-  yield '[';
-  for (let at = 0; at < list.length; ) {
-    if (at) yield ',';
-    const known = writtenAt(at);
-    if (known) {
-      yield known.text;
-      at += known.records.length;
-      continue;
-    }
-    const first = at;
-    const text: string[] = [];
-    let length = 0;
-    do {
-      const record = JSON.stringify(list[at++]);
-      text.push(record);
-      length += record.length;
-      // Time for a pause.
-      yield '';
-    } while (at < list.length && length < chunk && !writtenAt(at));
-    const stretch = { records: list.slice(first, at), text: new Blob([text.join(',')]) };
-    stretches.set(list[first]!, stretch);
-    yield stretch.text;
-  }
-  yield ']';
-}

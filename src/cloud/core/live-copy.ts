@@ -8,7 +8,7 @@ import { dirname, join } from 'node:path';
 import { metadata } from '../../core/json-file.ts';
 import { apply, type Change, type Shared, shared } from '../../model/changes.ts';
 import { repairDrawingScene } from '../../model/drawing-repair.ts';
-import { jsonPieces } from '../../model/json-pieces.ts';
+import { joined, jsonPieces } from '../../model/json-pieces.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { sharedAfter } from '../../model/shared.ts';
@@ -73,7 +73,7 @@ export class LiveCopy {
       const whole: Whole = { ...this.#of, data: { revision, scene: board }, assets };
       const temporary = `${this.#file}.${randomUUID()}.tmp`;
       // In pieces, between which others have their turn.
-      await writeFile(temporary, jsonPieces(whole), { flag: 'wx', flush: true });
+      await writeFile(temporary, joined(jsonPieces(whole)), { flag: 'wx', flush: true });
       await rename(temporary, this.#file);
       // Lines of an older copy begin elsewhere, and would be passed over.
       return rm(linesOf(this.#file), { force: true });
