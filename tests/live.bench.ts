@@ -14,32 +14,12 @@ import { limits, type Scene } from '../src/model/scene.ts';
 import { type App, startApp } from './app.ts';
 import { writeFilm } from './film.ts';
 import { effort, middle, report } from './measure.ts';
+import { notes } from './notes.ts';
 import { startTestService } from './service.ts';
-import { board as boardOf, drawing, item } from './small-scene.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const service = await startTestService();
 const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
-
-/** Notes in rows; the first one lies free, beside whatever is imported. */
-function notes(count: number, drawings = 0): Scene {
-  const items = Array.from({ length: count }, (_, at) =>
-    item(at ? `n${at}` : 'held', {
-      ...{ type: 'note', name: 'Note', text: `Note ${at}`, w: 200, h: 120 },
-      ...(at ? { x: (at % 70) * 220, y: 900 + Math.floor(at / 70) * 140 } : { x: 1170, y: 300 }),
-    }),
-  );
-  const annotations = Array.from({ length: drawings }, (_, at) => {
-    const [x, y] = [(at % 250) * 60, 900 + Math.floor(at / 250) * 50];
-    return drawing(`d${at}`, {
-      points: [
-        { x, y },
-        { x: x + 40, y: y + 20 },
-      ],
-    });
-  });
-  return boardOf({ items, annotations });
-}
 
 function teamBoard(scene: Scene): string {
   const id = createBoard(service.service, mara.id, 'Chairs', 'private');

@@ -1,22 +1,19 @@
 // 200 members on 50 boards of 500 items, each of whom edits once a second and hears the others: how long the online
 // service takes for an answer, and what it keeps in memory. It runs in a process of its own, as for a team.
 
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Api } from '../src/cloud/core/api.ts';
 import { ask } from '../src/cloud/core/ask.ts';
 import { hear } from '../src/cloud/core/events.ts';
 import { type LiveAnswer, liveRoutes } from '../src/cloud/routes.ts';
 import { createBoard } from '../src/cloud/service/boards.ts';
 import { liveStore } from '../src/cloud/service/live-store.ts';
 import { setRole } from '../src/cloud/service/members.ts';
-import { builtApp } from './build.ts';
 import { middle, report } from './measure.ts';
 import { startTestService, type TestMember } from './service.ts';
+import { runService } from './service-process.ts';
 import { board, item } from './small-scene.ts';
 
 const [boards, membersEach, items] = [50, 4, 500];
@@ -45,31 +42,8 @@ for (let at = 0; at < boards; at++) {
 }
 await prepared.stop();
 
-/** Tells what is really in use whenever it is asked. */
-const teller = `data:text/javascript,process.on('message',()=>{gc();process.send([process.memoryUsage().heapUsed,process.cpuUsage()])})`;
-const service: ChildProcess = spawn(
-  process.execPath,
-  ['--expose-gc', '--import', teller, join(await builtApp(), 'service/main.js'), '--folder', folder, '--port', '0'],
-  { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] },
-);
-const [started] = await once(service.stdout!, 'data');
-const [origin] = /http:\S+/.exec(String(started))!;
-const state = async (): Promise<{ memory: number; cpu: number }> => {
-  service.send('state');
-  const [[memory, { user, system }]] = await once(service, 'message');
-  return { memory: memory / 2 ** 20, cpu: (user + system) / 1_000_000 };
-};
-
-const call =
-  ({ token }: TestMember): Api =>
-  async (route, options) => {
-    const answer = await fetch(origin + route, {
-      ...options,
-      headers: { ...(options?.headers as object), Authorization: `Bearer ${token}` },
-    });
-    if (!answer.ok) throw new Error(await answer.text());
-    return answer;
-  };
+const service = await runService(folder);
+const { origin, state } = service;
 
 const times: number[] = [];
 /** Of a call that needs no work: what a busy computer adds to each. */
@@ -80,7 +54,7 @@ const take = (member: Member, answer: LiveAnswer) => {
 };
 
 async function work(member: Member, nth: number): Promise<void> {
-  const api = call(member.api);
+  const api = service.api(member.api);
   const { board } = member;
   take(member, await ask(api, liveRoutes.live, { board, query: {} }));
   void hear(
@@ -117,9 +91,7 @@ await wait(time * 1000);
 const after = await state();
 end.abort();
 await working;
-service.disconnect();
-service.kill();
-await once(service, 'exit');
+await service.stop();
 rmSync(folder, { recursive: true });
 
 const sorted = times.toSorted((a, b) => a - b);

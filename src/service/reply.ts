@@ -20,8 +20,9 @@ export class Reply {
   }
 }
 
-export const json = (value: unknown, status = 200): Reply =>
-  new Reply(status, { 'Content-Type': 'application/json; charset=utf-8' }, JSON.stringify(value));
+export const jsonType = { 'Content-Type': 'application/json; charset=utf-8' };
+
+export const json = (value: unknown, status = 200): Reply => new Reply(status, jsonType, JSON.stringify(value));
 
 /** The next page of somebody who has sent a form. */
 export const redirect = (location: string, headers: OutgoingHttpHeaders = {}): Reply =>

@@ -88,7 +88,8 @@ type Asked<Path extends string, Traffic extends Exchange> = Omit<Incoming, 'path
   body(largest?: number): Promise<Unread<Traffic['body']>>;
 };
 
-type Answered<Traffic extends Exchange> = Traffic['answer'] extends Bytes ? Reply : Traffic['answer'];
+/** What isn't bytes may have been written already. */
+type Answered<Traffic extends Exchange> = Reply | (Traffic['answer'] extends Bytes ? never : Traffic['answer']);
 
 export function on<Path extends string, Traffic extends Exchange, Who, Needed extends Named<Path> = never>(
   route: Route<Path, Traffic>,

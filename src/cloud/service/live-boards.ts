@@ -6,8 +6,10 @@ import { isList, isText } from '../../model/reading.ts';
 import { validateRecord } from '../../model/record-validation.ts';
 import { collections, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
+import { largeJson } from '../../service/large-json.ts';
 import { Refusal } from '../../service/refusal.ts';
-import { largestBody } from '../../service/request.ts';
+import type { Reply } from '../../service/reply.ts';
+import { type Incoming, largestBody } from '../../service/request.ts';
 import { on, type Subject } from '../../service/subject.ts';
 import { type Access, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { accessOf } from './board-access.ts';
@@ -29,67 +31,74 @@ export const liveBoards: Subject = {
      */
     const raised = new Set<string>();
 
-    /** `known` is the revision that the caller has. Without `inPart` he reads all of a board that has moved on. */
-    function answer(id: string, access: Access, known?: number, inPart = true): LiveAnswer {
-      const found = live.find(id);
-      if (!found) return { initialized: false, access };
-      if (known === found.revision) return { unchanged: true, access };
-      if (known !== undefined && known > found.revision && !raised.has(id)) {
+    /**
+     * `known` is the revision that the caller has. He gets what is new since; if he wants so, or that can't be said, the whole
+     * board, and the stills of its videos only while he opens it.
+     */
+    function answer(id: string, access: Access, known?: number, wanted?: 'whole' | 'opened'): LiveAnswer {
+      const last = live.revision(id);
+      if (last === undefined) return { initialized: false, access };
+      if (known === last) return { unchanged: true, access };
+      if (known !== undefined && known > last && !raised.has(id)) {
         raised.add(id);
         live.raise(id);
         tellOfLive(service, id);
       }
-      const { revision, board } = live.find(id)!;
-      const news = known === undefined || !inPart ? undefined : live.since(id, known);
-      const named = news?.media ?? new Set(board.items.map(({ assetId }) => assetId));
+      const revision = live.revision(id)!;
+      const news = known === undefined || wanted ? undefined : live.since(id, known);
       const isLost = known !== undefined && !live.knows(id, known);
-      const state = news ? { since: known!, changes: news.changes } : { scene: board };
+      const scene = news ? undefined : wanted === 'opened' ? live.opened(id) : live.find(id)!.board;
       return {
         initialized: true,
         revision,
         access,
-        ...state,
-        ...mediaOf(store, id, named),
+        ...(news ? { since: known!, changes: news.changes } : { scene: scene! }),
+        ...mediaOf(store, id, news?.media ?? new Set(scene!.items.map(({ assetId }) => assetId))),
         ...(isLost && { isOlder: true }),
       };
     }
 
-    /** For whoever opens the board: later answers never have the stills. */
-    function opened(id: string, access: Access): LiveAnswer {
-      const state = answer(id, access);
-      if (!('scene' in state)) return state;
-      const posters = live.posters(id);
-      const items = state.scene.items.map((item) => ({
-        ...(posters[item.id] && { thumbnail: posters[item.id]! }),
-        ...item,
-      }));
-      return { ...state, scene: { ...state.scene, items } };
+    let lastOpening: Promise<unknown> = Promise.resolve();
+    /** One after the other: all that are opened at the same moment might not fit into the memory. */
+    function opened({ message }: Pick<Incoming, 'message'>, id: string, access: Access): Promise<Reply> {
+      const reply = lastOpening.then(() => largeJson(answer(id, access, undefined, 'opened'), message));
+      lastOpening = reply.catch(() => {});
+      return reply;
     }
 
     return [
-      on(liveRoutes.live, viewer, ({ board, role, query: { since, revision = since } }) => {
-        if (revision === undefined) return opened(board.id, accessOf(role));
-        return answer(board.id, accessOf(role), readRevision(Number(revision)), since !== undefined);
+      on(liveRoutes.live, viewer, (request) => {
+        const { board, role, query } = request;
+        const { since, revision = since } = query;
+        if (revision === undefined) return opened(request, board.id, accessOf(role));
+        return answer(
+          board.id,
+          accessOf(role),
+          readRevision(Number(revision)),
+          since === undefined ? 'whole' : undefined,
+        );
       }),
 
-      on(liveRoutes.goLive, editor, async ({ account, board, role, body }) => {
-        const { scene, archiveRevision } = await body(largestBody);
-        const valid = live.find(board.id) ? undefined : await sound(() => validateRecords(validateScene(scene)));
+      on(liveRoutes.goLive, editor, async (request) => {
+        const { account, board, role } = request;
+        const { scene, archiveRevision } = await request.body(largestBody);
+        const valid = live.revision(board.id) ? undefined : await sound(() => validateRecords(validateScene(scene)));
         // Of two who open an archive at once, the first makes it live.
-        if (valid && !live.find(board.id)) {
+        if (valid && !live.revision(board.id)) {
           if (archiveRevision !== board.archive_revision)
             throw new Refusal(409, 'Somebody else has saved this board meanwhile. Open it again to see their changes.');
           live.begin(board.id, valid);
           noteEdit(store, board.id, account.id, now());
           tellOfLive(service, board.id);
         }
-        return opened(board.id, accessOf(role));
+        return opened(request, board.id, accessOf(role));
       }),
 
       on(liveRoutes.change, editor, async ({ account, board, role, body }) => {
         const { id, changes, since } = await body(largestBody);
         if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Refusal(400, 'Invalid live edits.');
-        if (!live.find(board.id)) throw new Refusal(409, 'This board is not edited live yet. Open it again.');
+        if (live.revision(board.id) === undefined)
+          throw new Refusal(409, 'This board is not edited live yet. Open it again.');
         const note = () => noteEdit(store, board.id, account.id, now());
         const taken = await sound(() => live.take(board.id, id, changes as readonly Change[], note));
         if (taken) tellOfLive(service, board.id, taken);

@@ -2,6 +2,7 @@
 // the whole board is written again only once the lists since the last time outweigh it. In memory stands every board
 // that somebody works on.
 
+import { getHeapStatistics } from 'node:v8';
 import { type Accepted, accepted } from '../../model/accepted.ts';
 import { apply, type Change, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
@@ -34,12 +35,21 @@ export const liveTables: Migrations = [
 const keptLists = 2000;
 /** Signs of JSON. */
 const leastRewritten = 256 * 1024;
-const mostInMemory = 256 * 1024 * 1024;
+/** In bytes: the service also needs room for what it does with them. */
+const mostInMemory = 0.4 * getHeapStatistics().heap_size_limit;
+/** A board takes about so many for each sign of its JSON. */
+const bytesPerSign = 3;
 
 type Row = { revision: number; scene: string; posters: string };
 type List = { revision: number; changes: string | null; medium: string | null };
 /** `written` and `since` are the sizes of the board's JSON and of the lists since then. */
-type Held = { revision: number; board: Shared; written: number; since: number };
+type Held = {
+  revision: number;
+  board: Shared;
+  written: number;
+  since: number;
+  posters: ReadonlyMap<string, string>;
+};
 
 type Waiting = {
   id: string;
@@ -67,7 +77,7 @@ const mostTold = 16 * 1024;
 
 /** Everybody on the board hears of its new revision, and of a small change with it. */
 export function tellOfLive(service: Service, board: string, list?: TakenList): void {
-  const { revision } = list ?? liveStore(service).find(board)!;
+  const revision = list?.revision ?? liveStore(service).revision(board);
   const isTold = list && list.size < mostTold && !mediaIn(list.changes).length;
   const news = isTold && { since: list.since, changes: list.changes };
   service.streams.tell(boardPlace(board), { type: 'canvas', revision, ...news });
@@ -79,10 +89,20 @@ class LiveStore {
   #waiting: Waiting[] = [];
   /** Who was used last stands last. */
   readonly #held = new Map<string, Held>();
+  /** Items with their stills. As long as they are the same ones, their text is, too. */
+  readonly #shown = new WeakMap<Shared['items'][number], Shared['items'][number]>();
 
   constructor(store: Store, now: () => number) {
     this.#store = store;
     this.#now = now;
+  }
+
+  /** The board itself needn't be in memory for it. Nothing for a board that isn't live. */
+  revision(id: string): number | undefined {
+    const last = 'SELECT max(revision) AS revision FROM live_lists WHERE board = ?';
+    return (
+      this.#held.get(id)?.revision ?? this.#store.get<{ revision: number | null }>(last, id)?.revision ?? undefined
+    );
   }
 
   /** Nothing for a board that isn't live. */
@@ -94,15 +114,23 @@ class LiveStore {
     return held;
   }
 
-  /** The stills of videos that the board began with: no list of changes ever has them. */
-  posters(id: string): Readonly<Record<string, string>> {
-    const row = this.#store.get<Row>('SELECT posters FROM live_scenes WHERE board = ?', id);
-    return JSON.parse(row?.posters ?? '{}');
+  /** For whoever opens the board: with the stills of videos that it began with, which no list of changes ever has. */
+  opened(id: string): Shared | undefined {
+    const held = this.find(id) as Held | undefined;
+    if (!held?.posters.size) return held?.board;
+    const items = held.board.items.map((item) => {
+      const thumbnail = held.posters.get(item.id);
+      if (!thumbnail) return item;
+      const shown = this.#shown.get(item) ?? { thumbnail, ...item };
+      this.#shown.set(item, shown);
+      return shown;
+    });
+    return { ...held.board, items: Object.freeze(items) };
   }
 
   begin(id: string, scene: Scene): void {
-    const posters = scene.items.flatMap((item) =>
-      item.thumbnail?.startsWith('data:') ? [[item.id, item.thumbnail]] : [],
+    const posters = scene.items.flatMap(({ id: item, thumbnail }) =>
+      thumbnail?.startsWith('data:') ? [[item, thumbnail] as const] : [],
     );
     const board = shared(normalizeLayers(scene));
     const text = JSON.stringify(board);
@@ -114,7 +142,7 @@ class LiveStore {
       );
       this.#store.run('INSERT INTO live_lists (board, revision) VALUES (?, ?)', id, revision);
     });
-    this.#hold(id, { revision, board, written: text.length, since: 0 });
+    this.#hold(id, { revision, board, written: text.length, since: 0, posters: new Map(posters) });
   }
 
   /**
@@ -223,7 +251,9 @@ class LiveStore {
     for (let at = 0; at < changes.length; at += mostChanges)
       board = sharedAfter(apply(board, changes.slice(at, at + mostChanges)));
     const since = texts.reduce((sum, { length }) => sum + length, 0);
-    const held = { revision: lists.at(-1)?.revision ?? row.revision, board, written: row.scene.length, since };
+    const posters = new Map(Object.entries(JSON.parse(row.posters) as Record<string, string>));
+    const revision = lists.at(-1)?.revision ?? row.revision;
+    const held = { revision, board, written: row.scene.length, since, posters };
     this.#hold(id, held);
     return held;
   }
@@ -232,7 +262,10 @@ class LiveStore {
     this.#held.delete(id);
     this.#held.set(id, held);
     let size = 0;
-    for (const [each, { written, since }] of [...this.#held].reverse())
-      if ((size += written + since) > mostInMemory && each !== id) this.#held.delete(each);
+    for (const [each, { written, since, posters }] of [...this.#held].reverse()) {
+      size += bytesPerSign * (written + since);
+      for (const poster of posters.values()) size += poster.length;
+      if (size > mostInMemory && each !== id) this.#held.delete(each);
+    }
   }
 }

@@ -12,6 +12,7 @@ import { readAssets } from '../../service/assets.ts';
 import { copyBeforeUpdate, copyDaily } from '../../service/copies.ts';
 import { afflict, Diagnostics, type Effect } from '../../service/diagnostics.ts';
 import { Files } from '../../service/files.ts';
+import { largeJson } from '../../service/large-json.ts';
 import { Refusal, refusalOf } from '../../service/refusal.ts';
 import { json, Reply } from '../../service/reply.ts';
 import { incoming } from '../../service/request.ts';
@@ -134,7 +135,7 @@ export async function startService({
         const found = find(method, pathname);
         if (!found) throw new Refusal(found === null ? 405 : 404, 'There is nothing at this address.');
         const value = await found.handler.handle(incoming(message, found.path, searchParams), service);
-        return value instanceof Reply ? value : json(value);
+        return value instanceof Reply ? value : await largeJson(value, message);
       } catch (error) {
         const refusal = refusalOf(error);
         // What has no cause is meant as it is.
