@@ -5,8 +5,9 @@
 //   "Make a grid of my pictures with a title"     finds the pictures, arranges them, writes the title above them
 //   "Add a note: call Ilse"                       adds it
 //
-// and answers every other with what it could do.
+// and answers every other with what it could do. With the word "slowly" each answer takes ten seconds.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { call, type ModelRequest, type Part, startModel } from './model.ts';
 
 type Fields = Record<string, unknown>;
@@ -15,7 +16,7 @@ type Picture = { id: string; x: number; y: number };
 const model = await startModel({ play: answer, port: Number(process.argv[2] ?? 43_189) });
 console.log(`The model answers at ${model.address}`);
 
-function answer({ input, tools = [] }: ModelRequest): Part[] {
+async function answer({ input, tools = [] }: ModelRequest): Promise<Part[]> {
   const asked = input.findLastIndex((item) => item['role'] === 'user');
   const request = textOf(input[asked]?.['content']);
   /** What the tools have answered since, the first one first. */
@@ -25,6 +26,7 @@ function answer({ input, tools = [] }: ModelRequest): Part[] {
   const offers = (name: string) => tools.some((tool) => tool.name === name);
   console.log(`${results.length ? `… after ${results.length} calls` : request.slice(0, 200)}`);
 
+  if (/\bslowly\b/i.test(request)) await wait(10_000);
   if (!offers('edit_board')) return [`You wrote: ${request}`];
   if (/grid/i.test(request)) return grid(results, titleIn(request));
   const note = /\bnote\b[^:]*:\s*(.+)/is.exec(request)?.[1];
@@ -72,13 +74,14 @@ const titleIn = (request: string) => /title\s*[:"“”']+\s*([^"“”'\n]+)/i.
 
 const edit = (summary: string, action: Fields) => call('edit_board', { plan: { summary, actions: [action] } });
 
-const said = (result: string, success: string) =>
-  recordOf(result)['executed'] === false || !result.startsWith('{') ? `That didn’t work: ${result}` : success;
+function said(result: string, success: string): string {
+  const { error } = recordOf(result);
+  return error ? `That didn’t work: ${error}` : success;
+}
 
-/** Each list of the board with the number of things in it. */
 const inventory = (result: string) =>
   Object.entries(recordOf(result))
-    .flatMap(([name, list]) => (Array.isArray(list) && list.length ? `- ${list.length} ${name}` : []))
+    .flatMap(([name, count]) => (/Count$/.test(name) && count ? `- ${count} ${name.replace('Count', '')}` : []))
     .join('\n') || 'nothing yet.';
 
 function recordOf(result = ''): Fields {

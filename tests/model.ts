@@ -6,6 +6,7 @@
 //   model.next('Three pictures.');                       and the one after it
 //   model.next(async ({ input }) => { await gate; return [`${input.length} messages`]; });
 //   model.fails(429, 'Too many requests', { headers: { 'retry-after': '2' } });
+//   model.fails(200, 'Overloaded', { code: 'server_error' });   begins to answer, and fails then
 //   model.breaksOff('Half of an ans');                   loses the connection after these words
 //   model.requests                                       what it was asked, and with which key
 //   await model.stop();
@@ -42,7 +43,9 @@ export async function startModel({ play, port = 0 }: { play?: Play; port?: numbe
   const usage = { input_tokens: 1000, output_tokens: 100, total_tokens: 1100 };
 
   const fail = (response: ServerResponse, status: number, error: object, headers = {}): void => {
-    response.writeHead(status, { 'Content-Type': 'application/json', ...headers }).end(JSON.stringify({ error }));
+    const failed = status === 200 && { status: 'failed', output: [] };
+    response.writeHead(status, { 'Content-Type': 'application/json', ...headers });
+    response.end(JSON.stringify({ ...failed, error }));
   };
   const plays =
     (script: Play): Answer =>

@@ -66,11 +66,13 @@ test('the page says what is wrong, and keeps what was entered', async () => {
     [() => enter({ address: 'http://127.0.0.1:9/v1' }), 'Nobody answers here.'],
     [() => enter({ address: 'large 2' }), 'Enter the address of a model.'],
     [() => enter({ 'read basic': 'much' }), 'Enter prices as numbers.'],
+    [() => enter({ key: 'sk-…6789' }), 'This is no whole key.'],
     [() => refused(404, ''), 'This address answers, but not as a model does.'],
     [() => refused(401, `Incorrect API key provided: ${key}`), 'This key was refused.'],
     [() => refused(429, 'You exceeded your current quota', 'insufficient_quota'), 'The key is right, but its account'],
     [() => refused(404, 'The model `large-2` does not exist', 'model_not_found'), 'There is no model “large-2”'],
     [() => refused(503, 'Overloaded'), 'The model is busy.'],
+    [() => refused(200, 'Overloaded', 'server_error'), 'The model is busy.'],
     [() => refused(400, 'Unsupported region'), 'The model refused the first question: Unsupported region'],
   ];
   for (const [page, sentence] of troubles) {

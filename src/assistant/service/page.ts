@@ -141,7 +141,7 @@ export function assistantPages(service: Service): Handler[] {
           return redirect('/assistant');
         }
         const settings = readSettings(form);
-        keepModel(service, settings, form['key']?.trim() ?? '');
+        keepModel(service, settings, readKey(form['key']));
         await tryModel(service, settings);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
@@ -198,6 +198,13 @@ function readSettings(form: Form): ModelSettings {
   const address = readAddress(text('address'));
   if (!text('model')) throw new Refusal(400, 'Enter the name of a model.', { about: 'model' });
   return { address, model: text('model'), kinds: { main: row('main'), narrow: row('narrow'), basic: row('basic') } };
+}
+
+/** Providers show them shortened, with signs that no request can carry. */
+function readKey(text = ''): string {
+  const key = text.trim();
+  if (!/^[!-~]*$/.test(key)) throw new Refusal(400, 'This is no whole key. Copy it again.', { about: 'key' });
+  return key;
 }
 
 /** People copy it with and without its ends. */

@@ -57,11 +57,14 @@ export async function askModel({ address, key }: Provider, request: Fields, pati
     throw new ModelFailure('address', 'Nobody answered.', { cause });
   }
   const body = fields(readJson(text));
-  if (answer.ok && isList(body['output'])) return body as ModelAnswer;
+  const isAnswer = answer.ok && isList(body['output']);
+  if (isAnswer && body['status'] !== 'failed') return body as ModelAnswer;
   const { message, code } = fields(body['error']);
   const said = `${isText(message) ? message : ''} ${isText(code) ? code : ''}`.trim();
   const pause = Number(answer.headers.get('retry-after')) * 1000;
-  throw new ModelFailure(troubleIn(answer.status, said), withoutKey(said, key), pause > 0 ? { pause } : {});
+  // It may also fail while it answers.
+  const status = isAnswer ? (/server|rate/.test(String(code)) ? 503 : 400) : answer.status;
+  throw new ModelFailure(troubleIn(status, said), withoutKey(said, key), pause > 0 ? { pause } : {});
 }
 
 async function readText({ body }: Response): Promise<string> {
