@@ -12,19 +12,19 @@ import { fileURLToPath } from 'node:url';
 const subjects = [
   'bridge',
   'model',
+  'service',
   'page',
   'platform',
   'core',
   'media',
   'chrome',
-  'service',
   'boards',
-  'imports',
   'text',
   'canvas',
   'widgets',
   'updates',
   'cloud',
+  'imports',
   'reports',
   'hosting',
   'review',
@@ -48,26 +48,13 @@ const awaited = [
 
 /** These still have to be turned around. */
 const upwards = [
-  'boards > cloud',
-  'boards > shell',
   'chat > calls',
   'chat > shell',
   'chrome > shell',
-  'cloud > calls',
-  'cloud > chat',
-  'cloud > hosting',
-  'cloud > review',
   'cloud > shell',
-  'cloud > tables',
-  'core > chat',
   'hosting > shell',
-  'imports > cloud',
-  'media > boards',
   'model > tables',
   'people > chat',
-  'people > shell',
-  'platform > calls',
-  'platform > service',
 ];
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');

@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import type { ImportResult } from '../src/boards/board-files.ts';
 import { openArchive } from '../src/boards/core/open-archive.ts';
 import type { Result } from '../src/bridge/bridge.ts';
+import type { ImportResult } from '../src/media/incoming.ts';
 import { type App, startApp } from './app.ts';
 
 // The application starts several times in one journey.

@@ -12,14 +12,7 @@ export type RecentBoard = { id: string; name: string };
 /** A recovery copy. `id` is its file name; pages never see where it lies. */
 export type Recovery = { id: string; name: string /** Milliseconds. */; modified: number };
 
-/** Media that were registered, and a line for each file that was refused. */
-export type ImportResult = { assets: Asset[]; errors: string[] };
-/** Without media, the clipboard's text. */
-export type PasteResult = ImportResult & { text?: string; empty?: boolean };
-
-/** A text as it is copied: plain, and with its looks. */
-export type RichText = { text: string; html: string };
-
+/** What somebody may do on a board. Members who only edit what is assigned to them count as viewers here. */
 export type Access = 'owner' | 'editor' | 'viewer';
 
 /** A board handed to the page to take the place of the one it shows. */

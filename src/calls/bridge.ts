@@ -1,10 +1,11 @@
 // What pages ask about calls, and the bridge objects of the windows that show one.
 
 import { event, filePath, request, send } from '../bridge/bridge.ts';
+import type { SharedPicture } from '../bridge/shared-picture.ts';
 import { chatMembers } from '../chat/bridge.ts';
 import type { Unsent } from '../chat/snapshot.ts';
 import { peopleMembers } from '../people/bridge.ts';
-import type { CallServer, DirectCall, SeatNews, SharedPicture } from './calls.ts';
+import type { CallServer, DirectCall, SeatNews } from './calls.ts';
 
 /** In every window from which calls begin. */
 export const callMembers = {

@@ -31,17 +31,11 @@ export type DirectCall = {
   readonly peer: { readonly name: string };
 };
 
-/** Of a screen or a window, as Base64; where the pointer is, in fractions of the picture. */
-export type SharedPicture = { readonly jpeg: string; readonly pointer?: { readonly x: number; readonly y: number } };
-
 /** Everybody sends his picture to everybody else. */
 export const mostSeats = 12;
 
 /** Helps two pages to find each other, or passes on what they send; in the browser's own form. */
 export type CallServer = { readonly urls: string; readonly username?: string; readonly credential?: string };
-
-/** Where hosted calls take place: there, and below. */
-export const callHost = 'realtime.cloudflare.com';
 
 const direct = 'direct:';
 /** What the service hands out when the members' pages connect to each other. Any other token is of a hosted service. */

@@ -1,6 +1,6 @@
 // What the online service answers about calls.
 
-import { type Bytes, type Done, get, post } from '../bridge/route.ts';
+import { type Done, get, post } from '../bridge/route.ts';
 import type { CallServer, DirectCall, Participant } from './calls.ts';
 
 type Client = { clientId: string };
@@ -17,8 +17,6 @@ export const callRoutes = {
   leave: post('/api/boards/:board/call/leave')<{ body: Client; answer: Done }>(),
   /** For everybody. */
   end: post('/api/boards/:board/call/end')<{ answer: Done }>(),
-  /** What a seat hears of the others (`SeatNews`); `after` is the number of the last signal that came. */
-  seatEvents: get('/api/call-seats/:seat/events')<{ query: { after?: string }; answer: Bytes }>(),
   /** Passed on as it is. */
   signal: post('/api/call-seats/:seat/signals')<{ body: { to: string; signal: unknown }; answer: Done }>(),
 };

@@ -2,6 +2,7 @@
 // what is sent there and what is answered. A row arrives together with its handler in src/<subject>/service, which `on`
 // registers; the application calls it with `ask`.
 
+import type { Access } from '../boards/board-files.ts';
 import { type Bytes, type Done, get, post, put, remove } from '../bridge/route.ts';
 import type { Change, Shared } from '../model/changes.ts';
 
@@ -48,8 +49,7 @@ export const accountRoutes = {
 
 export type Visibility = 'private' | 'team';
 
-/** What somebody may do on a board. Members who only edit what is assigned to them count as viewers here. */
-export type Access = 'owner' | 'editor' | 'viewer';
+export type { Access };
 
 export type ListedBoard = { id: string; name: string; visibility: Visibility; access: Access };
 
@@ -74,6 +74,8 @@ export const boardRoutes = {
 export const eventRoutes = {
   /** Of a place where people meet: `:kind` is "boards" or "conversations". */
   place: get('/api/:kind/:place/chat/events')<{ answer: Bytes }>(),
+  /** What a seat in a call hears of the others; `after` is the number of the last signal that came. */
+  seat: get('/api/call-seats/:seat/events')<{ query: { after?: string }; answer: Bytes }>(),
   /** What the caller has to read anew, wherever it happened. */
   account: get('/api/events')<{ answer: Bytes }>(),
 };

@@ -1,6 +1,6 @@
 // What the board's page asks of the core about imports: by action, what is sent and what comes back.
 
-import type { ImportResult } from '../boards/board-files.ts';
+import type { ImportResult } from '../media/incoming.ts';
 import type { Provider } from './hosts.ts';
 import type { SharedReview } from './review-comments.ts';
 import type { SharedLink } from './shared-file.ts';

@@ -3,7 +3,7 @@
 // A capability that this computer lacks answers so with one sentence, and never pretends.
 
 import type { BridgeTable } from '../bridge/bridge.ts';
-import type { SharedPicture } from '../calls/calls.ts';
+import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Rect, Size } from '../model/scene.ts';
 
 /** Who sent a request: always a page's main frame. What it shows is asked of the window. */

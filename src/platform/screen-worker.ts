@@ -4,7 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { parentPort, workerData } from 'node:worker_threads';
 import sharp, { type Sharp } from 'sharp';
-import type { SharedPicture } from '../calls/calls.ts';
+import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Display } from './host.ts';
 import { areaOf, macCamera } from './screen.ts';
 import { X11 } from './x11.ts';

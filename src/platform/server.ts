@@ -9,7 +9,6 @@ import { dirname, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { callHost } from '../calls/calls.ts';
 import { callPages, hostOf, pageHosts } from './addresses.ts';
 import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
@@ -32,6 +31,9 @@ export const pagePolicy = [
   "require-trusted-types-for 'script'",
   'trusted-types worker',
 ].join('; ');
+
+/** Where hosted calls take place: there, and below. */
+export const callHost = 'realtime.cloudflare.com';
 
 /** The page of a call may ask the service that hosts it, whose library works in threads of its own. */
 const callPolicy = pagePolicy

@@ -3,7 +3,7 @@
 // video of them.
 
 import { Worker } from 'node:worker_threads';
-import type { SharedPicture } from '../calls/calls.ts';
+import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Devtools } from './devtools.ts';
 import type { HostWindow, Screen, Shareable, SharedView, Sharing } from './host.ts';
 import { withResolvers } from './page-link.ts';

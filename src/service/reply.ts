@@ -4,7 +4,7 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { byteRange } from '../media/byte-range.ts';
+import { byteRange } from '../bridge/byte-range.ts';
 import { Refusal } from './refusal.ts';
 
 export class Reply {

@@ -33,6 +33,8 @@ export type Service = {
   readonly key: Buffer;
   /** What the pages are made of. */
   readonly assets: Assets;
+  /** Bytes of the files that count as a member's own. */
+  held(account: string): number;
   now(): number;
   newId(): string;
 };

@@ -4,11 +4,8 @@ import type {
   Autosaved,
   BoardLoad,
   Command,
-  ImportResult,
-  PasteResult,
   RecentBoard,
   Recovery,
-  RichText,
   SaveChoice,
   Saved,
   SaveOptions,
@@ -21,7 +18,8 @@ import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
 import type { ProfileFields } from '../cloud/routes.ts';
 import type { HostingActions, HostingEvent } from '../hosting/requests.ts';
-import type { ImportProgress } from '../imports/progress.ts';
+import type { ImportResult, PasteResult, RichText } from '../media/incoming.ts';
+import type { ImportProgress } from '../media/progress.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';

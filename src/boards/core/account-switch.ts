@@ -2,7 +2,7 @@
 
 import { rm } from 'node:fs/promises';
 import { forgetAssets } from '../../media/core/assets.ts';
-import type { Canvas } from '../../shell/core/canvas-window.ts';
+import type { Canvas } from './canvas.ts';
 import { inBackground } from './in-background.ts';
 import { openBoard, switchBoard } from './open-board.ts';
 import { autosaveFile, recoveryFolder } from './recovery-startup.ts';

@@ -1,8 +1,7 @@
 // Which board the canvas shows, as the core knows it. Every switch makes a new record: whoever has to wait compares
 // records to learn whether "the" board is still the same.
 
-import type { Access } from '../../cloud/routes.ts';
-import type { Autosaved, Saved } from '../board-files.ts';
+import type { Access, Autosaved, Saved } from '../board-files.ts';
 import type { BoardText } from './board-text.ts';
 import type { KnownFile } from './file-version.ts';
 

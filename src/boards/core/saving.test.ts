@@ -3,7 +3,6 @@ import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeF
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
-import type { Api } from '../../cloud/core/api.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { releaseFiles } from '../../media/core/held-files.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
@@ -26,7 +25,7 @@ vi.mock('./in-background.ts', async () => {
   };
 });
 
-const api: Api = async () => {
+const account = async () => {
   throw new Error('Sign in through Your boards first.');
 };
 
@@ -48,7 +47,7 @@ beforeEach(async () => {
   const saveToCloud = () =>
     Promise.reject(new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.'));
   const isHosted = () => false;
-  saver = boardSaver({ profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud, isHosted });
+  saver = boardSaver({ profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted });
   opener = boardOpener({
     profile,
     cacheDir,

@@ -3,9 +3,6 @@
 
 import { basename, dirname, join } from 'node:path';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
-import type { Api } from '../../cloud/core/api.ts';
-import { ask } from '../../cloud/core/ask.ts';
-import { accountRoutes, type Identity } from '../../cloud/routes.ts';
 import { discard, isNotAnswering, isOn, lostDrives, notAnswering } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { documentsFolder } from '../../core/user-folders.ts';
@@ -13,11 +10,11 @@ import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../med
 import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import type { Canvas } from '../../shell/core/canvas-window.ts';
 import { portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
+import type { Canvas } from './canvas.ts';
 import type { KnownFile } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import { requireKept } from './last-autosave.ts';
@@ -27,12 +24,15 @@ import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts'
 import type { OwnFile, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
+type Account = { readonly canCreateBoards: boolean; readonly user: { id: string }; readonly team: { name: string } };
+
 export type SavingOptions = {
   profile: string;
   cacheDir: string;
   dialogs: Dialogs;
   library: BoardLibrary;
-  api: Api;
+  /** Who is signed in, as far as the online service says so. */
+  account(signal: AbortSignal): Promise<Account>;
   canvas: Pick<Canvas, 'window'>;
   showDialog: ShowDialog;
   /** The first save to the online service, which puts a team board in the place of the one that is open. */
@@ -46,7 +46,7 @@ export type BoardSaver = ReturnType<typeof boardSaver>;
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
 export function boardSaver(options: SavingOptions) {
-  const { profile, cacheDir, dialogs, library, api, canvas, showDialog, saveToCloud, isHosted } = options;
+  const { profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted } = options;
   let earlier: EarlierSaves = { profile, archives: [] };
 
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
@@ -193,8 +193,7 @@ export function boardSaver(options: SavingOptions) {
   async function saveBoardOptions(): Promise<SaveOptions> {
     if (openBoard().path || openBoard().place) return { needsName: false };
     const signal = AbortSignal.timeout(3000);
-    const account: Partial<Identity> = await ask(api, accountRoutes.me, {}, { signal }).catch(() => ({}));
-    const { canCreateBoards, user, team } = account;
+    const { canCreateBoards, user, team } = await account(signal).catch((): Partial<Account> => ({}));
     return {
       needsName: true,
       cloud: canCreateBoards === true && !isHosted(),

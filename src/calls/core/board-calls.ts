@@ -9,6 +9,7 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { answerWindow } from '../../core/answers.ts';
 import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
+import { callHost } from '../../platform/server.ts';
 import {
   type CallActions,
   type Connection,
@@ -18,7 +19,7 @@ import {
   type Device,
   type Source,
 } from '../bridge.ts';
-import { callHost, isDirect } from '../calls.ts';
+import { isDirect } from '../calls.ts';
 import { callRoutes } from '../routes.ts';
 import { withAddresses } from './call-servers.ts';
 import { hearSeat } from './seat.ts';

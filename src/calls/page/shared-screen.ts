@@ -1,7 +1,7 @@
 // The picture of a screen or window that the user has chosen to share, as a video track. The core takes the pictures;
 // here each becomes a frame, with the pointer drawn on it.
 
-import type { SharedPicture } from '../calls.ts';
+import type { SharedPicture } from '../../bridge/shared-picture.ts';
 
 /** In milliseconds. */
 const betweenPictures = 100;

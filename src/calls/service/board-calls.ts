@@ -1,3 +1,4 @@
+import { eventRoutes } from '../../cloud/routes.ts';
 // The call of each board, and what seats of any call tell each other.
 
 import { member, viewer } from '../../cloud/service/guards.ts';
@@ -44,7 +45,7 @@ export function boardCallHandlers(rooms: Rooms, servers: CallServer[]): Handler[
       rooms.end(boardPlace(board.id));
       return {};
     }),
-    on(callRoutes.seatEvents, member, ({ account, path, query }) =>
+    on(eventRoutes.seat, member, ({ account, path, query }) =>
       rooms.listen(path.seat, account.id, Number(query.after) || 0),
     ),
     on(callRoutes.signal, member, async ({ account, path, body }) => {

@@ -1,3 +1,4 @@
+import { readWithin } from '../../core/public-fetch.ts';
 // Pictures in the chat as the pages show them: data addresses, because pages reach neither files nor the online service.
 
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
@@ -52,19 +53,6 @@ export async function pastedUpload<T>(clipboard: Clipboard, run: (files: string[
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
-}
-
-/** The body of an answer, unless it is too large. */
-export async function readWithin(body: unknown, most: number, refusal: string): Promise<Buffer> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  // Leaving the loop early ends the connection.
-  for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
-    size += part.length;
-    if (size > most) throw new Error(refusal);
-    parts.push(part);
-  }
-  return Buffer.concat(parts, size);
 }
 
 /**

@@ -2,7 +2,6 @@
 // line.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { callRoutes } from '../../calls/routes.ts';
 import { isText } from '../../model/reading.ts';
 import { eventRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
@@ -60,7 +59,7 @@ function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> 
   if (source === 'account') return askBytes(api, eventRoutes.account, {}, { signal });
   if ('seat' in source) {
     const { seat, after } = source;
-    return askBytes(api, callRoutes.seatEvents, { seat, query: { after: String(after) } }, { signal });
+    return askBytes(api, eventRoutes.seat, { seat, query: { after: String(after) } }, { signal });
   }
   const [kind, place] = 'board' in source ? ['boards', source.board] : ['conversations', source.conversation];
   return askBytes(api, eventRoutes.place, { kind, place }, { signal });

@@ -1,12 +1,8 @@
-// What the board's page offers to whoever has an account: the boards opened lately, links to objects of a team board,
-// and who may open it.
+// What the board's page offers to whoever has an account: the boards opened lately, and links to objects of a team board.
 
-import { sceneAccess } from '../../canvas/page/board/access.ts';
 import { boardLoaded } from '../../canvas/page/board/scene.ts';
 import { teamBoards } from '../../canvas/page/commands/object-link.ts';
-import { command } from '../../canvas/page/panels/buttons.ts';
 import { installRecentBoards } from '../../chrome/page/board-tabs.ts';
-import { installSharing, showSharing } from '../../hosting/page/sharing.ts';
 import { call } from '../../page/results.ts';
 import { liveBoard } from './live-entry.ts';
 
@@ -16,11 +12,4 @@ export function installTeamControls(): void {
   boardLoaded.hear(() => void refresh());
   board.onTestUserIdentity(() => void refresh());
   teamBoards.add({ open: liveBoard, address: () => call(board.boardLink()), visit });
-
-  installSharing();
-  command('collaborate', () => {
-    if (!sceneAccess) return showSharing();
-    if (sceneAccess !== 'owner') throw new Error('Ask the board creator to manage access.');
-    return call(board.boardAccess());
-  });
 }

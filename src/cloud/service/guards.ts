@@ -1,7 +1,6 @@
 // Who may use a route of the online service. Each route names one of these, and its handler knows of the caller only
 // what the guard answers.
 
-import { isOpen, linkedReview, ownReview, type ReviewRow } from '../../review/service/stored-reviews.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Incoming } from '../../service/request.ts';
 import type { Guard, Service } from '../../service/subject.ts';
@@ -108,20 +107,3 @@ function owning(opening: Guard<OnBoard, 'board'>): Guard<OnBoard, 'board'> {
     return who;
   };
 }
-
-/** Whoever has published the review; others don't learn that there is one. */
-export const reviewer: Guard<{ account: Account; review: ReviewRow }, 'review'> = (request, service) => {
-  const { account } = member(request, service);
-  const review = ownReview(service.store, request.path.review, account.id);
-  if (!review) throw new Refusal(404, 'This review is not available to you.');
-  return { account, review };
-};
-
-/** Whoever has the link of a review, as long as it is open. */
-export const guest: Guard<{ review: ReviewRow }, 'link'> = (request, service) => {
-  anyone(request, service);
-  const review = linkedReview(service.store, request.path.link);
-  if (!review) throw new Refusal(404, 'There is no review at this address.');
-  if (!isOpen(review, service.now())) throw new Refusal(410, 'This review has ended.');
-  return { review };
-};

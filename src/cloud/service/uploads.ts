@@ -95,9 +95,7 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
 
   function demandRoom({ held }: UploadKind, account: string, size: number): void {
     files.demandRoom(size);
-    const own = held
-      ? [...new Set(Object.values(kinds))].reduce((sum, each) => sum + (each.held?.(account) ?? 0), 0)
-      : 0;
+    const own = held ? service.held(account) : 0;
     if (own + underWay(store, account) + size > files.disk.size * largestShare)
       throw new Refusal(
         413,

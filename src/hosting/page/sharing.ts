@@ -1,8 +1,10 @@
 // The dialog in which a board is hosted for others, or one that others host is joined.
 
+import { sceneAccess } from '../../canvas/page/board/access.ts';
 import { sceneName } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
+import { command } from '../../canvas/page/panels/buttons.ts';
 import { byId } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
@@ -83,9 +85,14 @@ export function installSharing(): void {
   });
   liveChanged.hear(updateLive);
   updateLive();
+  command('collaborate', () => {
+    if (!sceneAccess) return showSharing();
+    if (sceneAccess !== 'owner') throw new Error('Ask the board creator to manage access.');
+    return call(board.boardAccess());
+  });
 }
 
-export function showSharing(): void {
+function showSharing(): void {
   const name = byId<HTMLInputElement>('collab-name');
   name.value ||= kept(nameKey) || kept('review-author') || '';
   byId<HTMLDialogElement>('collab-dialog').showModal();

@@ -7,7 +7,7 @@ import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileFailure } from '../../core/file-failure.ts';
-import type { OnProgress } from '../progress.ts';
+import type { OnProgress } from '../../media/progress.ts';
 import {
   beginsAsMedium,
   mayDownloadFrom,

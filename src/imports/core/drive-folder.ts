@@ -3,10 +3,10 @@
 
 import type { Api } from '../../cloud/core/api.ts';
 import { spoken } from '../../core/file-failure.ts';
+import type { OnProgress } from '../../media/progress.ts';
 import { fields, isList, isText } from '../../model/reading.ts';
 import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../acquisition-policy.ts';
 import { type FileReview, FileReviewError } from '../file-policy.ts';
-import type { OnProgress } from '../progress.ts';
 import { linkKey } from '../project-links.ts';
 import type { Failure } from '../walk.ts';
 

@@ -2,11 +2,11 @@
 
 import { stat } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
-import type { ImportResult } from '../../boards/board-files.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
+import type { ImportResult } from '../incoming.ts';
 import { lanesOf } from '../lanes.ts';
 import { mediaExtensions } from '../media-types.ts';
 import { adoptAsset, assetRecords, registerAsset } from './assets.ts';

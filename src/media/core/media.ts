@@ -3,10 +3,10 @@
 import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { byteRange } from '../../bridge/byte-range.ts';
 import { isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
-import { byteRange } from '../byte-range.ts';
 import { mimeType } from '../media-types.ts';
 import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { type AssetRecord, findAsset } from './assets.ts';

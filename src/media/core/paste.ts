@@ -3,11 +3,11 @@
 
 import { randomUUID } from 'node:crypto';
 import { basename, extname, join } from 'node:path';
-import type { PasteResult, RichText } from '../../boards/board-files.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure, writeNewFile } from '../../core/file-failure.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Clipboard } from '../../platform/host.ts';
+import type { PasteResult, RichText } from '../incoming.ts';
 import { assetType } from '../media-types.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';

@@ -2,13 +2,13 @@
 // sound and one notice, however many windows show them.
 
 import { join } from 'node:path';
+import type { Canvas } from '../../boards/core/canvas.ts';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { fields } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import type { Canvas } from '../../shell/core/canvas-window.ts';
 import { peopleMembers } from '../bridge.ts';
 import { noticeText } from '../notification-text.ts';
 import type { NotificationActions, NotificationRequest, Preferences, ShownNotifications } from '../requests.ts';

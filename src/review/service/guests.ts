@@ -1,7 +1,7 @@
 // What a review link opens to whoever has it: its files, what guests may see of its threads, and a place to write. A guest
 // reaches nothing else from there.
 
-import { anyone, guest } from '../../cloud/service/guards.ts';
+import { anyone } from '../../cloud/service/guards.ts';
 import { isList, isText, isWithin } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -10,6 +10,7 @@ import { senderOf } from '../../service/request.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { authorOf, wordsOf } from '../links/threads.ts';
 import { guestRoutes } from '../routes.ts';
+import { guest } from './guards.ts';
 import { endedPage, reviewPage } from './guest-page.ts';
 import { isOpen, linkedReview, type ReviewFile, type ReviewRow, sourcesOf } from './stored-reviews.ts';
 import { addReply, addThread, newsForGuests, requireRoom, requireRoomToDraw, reword, threadIn } from './threads.ts';

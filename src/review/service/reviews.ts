@@ -1,6 +1,6 @@
 // Review links for the account that publishes them: a snapshot of files, which becomes public at once and whole, or never.
 
-import { member, reviewer } from '../../cloud/service/guards.ts';
+import { member } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
@@ -11,6 +11,7 @@ import { dropStrays } from '../../service/strays.ts';
 import { on, type Service, type Subject, type Upload, type UploadKind } from '../../service/subject.ts';
 import { type ListedReview, reviewLimits, reviewTypes, type SnapshotItem, shownByBrowsers } from '../published.ts';
 import { reviewRoutes } from '../routes.ts';
+import { reviewer } from './guards.ts';
 import { guestHandlers } from './guests.ts';
 import {
   filesOf,

@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { emptyCanvas, emptyForSwitch } from '../../boards/core/account-switch.ts';
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
@@ -19,7 +20,6 @@ import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import type { LocalBoards } from './board-requests.ts';
 import type { Calls } from './call-requests.ts';
-import type { Canvas } from './canvas-window.ts';
 
 type Parts = {
   host: Host;

@@ -1,9 +1,12 @@
+import { ask } from '../../cloud/core/ask.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
 // What the canvas and Home ask of the core about boards and their media.
 
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BoardLoad, LocalBoard } from '../../boards/board-files.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { boardLibrary } from '../../boards/core/local-boards.ts';
 import { heardDirty, openBoard } from '../../boards/core/open-board.ts';
@@ -13,7 +16,6 @@ import { boardSaver } from '../../boards/core/saving.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import type { Api } from '../../cloud/core/api.ts';
-import { cloudBoardSaver } from '../../cloud/core/first-save.ts';
 import { recentBoards } from '../../cloud/core/recent-boards.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
 import type { Session } from '../../cloud/core/session.ts';
@@ -40,7 +42,7 @@ import { draftFiles } from '../../tables/core/draft-files.ts';
 import { exportTableCsv } from '../../tables/core/export-table.ts';
 import { projectTableRequests } from '../../tables/core/table-requests.ts';
 import { boardBridge } from '../board-bridge.ts';
-import type { Canvas } from './canvas-window.ts';
+import { cloudBoardSaver } from './first-save.ts';
 import { linkToOpen } from './links.ts';
 import { setupSnipping } from './snip.ts';
 
@@ -69,7 +71,8 @@ export function answerBoardRequests(
   answer(boardBridge.dirty, heardDirty);
 
   const saver = boardSaver({
-    ...{ profile, cacheDir, dialogs, library, api, canvas, showDialog },
+    ...{ profile, cacheDir, dialogs, library, canvas, showDialog },
+    account: (signal) => ask(api, accountRoutes.me, {}, { signal }),
     saveToCloud: (scene, choice) => saveToCloud(scene, choice),
     isHosted,
   });

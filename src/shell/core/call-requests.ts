@@ -1,12 +1,12 @@
 // Calls, as all windows together know them: one at a time, of a board or with one other person.
 
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardCalls } from '../../calls/core/board-calls.ts';
 import { directCalls } from '../../calls/core/direct-calls.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import type { Canvas } from './canvas-window.ts';
 
 type Parts = {
   host: Host;

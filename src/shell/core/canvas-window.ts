@@ -1,7 +1,7 @@
 // The one window of the board. Whatever would take the board off it, the close button included, asks here first.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Command } from '../../boards/board-files.ts';
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
@@ -9,24 +9,6 @@ import { answer } from '../../core/answers.ts';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { setupWindowDrag } from './window-drag.ts';
-
-export type Canvas = {
-  /** Fails before the window is there: services keep this function, and use it when they are asked for something. */
-  window(): HostWindow;
-  /** Tells the page what to do. */
-  sendCommand(command: Command): void;
-  /** Has the page save what it can. True only if everything is safe; a page that can't answer has saved nothing. */
-  saveAll(): Promise<boolean>;
-  /** Brings the window to the front. Answers false when that is about to close, or has closed. */
-  show(): boolean;
-  /** Saves what the page can hand over in a few seconds, because the application ends. */
-  leave(): Promise<void>;
-  /** Answers true when the board on the canvas may go: it is saved, or the user gives its changes up. */
-  confirmDiscard(): Promise<boolean>;
-  /** Lets the window close without a question, or no longer. */
-  allowClose(allow: boolean): void;
-  create(): Promise<HostWindow>;
-};
 
 /** `keepAutosave` makes a recovery copy of the last one. */
 export function canvasWindow(

@@ -1,5 +1,6 @@
 // What the windows that show the chat ask of the core.
 
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardChat } from '../../chat/core/board-chat.ts';
 import { type ChatVideo, chatVideo } from '../../chat/core/chat-video.ts';
@@ -17,7 +18,6 @@ import type { Notifications } from '../../people/core/notifications.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import type { Calls } from './call-requests.ts';
-import type { Canvas } from './canvas-window.ts';
 
 type Parts = {
   host: Host;

@@ -1,5 +1,6 @@
 // What the canvas asks of the core about review links.
 
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
@@ -10,7 +11,6 @@ import type { Stills } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { setupReviews } from '../../review/core/review-links.ts';
 import { boardBridge } from '../board-bridge.ts';
-import type { Canvas } from './canvas-window.ts';
 
 type Parts = { host: Host; setting: ApiSetting; session: Session; canvas: Canvas; stills: Stills };
 

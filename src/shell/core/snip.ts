@@ -4,10 +4,10 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { ImportResult } from '../../boards/board-files.ts';
 import { answerWindow } from '../../core/answers.ts';
 import { writeNewFile } from '../../core/file-failure.ts';
 import { registerAsset } from '../../media/core/assets.ts';
+import type { ImportResult } from '../../media/incoming.ts';
 import type { Rect, Size } from '../../model/scene.ts';
 import type { Display, Host, HostWindow } from '../../platform/host.ts';
 import { snipBridge } from '../snip-bridge.ts';

@@ -2,6 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Canvas } from '../../boards/core/canvas.ts';
 import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answer } from '../../core/answers.ts';
@@ -10,7 +11,6 @@ import type { Host } from '../../platform/host.ts';
 import { testUserHost, type View } from '../../test-users/core/test-user-host.ts';
 import { infoFile, type ViewMessage, viewProcesses } from '../../test-users/core/view-process.ts';
 import { boardBridge } from '../board-bridge.ts';
-import type { Canvas } from './canvas-window.ts';
 
 type Parts = {
   host: Pick<Host, 'secrets' | 'quit'>;

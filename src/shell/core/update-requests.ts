@@ -2,6 +2,7 @@
 
 import { dirname, join, resolve } from 'node:path';
 import { version as current } from '../../../package.json';
+import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
@@ -13,7 +14,6 @@ import { busyRule } from '../../updates/core/busy.ts';
 import { updatesOf } from '../../updates/core/installed.ts';
 import { releaseUpdater, suppliedUpdater, type Updater } from '../../updates/core/updater.ts';
 import { boardBridge } from '../board-bridge.ts';
-import type { Canvas } from './canvas-window.ts';
 
 type Parts = {
   host: Pick<Host, 'quit'>;

@@ -121,11 +121,15 @@ export function start(): void {
   installBoards();
   installSettling();
   installLiveEntry();
-  const teamControls = later(
+  later(
     () => import('../../cloud/page/team-controls.ts'),
     ({ installTeamControls }) => installTeamControls(),
   );
-  commandsOf(teamControls, 'collaborate');
+  const sharing = later(
+    () => import('../../hosting/page/sharing.ts'),
+    ({ installSharing }) => installSharing(),
+  );
+  commandsOf(sharing, 'collaborate');
   later(
     () => import('../../people/page/board/presence.ts'),
     ({ installPresence }) => installPresence(),

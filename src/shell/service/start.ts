@@ -6,9 +6,9 @@ import { existsSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { readAssets } from '../../cloud/service/pages/assets.ts';
 import { refusalPage } from '../../cloud/service/pages/pages.ts';
 import { answerUploads, dropUnfinished, uploadTables } from '../../cloud/service/uploads.ts';
-import { readAssets } from '../../service/assets.ts';
 import { copyBeforeUpdate, copyDaily } from '../../service/copies.ts';
 import { afflict, Diagnostics, type Effect } from '../../service/diagnostics.ts';
 import { Files } from '../../service/files.ts';
@@ -21,7 +21,7 @@ import { makeSettings, proof, writeSettings } from '../../service/settings.ts';
 import { Store } from '../../service/store.ts';
 import { strayTables } from '../../service/strays.ts';
 import { Streams } from '../../service/streams.ts';
-import type { Service } from '../../service/subject.ts';
+import type { Service, UploadKind } from '../../service/subject.ts';
 import { unreadAnswers } from '../../service/unread.ts';
 import { subjects } from './subjects.ts';
 
@@ -93,10 +93,13 @@ export async function startService({
     streams: new Streams(),
     key: Buffer.from(settings.key, 'base64url'),
     assets: readAssets(assets),
+    held: (account) => holding.reduce((sum, { held }) => sum + (held?.(account) ?? 0), 0),
     now,
     newId: randomUUID,
   };
-  const kinds = Object.assign({}, ...subjects.map(({ uploads }) => uploads?.(service)));
+  const kinds: Record<string, UploadKind> = Object.assign({}, ...subjects.map(({ uploads }) => uploads?.(service)));
+  /** One kind may have several names. */
+  const holding = [...new Set(Object.values(kinds))];
   const find = router([...subjects.flatMap(({ handlers }) => handlers(service)), ...answerUploads(service, kinds)]);
   const diagnostics = secret && !address ? new Diagnostics(secret, service.streams) : undefined;
   const noteUnread = unreadAnswers();

@@ -1,7 +1,7 @@
 // What the panel asks of whoever keeps a board's tables: the online service, or the board itself.
 
-import type { ImportResult } from '../../boards/board-files.ts';
 import type { ImportRequests } from '../../imports/requests.ts';
+import type { ImportResult } from '../../media/incoming.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
 import type { Column, Member, Table } from '../table.ts';
 import type { CatalogEntry } from './catalog.ts';

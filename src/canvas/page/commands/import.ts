@@ -1,7 +1,7 @@
 // Media that come onto the board: files that were chosen, dropped or pasted, and snips.
 
-import type { ImportResult } from '../../../boards/board-files.ts';
 import { sentence } from '../../../bridge/bridge.ts';
+import type { ImportResult } from '../../../media/incoming.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Asset, Item, Point, Size } from '../../../model/scene.ts';

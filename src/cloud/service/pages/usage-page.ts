@@ -1,8 +1,6 @@
 // What the workspace uses, for its owner.
 
 import { type Bytes, get } from '../../../bridge/route.ts';
-import { attachedBy } from '../../../chat/service/attachments.ts';
-import { publishedBy } from '../../../review/service/stored-reviews.ts';
 import { copiedAt } from '../../../service/copies.ts';
 import { html } from '../../../service/html.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
@@ -22,7 +20,7 @@ export function usagePages(service: Service): Handler[] {
       const [{ free, size }, open, used] = [files.disk, await alerts(service), await files.size()];
       const copied = await copiedAt(service);
       const holders = people(store)
-        .map(({ id, name }) => ({ name, bytes: attachedBy(store, id) + publishedBy(store, id) + underWay(store, id) }))
+        .map(({ id, name }) => ({ name, bytes: service.held(id) + underWay(store, id) }))
         .filter(({ bytes }) => bytes > 0)
         .sort((a, b) => b.bytes - a.bytes);
       const row = (label: string, bytes: number) => html`<dt>${label}</dt><dd>${room(bytes)}</dd>`;

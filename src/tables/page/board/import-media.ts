@@ -1,10 +1,10 @@
 // Puts a file onto the board for a record.
 
-import type { ImportResult } from '../../../boards/board-files.ts';
 import { requireEdit } from '../../../canvas/page/board/access.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
 import { autosave } from '../../../canvas/page/commands/autosave.ts';
 import { addImported } from '../../../canvas/page/commands/import.ts';
+import type { ImportResult } from '../../../media/incoming.ts';
 import type { Item } from '../../../model/scene.ts';
 import { call } from '../../../page/results.ts';
 import { openProgress } from '../chrome/progress.ts';

@@ -1,7 +1,7 @@
 // A dialog that shows how far something has come. It stays until that has ended, one way or the other.
 
 import { sentence } from '../../../bridge/bridge.ts';
-import type { ImportProgress } from '../../../imports/progress.ts';
+import type { ImportProgress } from '../../../media/progress.ts';
 import { make } from '../../../page/elements.ts';
 import { button, cancelButton, closedWith, openDialog } from './dialog.ts';
 

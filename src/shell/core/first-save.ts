@@ -7,15 +7,15 @@ import { join } from 'node:path';
 import type { BoardLoad, SaveChoice, Saved } from '../../boards/board-files.ts';
 import { type BoardText, readBoard } from '../../boards/core/board-text.ts';
 import type { BoardSaver } from '../../boards/core/saving.ts';
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { accountRoutes, boardRoutes } from '../../cloud/routes.ts';
 import { replaceFile } from '../../core/json-file.ts';
 import type { Scene } from '../../model/scene.ts';
 import { cloudTableCopy } from '../../tables/changes/cloud-copy.ts';
 import { validateLocalTables } from '../../tables/changes/local-tables.ts';
 import type { StoredTable, Transaction } from '../../tables/changes/requests.ts';
 import { tableRoutes } from '../../tables/routes.ts';
-import { accountRoutes, boardRoutes } from '../routes.ts';
-import type { Api } from './api.ts';
-import { ask } from './ask.ts';
 
 export type FirstSaveOptions = {
   directory: string;

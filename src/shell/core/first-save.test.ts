@@ -7,10 +7,10 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { scene as written } from '../../../tests/notation.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { writeBoard } from '../../boards/core/board-text.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import { boardRoutes } from '../../cloud/routes.ts';
 import { localMember } from '../../tables/changes/local-tables.ts';
 import { tableRoutes } from '../../tables/routes.ts';
-import { boardRoutes } from '../routes.ts';
-import { ask } from './ask.ts';
 import { cloudBoardSaver } from './first-save.ts';
 
 let service: TestService;
