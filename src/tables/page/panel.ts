@@ -12,7 +12,7 @@ import { liveBoard } from '../../cloud/page/live-entry.ts';
 import { byId } from '../../page/elements.ts';
 import { later, laterStyle } from '../../page/later.ts';
 import { call, run } from '../../page/results.ts';
-import { boardKey } from './board/key.ts';
+import { placeKey } from './board/key.ts';
 
 const rest = later(
   async () => {
@@ -75,8 +75,8 @@ function hasTables(): boolean {
 let key = '';
 
 function check(): void {
-  if (boardKey() === key) return;
-  key = boardKey();
+  if (placeKey() === key) return;
+  key = placeKey();
   checked = look(key);
 }
 

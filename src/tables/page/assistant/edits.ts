@@ -8,7 +8,7 @@ import { proposeTable, type TableAction } from '../../changes/table-proposal.ts'
 import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable } from '../../table.ts';
 import { settingsActions } from '../../views/view-actions.ts';
-import { boardKey } from '../board/key.ts';
+import { placeKey } from '../board/key.ts';
 import { getWorkspace, isStale, place, refresh, selectTable, state, tableStored } from '../state/tables.ts';
 import { viewForTable } from '../state/view.ts';
 import { type TableIdentity, tableIdentity } from './context.ts';
@@ -24,7 +24,7 @@ const viewBatch = ['table-view-save', 'table-view-delete'];
 export async function applyTableAssistant(actions: readonly TableAction[], identity: TableIdentity): Promise<unknown> {
   const now = tableIdentity();
   const isIntended = now.id === identity.id && now.epoch === identity.epoch && now.tableId === identity.tableId;
-  demand(!!place && !isStale() && boardKey() === now.id && isIntended, intended);
+  demand(!!place && !isStale() && placeKey() === now.id && isIntended, intended);
   const from = getWorkspace();
   const { access } = await from.refresh();
   const kinds = actions.map(({ kind }) => kind);

@@ -10,7 +10,7 @@ import { draftStorage } from '../state/draft-storage.ts';
 import type { DraftStorage } from '../state/journal.ts';
 import { type LocalBoard, localTables } from '../state/local-store.ts';
 import { teamTables } from '../state/team-store.ts';
-import { boardKey } from './key.ts';
+import { placeKey } from './key.ts';
 
 export type TablePlace = {
   /** The board's key, as far as its tables are concerned. */
@@ -27,7 +27,7 @@ export function openPlace(): TablePlace {
     const { ask, drafts } = teamTables(team);
     return { key: team, ask: ask as AskTables, drafts, askTeam: ask };
   }
-  const key = boardKey();
+  const key = placeKey();
   return {
     key,
     ask: (action, ...data) => local.request(key, action, ...data),

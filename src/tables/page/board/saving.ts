@@ -6,7 +6,7 @@ import { belongings } from '../../../canvas/page/commands/save.ts';
 import { beforeSaving } from '../../../canvas/page/commands/settle.ts';
 import { getWorkspace, settled, state, workspace } from '../state/tables.ts';
 import { moveSettings } from '../state/view.ts';
-import { boardKey } from './key.ts';
+import { placeKey } from './key.ts';
 
 export function installSaving(): void {
   beforeSaving.add(settled);
@@ -14,9 +14,9 @@ export function installSaving(): void {
   belongings.add(() => {
     const steps = workspace?.checkpoint;
     const tables = state?.catalog.tables ?? [];
-    const before = boardKey();
+    const before = placeKey();
     return () => {
-      for (const { id } of tables) moveSettings(`${before}:${id}`, `${boardKey()}:${id}`);
+      for (const { id } of tables) moveSettings(`${before}:${id}`, `${placeKey()}:${id}`);
       return steps && getWorkspace().adopt(steps);
     };
   });

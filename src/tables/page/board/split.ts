@@ -10,7 +10,7 @@ import { keep, keptFields } from '../../../page/storage.ts';
 import { narrowestBoard, splitWidth } from '../../split-width.ts';
 import { divider } from '../chrome/divider.ts';
 import { isOpen, openChanged } from '../state/tables.ts';
-import { boardKey } from './key.ts';
+import { placeKey } from './key.ts';
 
 type Choice = { open?: boolean; width?: number; sidebarHidden: boolean };
 
@@ -46,8 +46,8 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
   let frame = 0;
 
   const read = (): void => {
-    if (key === `table-panels:${boardKey()}`) return;
-    key = `table-panels:${boardKey()}`;
+    if (key === `table-panels:${placeKey()}`) return;
+    key = `table-panels:${placeKey()}`;
     choice = { sidebarHidden: true, ...keptFields(key) };
   };
   const change = (next: Partial<Choice>, { isKept = true, isAnimated = false } = {}): void => {

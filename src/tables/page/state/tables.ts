@@ -10,7 +10,7 @@ import { attachRelations } from '../../formulas/relations.ts';
 import { canEditAssigned } from '../../records/work-policy.ts';
 import { type Column, copyTable, type Row, readonlyTypes, type Table } from '../../table.ts';
 import { explicitPrimaryCells } from '../../values/primary-cells.ts';
-import { boardKey } from '../board/key.ts';
+import { placeKey } from '../board/key.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
 import { keepAlike } from './alike.ts';
 import { fitView, viewForTable } from './view.ts';
@@ -119,7 +119,7 @@ function setStatus(text: string, isRefusal = false): void {
 
 /** The workspace of the open board, made anew for another one. */
 export function getWorkspace(): TableWorkspace {
-  if (workspace && place?.key === boardKey()) return workspace;
+  if (workspace && place?.key === placeKey()) return workspace;
   const here = openPlace();
   const made: TableWorkspace = new TableWorkspace({
     boardId: here.key,
@@ -239,7 +239,7 @@ export function close(): void {
 
 /** Back to the table as it was left, if its board is still open. */
 export function resume(): void {
-  if (state && place?.key === boardKey()) setOpen(true);
+  if (state && place?.key === placeKey()) setOpen(true);
 }
 
 function setOpen(isNowOpen: boolean): void {

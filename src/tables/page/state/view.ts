@@ -71,10 +71,10 @@ export function moveSettings(from: string, to: string): void {
 }
 
 /** Another table is open, or its kept settings have changed. A board's earlier single table takes its settings along. */
-export function viewForTable(boardKey: string, tableId: string, isLegacy = false): void {
+export function viewForTable(placeKey: string, tableId: string, isLegacy = false): void {
   const before = key;
-  key = `${boardKey}:${tableId || 'none'}`;
-  if (isLegacy) moveSettings(boardKey, key);
+  key = `${placeKey}:${tableId || 'none'}`;
+  if (isLegacy) moveSettings(placeKey, key);
   const now = kept(`table-view:${key}`);
   const active = kept(`table-active-view:${key}`) ?? '';
   // Else the selection would go with every undo.
