@@ -1,6 +1,6 @@
 // A board that one computer hosts, and others join with a code. Each application has a profile of its own.
 
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -100,6 +100,16 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   // Each takes back their own work alone.
   await ilse.page.keyboard.press('Control+z');
   for (const app of [mara, ilse]) await expect.poll(() => notes(app)).toEqual(['Beech', 'Oak or ash?']);
+  // What the host can't take keeps nobody from going on.
+  const scan = join(folder, 'Scan.png');
+  copyFileSync(oak, scan);
+  truncateSync(scan, 80 * 1024 * 1024 + 1);
+  await addPicture(ilse, scan);
+  await expect.poll(() => toast(ilse)).toBe('The first collaboration version supports files up to 80 MB.');
+  await writeNote(ilse, 'Elm');
+  await expect.poll(() => notes(mara)).toContain('Elm');
+  expect(await pictures(ilse)).toEqual([300, 301]);
+  await ilse.page.keyboard.press('Control+z');
   await ilse.page.keyboard.press('Control+n');
   await expect.poll(() => toast(ilse)).toBe('Leave the shared board before starting another scene.');
 

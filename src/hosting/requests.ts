@@ -25,6 +25,8 @@ export type HostingActions = {
   /** These answer nothing when the user keeps the board that is open. */
   join(data: { name: string; code: string }): HostedBoard | null;
   resume(): HostedBoard | null;
+  /** Fails for a medium that the host doesn't take. */
+  admit(data: string): true;
   /** Sends the media first that the host lacks of `assets`. */
   publish(data: { id: string; changes: readonly Change[]; assets: readonly string[] }): { id: string };
   /** `server` is the address that others reach the host at. Answers the code for one person. */

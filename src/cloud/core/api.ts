@@ -7,7 +7,7 @@ import { version } from '../../../package.json';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
-import { type CloudFetch, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer, within } from './cloud-fetch.ts';
 import { type ServiceAddress, testOrigin } from './service-address.ts';
 
 export type ApiOptions = RequestInit & {
@@ -66,7 +66,7 @@ export function createApi(setting: ApiSetting): Api {
     const asked = { headers: signedInAs(token), signal: within(15_000) };
     const answer = await cloudFetch((await origin()) + accountRoutes.me.path, asked);
     if (!answer.ok) throw refusal('Test-user view has expired or is offline. Return to your account.', answer.status);
-    const { user } = (await answer.json()) as Partial<Identity>;
+    const { user } = (await readAnswer(answer)) as Partial<Identity>;
     if (user?.isTest !== true || user.id !== id)
       throw refusal('This isolated profile did not authenticate as the selected test user. Return to your account.');
     verified = token;
@@ -106,7 +106,7 @@ const plain = (headers: RequestInit['headers']): Record<string, string> => {
 
 /** What the service says of a refusal, if it says anything. */
 export async function refusalSentence(answer: Response): Promise<string | undefined> {
-  const { error } = Object((await answer.json().catch(() => undefined)) as unknown) as { error?: unknown };
+  const { error } = Object(await readAnswer(answer).catch(() => undefined)) as { error?: unknown };
   return typeof error === 'string' && error ? error : undefined;
 }
 

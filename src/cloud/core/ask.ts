@@ -2,7 +2,7 @@
 
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
 import type { Api, ApiOptions } from './api.ts';
-import { unreachable } from './cloud-fetch.ts';
+import { readAnswer, unreachable } from './cloud-fetch.ts';
 
 /** Values of the path, `query` and `body` in one record. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
@@ -18,9 +18,9 @@ export async function ask<Path extends string, Traffic extends Exchange>(
   options?: ApiOptions,
 ): Promise<Traffic['answer']> {
   const answer = await askBytes(api, route, sent, options);
-  return answer.json().catch((cause) => {
+  return readAnswer(answer).catch((cause) => {
     throw unreachable(cause);
-  });
+  }) as Promise<Traffic['answer']>;
 }
 
 /** The whole answer, for rows that answer `Bytes`. */

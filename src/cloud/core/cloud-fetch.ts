@@ -39,6 +39,21 @@ export function unreachable(cause: unknown): Error {
   );
 }
 
+/** In bytes: a full board has fifteen million, with the stills of its videos a few times as many. */
+const largestAnswer = 128 * 1024 * 1024;
+
+/** An answer's JSON. One that never ends can't fill the memory. */
+export async function readAnswer(answer: Response): Promise<unknown> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
+    size += part.length;
+    if (size > largestAnswer) throw new Error('This answer is too large.');
+    parts.push(part);
+  }
+  return JSON.parse(Buffer.concat(parts, size).toString());
+}
+
 /**
  * Ends whatever listens to it after so many milliseconds, or with the caller's own signal. (`AbortSignal.any` would
  * forget a time limit that nobody else holds on to.)

@@ -22,6 +22,16 @@ type Options = {
   signal: AbortSignal;
 };
 
+/** Refuses what would take everybody's board from the host as soon as it had to go there. */
+export async function requireHostable(id: string): Promise<true> {
+  const { path = '', name = '' } = findAsset(id) ?? {};
+  const { size } = await onDrivesOf([path], () => stat(path)).catch((error) => {
+    throw fileFailure(error, `send ${name}`);
+  });
+  if (size > largestMedium) throw new Error('The first collaboration version supports files up to 80 MB.');
+  return true;
+}
+
 export class HostedMedia {
   readonly #options: Options;
   readonly #uploaded = new Set<string>();
@@ -77,12 +87,9 @@ export class HostedMedia {
     if (!asset) throw new Error('Missing local reference.');
     const { path, name, type } = asset;
     const { server, token, signal } = this.#options;
+    await requireHostable(id);
     // The edits wait for it, but not for a drive that hangs.
-    const body = await onDrivesOf([path], async () => {
-      if ((await stat(path)).size > largestMedium)
-        throw new Error('The first collaboration version supports files up to 80 MB.');
-      return readFile(path);
-    }).catch((error) => {
+    const body = await onDrivesOf([path], () => readFile(path)).catch((error) => {
       throw fileFailure(error, `send ${name}`);
     });
     const headers = {

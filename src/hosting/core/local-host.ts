@@ -5,6 +5,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { readAnswer } from '../../cloud/core/cloud-fetch.ts';
 import { startApart } from '../../core/apart.ts';
 import { type Fields, fields } from '../../model/reading.ts';
 import { proof } from '../../service/settings.ts';
@@ -42,7 +43,7 @@ async function health(host: LocalHost, patience: number): Promise<Found | undefi
     const answer = await fetch(`${origin(host)}/health?challenge=${challenge}`, {
       signal: AbortSignal.timeout(patience),
     });
-    return { told: fields(await answer.json()), challenge };
+    return { told: fields(await readAnswer(answer)), challenge };
   } catch {
     return undefined;
   }

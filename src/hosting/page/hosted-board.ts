@@ -6,6 +6,7 @@ import { markQuietly } from '../../canvas/page/board/edits.ts';
 import { boardLeaves } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { ties } from '../../canvas/page/commands/boards.ts';
+import { admissions } from '../../canvas/page/commands/import.ts';
 import { loadScene } from '../../canvas/page/commands/load.ts';
 import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { updateMedia } from '../../canvas/page/kinds/awaited.ts';
@@ -52,6 +53,7 @@ export function installHostedBoard(): void {
     if (live?.offline) return 'The shared board is offline. Leave it to edit a local copy.';
     return live?.member.role === 'viewer' ? viewOnly : undefined;
   });
+  admissions.add(({ id }) => (live && !live.offline ? call(board.collaborate('admit', id)) : undefined));
   ties.add((next) => (live ? left[next] : undefined));
   notices.add(() =>
     live?.offline ? { mark: 'Offline', text: 'Shared board · Connection lost', reason: live.offline } : undefined,

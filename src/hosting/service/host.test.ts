@@ -1,6 +1,7 @@
 // What the host of a board guarantees to everybody who speaks to it, over real connections.
 
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
@@ -234,6 +235,25 @@ test('only whoever can read the folder hosts boards here, and stops it', async (
   const files = readdirSync(folder).filter((name) => name.startsWith('boards'));
   expect(files.some((name) => readFileSync(join(folder, name)).includes(json.token))).toBe(false);
   expect(files.some((name) => readFileSync(join(folder, name)).includes(hash(json.token)))).toBe(true);
+});
+
+test('nobody fills the memory of the host with uploads', async () => {
+  const begin = (token: string) => {
+    const sending = request(`${origin}/assets/film`, {
+      method: 'PUT',
+      headers: { Authorization: `Bearer ${token}`, 'Content-Length': 70_000_000 },
+    });
+    sending.write('the beginning of a film');
+    return new Promise<number | string>((resolve) => {
+      sending.on('response', ({ statusCode }) => resolve(statusCode!));
+      sending.on('error', () => resolve('cut off'));
+    });
+  };
+  expect(await begin(admit('viewer'))).toBe(400);
+  const editor = admit('editor');
+  const [first] = [begin(editor), await expect.poll(() => readdirSync(folder)).toBeTruthy()];
+  void begin(editor);
+  expect(await first).toBe('cut off');
 });
 
 test('media are stored once and whole, whatever was cut off before', async () => {

@@ -22,7 +22,7 @@ import {
   protocolVersion,
   usualPort,
 } from '../wire.ts';
-import { hash, Store, token } from './store.ts';
+import { hash, requireEditor, Store, token } from './store.ts';
 
 /** `id` tells clients whose host answers, and `admin` proves it; whoever can read that may host boards here, and stop it. */
 type Config = { id: string; admin: string };
@@ -111,7 +111,16 @@ export async function start({ directory, port = usualPort }: { directory: string
     return json({ error: 'Not found.' }, 404);
   }
 
+  /** Each stands in memory while it comes, so a member has one. Whoever sends again has lost the line of the first. */
+  const arriving = new Map<string, IncomingMessage>();
+
   async function takeMedium(member: Member, id: string, message: IncomingMessage): Promise<unknown> {
+    requireEditor(member.role);
+    arriving.get(member.id)?.destroy();
+    arriving.set(member.id, message);
+    message.once('close', () => {
+      if (arriving.get(member.id) === message) arriving.delete(member.id);
+    });
     const { 'x-asset-name': name, 'x-asset-type': type, 'x-asset-extension': extension } = message.headers;
     const info = { id, name: decodeURIComponent(String(name ?? '')), type, extension };
     store.addAsset(member, info, await readBytes(message, largestMedium, tooLarge()));

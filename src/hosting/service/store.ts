@@ -265,7 +265,7 @@ export class Store {
   }
 }
 
-function requireEditor(role: Access): void {
+export function requireEditor(role: Access): void {
   if (role !== 'owner' && role !== 'editor') throw new Error('This board is view only.');
 }
 

@@ -13,26 +13,30 @@ const patience = 60_000;
 
 /** Answers the path of the file, which is what the signed manifest says it is. */
 export async function downloadFile(
-  { url, size, sha512 }: File,
+  wanted: File,
   base: string,
   folder: string,
   onProgress: (percent: number) => void,
 ): Promise<string> {
+  const { url, size } = wanted;
   await mkdir(folder, { recursive: true });
   const [file, part] = [join(folder, url), join(folder, `${url}.part`)];
   // Those of earlier versions.
   for (const name of await readdir(folder)) if (!name.startsWith(url)) await rm(join(folder, name), { force: true });
-  if ((await sizeOf(file)) === size && (await digestOf(file)) === sha512) return file;
+  if (await isWhole(file, wanted)) return file;
 
   if ((await sizeOf(part)) > size) await rm(part);
   if ((await sizeOf(part)) < size) await fetchRest(new URL(url, base), part, size, onProgress);
-  if ((await sizeOf(part)) !== size || (await digestOf(part)) !== sha512) {
+  if (!(await isWhole(part, wanted))) {
     await rm(part, { force: true });
     throw new Error('The update has arrived damaged.');
   }
   await rename(part, file);
   return file;
 }
+
+export const isWhole = async (file: string, { size, sha512 }: File): Promise<boolean> =>
+  (await sizeOf(file)) === size && (await digestOf(file)) === sha512;
 
 const sizeOf = async (file: string): Promise<number> =>
   stat(file).then(

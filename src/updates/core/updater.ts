@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { downloadFile } from './download.ts';
+import { downloadFile, isWhole } from './download.ts';
 import type { Release } from './manifest.ts';
 import { type Feed, SignedMacUpdateProvider, SignedUpdateProvider } from './provider.ts';
 
@@ -35,7 +35,9 @@ export function feedUpdater({ provider, installer, folder, current }: Options): 
       file = await downloadFile(release.files[0], provider.feed.url, folder, onProgress);
     },
     async install() {
-      if (!file) throw new Error('There is nothing to install.');
+      if (!file || !release) throw new Error('There is nothing to install.');
+      // It may have waited for days where other programs write as well.
+      if (!(await isWhole(file, release.files[0]))) throw new Error('The update has been changed.');
       const [program, ...args] = installer(file);
       const started = spawn(program, args, { detached: true, stdio: 'ignore' });
       await new Promise((resolve, reject) => {

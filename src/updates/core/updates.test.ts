@@ -109,6 +109,19 @@ test('an installer that can not start leaves the application as it was', async (
   expect(installed).toEqual(['end false']);
 });
 
+test('an installer that was changed after its download is never started, and loaded again', async () => {
+  const { updates, ask, profile } = application();
+  await updates.check();
+  const loaded = join(profile, 'updates', file.split('/').at(-1)!);
+  writeFileSync(loaded, Buffer.from(installer).fill('x', 5, 6));
+  answers = [1];
+  expect(await ask('install')).toMatchObject({ status: 'error' });
+  expect(installed).toEqual(['end false']);
+  await updates.check();
+  expect(updates.state().status).toBe('ready');
+  expect(readFileSync(loaded).equals(installer)).toBe(true);
+});
+
 test('a feed that lies changes nothing', async () => {
   const manifest = JSON.parse(readFileSync(join(out, 'beta/latest.json'), 'utf8'));
   const changed = Buffer.from(manifest.payload, 'base64');

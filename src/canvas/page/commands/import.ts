@@ -22,6 +22,9 @@ import { fitBoard } from '../view/focus.ts';
 /** Kinds of items that have a reader of their own (PDFs) answer how large a file is by itself. */
 export const readers = openList<(asset: Asset) => Promise<Size> | undefined>();
 
+/** Whoever shares the board asks here whether it can take a medium; the answer fails with the reason why not. */
+export const admissions = openList<(asset: Asset) => Promise<unknown> | undefined>();
+
 /** Puts files onto the board, or those that the user then chooses. */
 export async function importReferences(paths?: string[], at?: Point): Promise<void> {
   requireEdit();
@@ -56,7 +59,7 @@ export async function addImported(
   for (const asset of arrived) assets.set(asset.id, asset);
   const inLane = lanesOf(lanes);
   const sizes = await Promise.all(
-    arrived.map((asset) => asset.size ?? inLane(() => dimensions(asset)).catch((error: Error) => error)),
+    arrived.map((asset) => inLane(() => admittedSize(asset)).catch((error: Error) => error)),
   );
   if (!isHere()) throw new Error('Board changed during import.');
   const items: Item[] = [];
@@ -67,6 +70,11 @@ export async function addImported(
   if (items.length) add(items, (ungrouped && besideEverything(scene)) || at || centerPoint());
   if (problems.length) toast(problems.join('\n'), true);
   return items.length > 0;
+}
+
+async function admittedSize(asset: Asset): Promise<Size> {
+  for (const admit of admissions) await admit(asset);
+  return asset.size ?? dimensions(asset);
 }
 
 function add(items: Item[], center: Readonly<Point>): void {
