@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemClipboard } from './clipboard.ts';
 import { fileDialogs } from './dialogs.ts';
+import { answerFileFields } from './file-fields.ts';
 import { HiddenPage } from './hidden-page.ts';
 import type { Answerer, Host, HostWindow, WindowOptions } from './host.ts';
 import { usedMemory } from './memory.ts';
@@ -116,7 +117,10 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     sharing: systemSharing({ devtools, screen, surfaces, windows, openLink }),
     secrets: userSecrets(),
   };
-  if (!launched.rehearsal) return host;
-  void reportPort(launched.folder);
-  return { ...host, ...rehearse(launched.profile) };
+  if (launched.rehearsal) {
+    void reportPort(launched.folder);
+    Object.assign(host, rehearse(launched.profile));
+  }
+  answerFileFields({ devtools, host, windowOf: (session) => pages.around(session) });
+  return host;
 }

@@ -52,6 +52,7 @@ export class Frames {
     await Promise.all([
       ask.send('Page.enable', {}, sessionId),
       ask.send('Inspector.enable', undefined, sessionId),
+      ask.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId),
       ask.send(
         'Page.addScriptToEvaluateOnNewDocument',
         { source: `{const SETUP=undefined;${this.#script}}` },

@@ -184,6 +184,11 @@ export class Pages {
     return window;
   }
 
+  /** The window that a page or frame stands in. */
+  around(session: string): BrowserWindow | undefined {
+    return this.#window(this.#frames.page(session));
+  }
+
   #window(session: string | undefined): BrowserWindow | undefined {
     return session === undefined ? undefined : this.windows.get(session);
   }
@@ -266,6 +271,7 @@ export class Pages {
       devtools.send('Browser.getWindowForTarget', {}, sessionId),
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Inspector.enable', undefined, sessionId),
+      devtools.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId),
       this.#addScripts(window),
       ...(options.site
         ? [
@@ -371,7 +377,7 @@ export class Pages {
   /** A page stays at its own address, and a frame goes where the window's owner lets it. */
   #navigates({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string): void {
     const { devtools } = this.#options;
-    const window = this.#window(this.#frames.page(session));
+    const window = this.around(session);
     const allowed =
       frameId === window?.id
         ? window.allows(request.url)

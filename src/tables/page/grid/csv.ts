@@ -28,7 +28,7 @@ export async function exportRows(): Promise<void> {
 }
 
 function chooseFile(): void {
-  const field = make('input', { type: 'file', accept: '.csv' });
+  const field = make('input', { type: 'file', accept: '.csv', title: 'Import rows' });
   field.addEventListener(
     'change',
     run(async () => {

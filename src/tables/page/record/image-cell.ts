@@ -50,7 +50,7 @@ function imageFigure(holder: ImageHolder, id: string, isStill: boolean): HTMLEle
 /** Lets the user choose files. `added` runs once they are there. */
 export function addButton(holder: ImageHolder, label: string, isStill: boolean, added = (): void => {}): HTMLElement {
   const choose = (): void => {
-    const files = make('input', { type: 'file', multiple: true, accept: imageTypes.join() });
+    const files = make('input', { type: 'file', multiple: true, accept: imageTypes.join(), title: label });
     const send = async (): Promise<void> => {
       if (await addImages(holder, [...files.files!])) added();
     };
