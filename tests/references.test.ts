@@ -1,11 +1,13 @@
 // Files that come onto the board of the running application, and what is done with them there: one undo step each.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { saveArchive } from '../src/boards/core/save-archive.ts';
 import { type App, startApp } from './app.ts';
+import { board, item } from './small-scene.ts';
 
 let app: App;
 const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
@@ -88,6 +90,26 @@ test('what can not be read is told, and the rest arrives', async () => {
   await press('Control+i');
   await shows(1);
   await expect.poll(toast).toBe('missing.png: Not a local file.');
+});
+
+test('a drawing whose parts multiply without end shows as damaged, and holds up nobody', async () => {
+  const drawing = (levels: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><defs><rect id="a0" width="9" height="9"/>${Array.from(
+      { length: levels },
+      (_, level) => `<g id="a${level + 1}">${`<use href="#a${level}"/>`.repeat(10)}</g>`,
+    ).join('')}</defs><use href="#a${levels}"/></svg>`;
+  writeFileSync(path('logo.svg'), drawing(1));
+  writeFileSync(path('bomb.svg'), drawing(9));
+  const media = ['logo.svg', 'bomb.svg'].map((name) => item('image', { id: name, name, assetId: name }));
+  const file = path('stranger.pelliton');
+  await saveArchive(file, board({ items: media }), (name) => ({ path: path(name) }));
+  app.answerDialog([file]);
+  await press('Control+o');
+  await expect
+    .poll(async () => (await items().allTextContents()).join(), { timeout: 60_000 })
+    .toContain('This image could not be loaded.');
+  const logo = app.page.locator('.reference img[alt="logo.svg"]');
+  await expect.poll(() => logo.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(90);
 });
 
 test('pictures and texts are pasted, and pictures copied', async () => {

@@ -18,6 +18,8 @@ import { answerPort } from './server.ts';
 import { systemSharing } from './sharing.ts';
 import { SiteProfiles } from './site-profiles.ts';
 import type { Watched } from './surfaces.ts';
+import { drawingTrials } from './trials.ts';
+
 import type { BrowserWindow } from './window.ts';
 
 export type ChromiumOptions = {
@@ -105,6 +107,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
       const { openPrivatePage } = await import('./private-page.ts');
       return openPrivatePage(page);
     },
+    effortOf: drawingTrials(devtools),
     memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;

@@ -278,6 +278,11 @@ export type Host = {
   /** Shows a silent notice of the system. Resolves when it has gone, with true if the user clicked it. */
   notice(notice: Notice, signal?: AbortSignal): Promise<boolean>;
   openPrivately(options: PrivatePageOptions): Promise<PrivatePage>;
+  /**
+   * Draws a picture where it can hold up nobody, and answers how long that kept the processor busy, in milliseconds:
+   * `Infinity` for one that came to no end.
+   */
+  effortOf(picture: Uint8Array, type: string): Promise<number>;
   /** Bytes used by all of the application's processes. */
   memory(): Promise<number>;
   quit(): Promise<void>;

@@ -14,6 +14,7 @@ import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
 import { pacing } from './pacing.ts';
+import { trialHost } from './trials.ts';
 
 export const pagePolicy = [
   "default-src 'none'",
@@ -97,7 +98,7 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
     const url = new URL(request.url ?? '/', `http://${host || 'none'}`);
     const scheme = schemeHost.exec(host)?.[1];
     if (scheme) return answerScheme(scheme, request, response, url);
-    if (host === 'quillfen.localhost') return openerPage(response);
+    if (host === 'quillfen.localhost' || host === trialHost) return emptyPage(response);
     if (!pageHosts.includes(host)) return refuse(response, 403, 'Unavailable');
     if (url.pathname === '/bridge/body') return takeBody(request, response, url);
     if (request.method !== 'GET') return refuse(response, 405, 'Unavailable');
@@ -216,11 +217,11 @@ function refuse(response: ServerResponse, status: number, text: string): void {
   response.end(text);
 }
 
-/** An empty page in a process of its own, from which the core opens windows even while the board is busy. */
-function openerPage(response: ServerResponse): void {
+/** In a process of its own: the core opens windows from one even while the board is busy, and tries pictures in others. */
+function emptyPage(response: ServerResponse): void {
   response.writeHead(200, {
     'Content-Type': 'text/html',
     'Content-Security-Policy': `default-src 'none'; img-src data:; frame-ancestors ${pageHosts.map((host) => `http://${host}`).join(' ')}`,
   });
-  response.end('<!doctype html><title>opener</title>');
+  response.end('<!doctype html><title>empty</title>');
 }

@@ -4,7 +4,9 @@
 import sharp, { type Metadata } from 'sharp';
 import { lanesOf } from '../lanes.ts';
 
-const formats = ['Png', 'Jpeg', 'Nsgif', 'Webp', 'Heif', 'Svg'];
+// Drawings need no stills: they are as sharp as the zoom wants them. From their files they aren't even measured, which may
+// take this process many seconds.
+const formats = ['Png', 'Jpeg', 'Nsgif', 'Webp', 'Heif', 'SvgBuffer'];
 
 sharp.block({ operation: ['VipsForeignLoad'] });
 sharp.unblock({ operation: formats.map((format) => `VipsForeignLoad${format}`) });

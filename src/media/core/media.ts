@@ -19,14 +19,19 @@ const part = 256 * 1024;
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
  * animated one "&time=800" is the frame that shows after so many milliseconds, and "&part=0,0,4000,3000" cuts it out of
- * a large one. `rescue` may find a file again that has gone, or whose drive doesn't answer.
+ * a large one. `rescue` may find a file again that has gone, or whose drive doesn't answer. What isn't `safe` stays here.
  */
-export function pelmedia(stills: Stills, rescue: (asset: AssetRecord) => Promise<boolean>) {
+export function pelmedia(
+  stills: Stills,
+  rescue: (asset: AssetRecord) => Promise<boolean>,
+  isSafe: (path: string) => Promise<boolean>,
+) {
   return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
     const { host, pathname, searchParams } = new URL(request.url);
     const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
     const response = await onDrivesOf([asset.path], async () => {
+      if (!(await isSafe(asset.path))) return unsafe;
       const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
@@ -94,6 +99,8 @@ const pictureResponse = (png?: Uint8Array): SchemeAnswer =>
         body: png,
       }
     : missing('No such part');
+
+const unsafe: SchemeAnswer = { status: 403, headers: { 'Content-Type': 'text/plain' }, body: 'Damaged media' };
 
 const missing = (text: string): SchemeAnswer => ({
   status: 404,

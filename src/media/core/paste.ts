@@ -55,14 +55,22 @@ export async function importDropped(cacheDir: string, data: Promise<Uint8Array>,
 
 const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23' }).replaceAll(':', '-');
 
-export async function copyImage(clipboard: Clipboard, id: unknown): Promise<true> {
+export async function copyImage(
+  clipboard: Clipboard,
+  id: unknown,
+  isSafe: (path: string) => Promise<boolean> = async () => true,
+): Promise<true> {
   const asset = findAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
-  return onDrivesOf([asset.path], () => copyPicture(clipboard, asset.path)).catch((error) => {
+  return onDrivesOf([asset.path], async () => {
+    if (!(await isSafe(asset.path))) throw new Error(notCopied);
+    return copyPicture(clipboard, asset.path);
+  }).catch((error) => {
     throw fileFailure(error, 'copy this image');
   });
 }
 
+const notCopied = 'This image could not be copied.';
 const shownImage = /^data:image\/(?:png|jpeg|webp|gif|avif);base64,/;
 
 /** Copies a picture that a page shows, given as its data address. */
@@ -73,7 +81,7 @@ export async function copyShownImage(clipboard: Clipboard, address: unknown): Pr
 }
 
 async function copyPicture(clipboard: Clipboard, picture: string | Buffer): Promise<true> {
-  await clipboard.write(new Map([['image/png', await pngOf(picture, 'This image could not be copied.')]]));
+  await clipboard.write(new Map([['image/png', await pngOf(picture, notCopied)]]));
   return true;
 }
 

@@ -72,8 +72,6 @@ export function stillStore(folder: string): Stills {
     const picture = sharp(source, { ...anySize, page });
     const known = await picture.metadata();
     const { format, width, height, hasAlpha, space, pages = 1 } = known;
-    // Drawings are as sharp as the zoom wants them.
-    if (format === 'svg') return undefined;
     // Of a moving picture even a small one has a still.
     if (Math.max(width, height) <= fit && pages === 1) return undefined;
     const scaled = picture.autoOrient().resize({ width: fit, height: fit, fit: 'inside', withoutEnlargement: true });

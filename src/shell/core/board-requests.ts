@@ -36,6 +36,7 @@ import {
   importDropped,
   readPaste,
 } from '../../media/core/paste.ts';
+import { safeDrawings } from '../../media/core/safe-drawings.ts';
 import { type Stills, stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
@@ -120,13 +121,14 @@ function answerMediaRequests(
   rescue: (asset: AssetRecord) => Promise<boolean>,
 ): void {
   const { dialogs, clipboard } = host;
-  host.serve('pelmedia', pelmedia(stills, rescue));
+  const isSafe = safeDrawings(join(cacheDir, 'safe-drawings'), host.effortOf);
+  host.serve('pelmedia', pelmedia(stills, rescue, isSafe));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.importDropped, (data, name) => importDropped(cacheDir, data, name));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
-  answer(boardBridge.copyImage, (id) => copyImage(clipboard, id));
+  answer(boardBridge.copyImage, (id) => copyImage(clipboard, id, isSafe));
   answer(boardBridge.copyChatImage, (address) => copyShownImage(clipboard, address));
   answer(boardBridge.copyRich, (data) => copyRichText(clipboard, data));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));

@@ -1,0 +1,74 @@
+// Draws pictures that may never come to an end, in a page apart: it has a process of its own, which goes with it.
+
+import type { Devtools } from './devtools.ts';
+
+/** An address of its own gives the page its process. */
+export const trialHost = 'trial.localhost';
+
+/** In milliseconds. On a busy computer a picture takes many times as long as it keeps the processor busy. */
+const longest = 15_000;
+/** How long the page stays for the next picture. */
+const idle = 5000;
+
+/** Draws it as large as it may be seen, and reads a pixel: before that, the browser has only planned to draw. */
+const draw = `async (address) => {
+  const picture = new Image();
+  picture.src = address;
+  await picture.decode();
+  const board = new OffscreenCanvas(1000, 1000).getContext('2d', { willReadFrequently: true });
+  board.drawImage(picture, 0, 0, 1000, 1000);
+  board.getImageData(0, 0, 1, 1);
+}`;
+
+type Page = { target: string; session: string };
+
+/** Answers how long each picture keeps a page busy, in milliseconds; `Infinity` for one that can't be drawn. */
+export function drawingTrials(devtools: Devtools): (picture: Uint8Array, type: string) => Promise<number> {
+  const resting = new Set<Page>();
+
+  async function open(): Promise<Page> {
+    const [waiting] = resting;
+    if (waiting) {
+      resting.delete(waiting);
+      return waiting;
+    }
+    const { targetId: target } = await devtools.send('Target.createTarget', {
+      url: `http://${trialHost}/`,
+      hidden: true,
+    });
+    const { sessionId: session } = await devtools.send('Target.attachToTarget', { targetId: target, flatten: true });
+    await devtools.send('Performance.enable', { timeDomain: 'threadTicks' }, session);
+    return { target, session };
+  }
+
+  const close = ({ target }: Page): void => {
+    devtools.send('Target.closeTarget', { targetId: target }).catch(() => {});
+  };
+
+  async function busy({ session }: Page): Promise<number> {
+    const { metrics } = await devtools.send('Performance.getMetrics', undefined, session, longest);
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
+  }
+
+  return async (picture, type) => {
+    const page = await open();
+    try {
+      const before = await busy(page);
+      const address = `data:${type};base64,${Buffer.from(picture).toString('base64')}`;
+      const expression = `(${draw})(${JSON.stringify(address)})`;
+      const { exceptionDetails } = await devtools.send(
+        'Runtime.evaluate',
+        { expression, awaitPromise: true },
+        page.session,
+        longest,
+      );
+      const effort = exceptionDetails ? Number.POSITIVE_INFINITY : (await busy(page)) - before;
+      resting.add(page);
+      setTimeout(() => resting.delete(page) && close(page), idle).unref();
+      return effort;
+    } catch {
+      close(page);
+      return Number.POSITIVE_INFINITY;
+    }
+  };
+}
