@@ -7,6 +7,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Widget } from '../src/model/scene.ts';
 import { type App, startApp, startCore } from './app.ts';
 import { attach } from './attach.ts';
 
@@ -26,7 +27,13 @@ async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
   // The browser waits for an answer to each real press, which a page that hangs doesn't give.
   const press = (selector: string, type = 'click') => page.locator(selector).last().dispatchEvent(type);
   for (const { html = '', js = '' } of widgets) {
-    const code = { version: 1, html, css: '', js: `parent.postMessage('started', '*');\n${js}`, presentation: 'frame' };
+    const code: Widget = {
+      version: 1,
+      html,
+      css: '',
+      js: `parent.postMessage('started', '*');\n${js}`,
+      presentation: 'frame',
+    };
     await page.evaluate((code) => board.widgets('saveToLibrary', { name: 'Hostile', group: '', code }), code);
     await press('#widgets-open', 'contextmenu');
     await press('.widget-library .list-row > button:nth-child(2)');

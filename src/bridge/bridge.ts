@@ -36,10 +36,16 @@ type Plain<Args extends unknown[], Value> = BridgeMember<'plain', Args, Value>;
 /** What may be asked under one name: `type WidgetActions = { stop(id: string): true; … }`. */
 export type ActionTable<Table> = { readonly [Name in keyof Table]: (data: never) => unknown };
 export type Actions<Table> = BridgeMember<'actions', [action: keyof Table, data: unknown], unknown> & {
-  /** What they are about, for whoever asks for one that there isn't. */
-  readonly subject: string;
+  /** The answer to any other. */
+  readonly unknown: string;
   /** Types only. */
   readonly table?: Table;
+};
+/** The same actions, each with more in its data. */
+export type With<More, Table extends ActionTable<Table>> = {
+  readonly [Name in keyof Table]: (
+    data: More & (Parameters<Table[Name]> extends [infer Data] ? Data : unknown),
+  ) => ReturnType<Table[Name]>;
 };
 type Act<Table extends ActionTable<Table>> = <Name extends keyof Table>(
   action: Name,
@@ -63,11 +69,10 @@ export const request = <Args extends unknown[], Value>(channel: string): Request
   kind: 'request',
   channel,
 });
-export const actions = <Table extends ActionTable<Table>>(channel: string, subject = channel): Actions<Table> => ({
-  kind: 'actions',
-  channel,
-  subject,
-});
+export const actions = <Table extends ActionTable<Table>>(
+  channel: string,
+  unknown = `Unknown ${channel} action.`,
+): Actions<Table> => ({ kind: 'actions', channel, unknown });
 export const plain = <Args extends unknown[], Value>(channel: string): Plain<Args, Value> => ({
   kind: 'plain',
   channel,

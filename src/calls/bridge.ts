@@ -1,6 +1,6 @@
 // What pages ask about calls, and the bridge objects of the windows that show one.
 
-import { event, filePath, request, send } from '../bridge/bridge.ts';
+import { actions, event, filePath, request, send } from '../bridge/bridge.ts';
 import type { SharedPicture } from '../bridge/shared-picture.ts';
 import { chatMembers } from '../chat/bridge.ts';
 import type { Unsent } from '../chat/snapshot.ts';
@@ -31,56 +31,54 @@ export type Connection = {
 export type Source = { readonly id: string; readonly name: string; readonly thumbnail: string };
 export type Device = 'audio' | 'video';
 
-/** What any page with a meeting asks: the data, and the answer. */
+/** What any page with a meeting asks. */
 export type MeetingActions = {
-  heartbeat: [data: undefined, answer: unknown];
+  heartbeat(): unknown;
   /** To the page with that seat. */
-  signal: [data: { to: string; signal: object }, answer: unknown];
+  signal(data: { to: string; signal: object }): unknown;
 };
 
 export type CallActions = MeetingActions & {
-  bootstrap: [data: undefined, answer: Connection];
+  bootstrap(): Connection;
   /** For everybody. */
-  end: [data: undefined, answer: boolean];
-  leave: [data: undefined, answer: boolean];
-  fullscreen: [data: boolean, answer: boolean];
-  minimize: [data: undefined, answer: boolean];
+  end(): boolean;
+  leave(): boolean;
+  fullscreen(data: boolean): boolean;
+  minimize(): boolean;
   /** From then on the page may use it. */
-  media: [data: Device, answer: boolean];
-  sources: [data: undefined, answer: Source[]];
-  share: [data: string, answer: boolean];
+  media(data: Device): boolean;
+  sources(): Source[];
+  share(data: string): boolean;
   /** Begins to look at what was chosen. */
-  capture: [data: undefined, answer: boolean];
+  capture(): boolean;
   /** The next picture of it, or nothing when it stays as it is. */
-  picture: [data: undefined, answer: SharedPicture | undefined];
-  'stop-capture': [data: undefined, answer: boolean];
+  picture(): SharedPicture | undefined;
+  'stop-capture'(): boolean;
 };
 
 export type DirectConnection = { readonly call: DirectCall; readonly clientId: string; readonly callSounds: boolean };
 export type DirectCallActions = MeetingActions & {
-  bootstrap: [data: undefined, answer: DirectConnection];
-  status: [data: undefined, answer: DirectCall & { callSounds: boolean }];
-  media: [data: undefined, answer: undefined];
-  accept: [data: undefined, answer: { call: DirectCall }];
-  join: [data: undefined, answer: { token: string; servers: CallServer[] }];
-  decline: [data: undefined, answer: undefined];
-  cancel: [data: undefined, answer: undefined];
-  end: [data: undefined, answer: undefined];
-  close: [data: undefined, answer: undefined];
+  bootstrap(): DirectConnection;
+  status(): DirectCall & { callSounds: boolean };
+  media(): undefined;
+  accept(): { call: DirectCall };
+  join(): { token: string; servers: CallServer[] };
+  decline(): undefined;
+  cancel(): undefined;
+  end(): undefined;
+  close(): undefined;
 };
 
 const news = event<SeatNews>('call-news');
 
 export const callBridge = {
-  /** Typed by `askCall` in src/calls/page. */
-  action: request<[action: string, data?: unknown], unknown>('call-action'),
+  action: actions<CallActions>('call-action'),
   onNews: news,
   onFullscreen: event<boolean>('call-fullscreen'),
 };
 
 export const directCallBridge = {
-  /** Typed by `askDirectCall` in src/calls/page. */
-  action: request<[action: string, data?: unknown], unknown>('direct-call-action'),
+  action: actions<DirectCallActions>('direct-call-action'),
   onNews: news,
 };
 

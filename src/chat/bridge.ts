@@ -1,15 +1,14 @@
 // What the windows that show the chat have in their bridge objects. All of them call that object `board`.
 
-import { event, request } from '../bridge/bridge.ts';
+import { actions, event, request } from '../bridge/bridge.ts';
 import type { ShownInbox } from './conversations.ts';
 import type { GifSearch } from './gifs.ts';
 import type { LinkPreview } from './link-preview.ts';
 import type { Gif } from './messages.ts';
-import type { ChatEvent, ChatProgress, ChatRequest, DirectEvent, DirectRequest } from './requests.ts';
+import type { BoardChatActions, ChatEvent, ChatProgress, ConversationActions, DirectEvent } from './requests.ts';
 
 export const chatMembers = {
-  /** Typed by `askChat` in src/chat/page. */
-  chat: request<[action: string, data: ChatRequest], unknown>('board-chat'),
+  chat: actions<BoardChatActions>('board-chat', 'Unknown chat action.'),
   onChatEvent: event<ChatEvent>('board-chat-event'),
   onChatProgress: event<ChatProgress>('board-chat-progress'),
   /** `get` answers nothing when there is no preview in time; `id` is the page's own for one card. */
@@ -25,8 +24,7 @@ export const chatMembers = {
 
 /** Not in the window of a board's call. */
 export const directMembers = {
-  /** Typed by `askDirect` in src/chat/page. */
-  direct: request<[action: string, data: DirectRequest], unknown>('direct-chat'),
+  direct: actions<ConversationActions>('direct-chat', 'Unknown messaging action.'),
   onDirectEvent: event<DirectEvent>('direct-chat-event'),
   onDirectInbox: event<ShownInbox>('direct-inbox'),
 };

@@ -1,78 +1,78 @@
 // What pages ask about the people and the messages of a team board, through `board.chat(action, data)`, and of a
-// conversation, through `board.direct(action, data)`: the data beside the id of the place, and the answer. What pages
-// hear of both. src/chat/page/ask-chat.ts has the way there.
+// conversation, through `board.direct(action, data)`. What pages hear of both.
 
+import type { With } from '../bridge/bridge.ts';
 import type { Profile, ProfileFields } from '../cloud/routes.ts';
 import type { Presence, Report } from '../people/presence.ts';
 import type { NewTask, Task } from '../people/task.ts';
 import type { Conversation } from './conversations.ts';
 import type { Attachment, MessagePage, NewMessage } from './messages.ts';
 
-/** `boardId` is needed by everything but custom emoji. */
-export type ChatRequest = { boardId?: string; [field: string]: unknown };
-export type DirectRequest = { conversationId?: string; [field: string]: unknown };
-
 /** On a board and in a conversation alike. */
 export type PlaceActions = {
   /** From then on the window hears `onChatEvent` or `onDirectEvent`. */
-  subscribe: [data: object, answer: undefined];
-  unsubscribe: [data: object, answer: undefined];
-  members: [data: object, answer: { members: Profile[]; me: string }];
+  subscribe(): void;
+  unsubscribe(): void;
+  members(): { members: Profile[]; me: string };
   /** Without `user`, one's own. */
-  profile: [data: { user?: string }, answer: { profile: Profile }];
-  'profile-save': [data: ProfileFields, answer: unknown];
-  typing: [data: object, answer: unknown];
+  profile(data: { user?: string }): { profile: Profile };
+  'profile-save'(data: ProfileFields): unknown;
+  typing(): unknown;
   /** The newest messages, or those before that `seq`; with `thread`, the replies to that message. */
-  list: [data: { thread?: string | undefined; before?: number | undefined }, answer: MessagePage];
-  send: [data: NewMessage, answer: unknown];
-  edit: [data: { id: string; text: string }, answer: unknown];
-  delete: [data: { id: string }, answer: unknown];
-  reaction: [data: { id: string; emoji: string; remove: boolean }, answer: unknown];
+  list(data: { thread?: string | undefined; before?: number | undefined }): MessagePage;
+  send(data: NewMessage): unknown;
+  edit(data: { id: string; text: string }): unknown;
+  delete(data: { id: string }): unknown;
+  reaction(data: { id: string; emoji: string; remove: boolean }): unknown;
   /** Attaches files, after asking for them where there are no paths. `onChatProgress` tells how far it is. */
-  upload: [data: { requestId: string; paths?: readonly string[] | undefined }, answer: Attachment[]];
+  upload(data: { requestId: string; paths?: readonly string[] | undefined }): Attachment[];
   /** The same for the picture on the clipboard. */
-  'paste-image': [data: { requestId: string }, answer: Attachment[]];
+  'paste-image'(data: { requestId: string }): Attachment[];
   /** The address of a video, for `loadable`. */
-  video: [data: { id: string }, answer: string];
+  video(data: { id: string }): string;
   /** A picture as a data address: as it is, or fitting into 640 × 480. */
-  preview: [data: { id: string; large?: boolean }, answer: string];
+  preview(data: { id: string; large?: boolean }): string;
   /** False when the user cancels. */
-  download: [data: { id: string; name: string }, answer: boolean];
-  'giphy-config': [data: object, answer: { key: string; canConfigure: boolean }];
-  'giphy-connect': [data: { key: string }, answer: unknown];
+  download(data: { id: string; name: string }): boolean;
+  'giphy-config'(): { key: string; canConfigure: boolean };
+  'giphy-connect'(data: { key: string }): unknown;
 };
 
 export type ChatActions = PlaceActions & {
-  presence: [data: Report, answer: { people: Presence[] }];
-  'invite-call': [data: { users: readonly string[] }, answer: unknown];
-  'call-status': [data: object, answer: { participants: unknown[]; enabled: boolean }];
-  tasks: [data: object, answer: { tasks: Task[] }];
-  'task-save': [data: NewTask, answer: unknown];
-  'task-status': [data: { id: string; completed: boolean }, answer: unknown];
+  presence(data: Report): { people: Presence[] };
+  'invite-call'(data: { users: readonly string[] }): unknown;
+  'call-status'(): { participants: unknown[]; enabled: boolean };
+  tasks(): { tasks: Task[] };
+  'task-save'(data: NewTask): unknown;
+  'task-status'(data: { id: string; completed: boolean }): unknown;
 };
 
 export type DirectActions = PlaceActions & {
-  rename: [data: { name: string }, answer: { name: string }];
+  rename(data: { name: string }): { name: string };
   /** All messages up to that `seq` have been read. */
-  read: [data: { seq: number }, answer: unknown];
-  leave: [data: object, answer: unknown];
+  read(data: { seq: number }): unknown;
+  leave(): unknown;
 };
 
 /** What is about no conversation, or makes one. */
 export type InboxActions = {
-  inbox: [data: object, answer: { me: string; conversations: Conversation[] }];
+  inbox(): { me: string; conversations: Conversation[] };
   /** Those whose name contains `q`; the asking member isn't among them. */
-  people: [data: { q: string }, answer: { people: { id: string; name: string; avatar: string }[] }];
+  people(data: { q: string }): { people: { id: string; name: string; avatar: string }[] };
   /** One person alone: the conversation that there is already, if any. */
-  create: [data: { users: readonly string[]; name: string }, answer: { conversation: { id: string } }];
+  create(data: { users: readonly string[]; name: string }): { conversation: { id: string } };
 };
 
 /** The emoji that the workspace has added; they are for all boards and conversations. */
 export type EmojiActions = {
-  'emoji-list': [data: object, answer: { items: { name: string }[] }];
-  'emoji-image': [data: { name: string }, answer: { image: string }];
-  'emoji-save': [data: { name: string; image: string }, answer: unknown];
+  'emoji-list'(): { items: { name: string }[] };
+  'emoji-image'(data: { name: string }): { image: string };
+  'emoji-save'(data: { name: string; image: string }): unknown;
 };
+
+/** What pages ask through `board.chat` and `board.direct`. */
+export type BoardChatActions = With<{ boardId: string }, ChatActions> & EmojiActions;
+export type ConversationActions = With<{ conversationId: string }, DirectActions> & InboxActions;
 
 /** What happens in a place, as the online service tells it. `boardId` is the id of the board or the conversation. */
 export type ChatEvent = { boardId: string } & (

@@ -34,21 +34,35 @@ export function answerWindow<Kind extends Asked, Args extends unknown[], Value>(
   handlers.set(channel, { kind, handler: handler as Handler });
 }
 
+type Soon<T> = Promise<T> | T;
 /** By action, what is done with its data for the window that asks. */
 export type Handlers<Table extends ActionTable<Table>> = {
   readonly [Name in keyof Table]: (
     data: Parameters<Table[Name]>[0],
     window: HostWindow,
-  ) => ReturnType<Table[Name]> | Promise<ReturnType<Table[Name]>>;
+  ) => Soon<ReturnType<Table[Name]>>;
 };
+
+/** The same for actions that work on something which is found, or refused, before each of them. */
+export type Works<Found, Table extends ActionTable<Table>> = {
+  readonly [Name in keyof Table]: (found: Found, data: Parameters<Table[Name]>[0]) => Soon<ReturnType<Table[Name]>>;
+};
+export function workingOn<Found, Table extends ActionTable<Table>>(
+  find: (window: HostWindow, data: Parameters<Table[keyof Table]>[0]) => Found,
+  works: Works<Found, Table>,
+): Handlers<Table> {
+  const names = Object.keys(works) as (keyof Table)[];
+  const handler = (name: keyof Table) => (data: never, window: HostWindow) => works[name](find(window, data), data);
+  return Object.fromEntries(names.map((name) => [name, handler(name)])) as Handlers<Table>;
+}
 
 /** Answers a member that stands for several actions. */
 export function answerActions<Table extends ActionTable<Table>>(
-  { kind, channel, subject }: Actions<Table>,
+  { kind, channel, unknown }: Actions<Table>,
   actions: Handlers<Table>,
 ): void {
   const handler = (window: HostWindow, action: keyof Table, data: never): unknown => {
-    if (!Object.hasOwn(actions, action)) throw new Error(`Unknown ${subject} action.`);
+    if (!Object.hasOwn(actions, action)) throw new Error(unknown);
     return actions[action](data, window);
   };
   handlers.set(channel, { kind, handler: handler as Handler });

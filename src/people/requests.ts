@@ -1,6 +1,7 @@
 // What pages ask and hear about notifications, through `board.notifications(action, data)`.
 
 import type { MemberNotification } from '../cloud/notification.ts';
+import type { Profile, ProfileFields } from '../cloud/routes.ts';
 
 export type Preferences = {
   /** Notices of the system. */
@@ -12,15 +13,21 @@ export type Preferences = {
 };
 
 export type NotificationActions = {
-  settings: [data: object, answer: Preferences];
+  settings(): Preferences;
   /** As the online service has it now. */
-  list: [data: object, answer: Preferences & { notifications: MemberNotification[] }];
+  list(): Preferences & { notifications: MemberNotification[] };
   /** Those that are named. */
-  preferences: [data: Partial<Preferences>, answer: undefined];
+  preferences(data: Partial<Preferences>): void;
   /** Marks it as read, and shows what it is about. */
-  open: [data: { id: string }, answer: undefined];
+  open(data: { id: string }): void;
 };
-export type NotificationRequest = { readonly [field: string]: unknown };
+
+/** One's own, of the account. */
+export type ProfileActions = {
+  get(): { profile: Profile };
+  /** Changes the fields that it is given. */
+  save(fields: ProfileFields): unknown;
+};
 
 export type ShownNotifications = {
   notifications: MemberNotification[];

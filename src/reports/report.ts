@@ -18,13 +18,13 @@ export const isScreenshot = (value: unknown): value is string =>
   /^data:image\/png;base64,[A-Za-z0-9+/]+=*$/.test(value);
 
 /** What the page may ask the core for. */
-export type ReportRequests = {
+export type ReportActions = {
   /** `bytes` is base64 text. Answers a screenshot. */
-  image: [data: { bytes: string }, answer: string];
-  metadata: [data: undefined, answer: Platform];
+  image(data: { bytes: string }): string;
+  metadata(): Platform;
   /** A screenshot of the application's own window. */
-  capture: [data: undefined, answer: string];
+  capture(): string;
   /** The user chooses a file; nothing when he doesn't. */
-  choose: [data: undefined, answer: string | null];
-  submit: [data: BugReport, answer: { id: string }];
+  choose(): string | null;
+  submit(data: BugReport): { id: string };
 };

@@ -16,17 +16,20 @@ import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
 import type { Appearance } from '../chrome/color-modes.ts';
 import type { LiveEvent } from '../cloud/live.ts';
-import type { ProfileFields } from '../cloud/routes.ts';
 import type { HostingActions, HostingEvent } from '../hosting/requests.ts';
 import type { ImportResult, PasteResult, RichText } from '../media/incoming.ts';
 import type { ImportProgress } from '../media/progress.ts';
 import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
+import type { ProfileActions } from '../people/requests.ts';
+import type { ReportActions } from '../reports/report.ts';
+import type { ReviewActions } from '../review/links/requests.ts';
 import type { PublishProgress } from '../review/published.ts';
-import type { RecordReference } from '../test-users/test-user.ts';
+import type { TableActions } from '../tables/changes/requests.ts';
+import type { RecordReference, TestUserActions } from '../test-users/test-user.ts';
 import { updateMembers } from '../updates/bridge.ts';
-import type { WidgetAction } from '../widgets/requests.ts';
+import type { WidgetActions } from '../widgets/requests.ts';
 
 type WindowCommand = 'minimize' | 'maximize' | 'close';
 /** Bytes used by the application and installed in the computer. */
@@ -68,8 +71,7 @@ export const boardBridge = {
   boardAccess: request<[], void>('cloud-board-access'),
   /** Shows the user's profile on Home. */
   profile: request<[], void>('cloud-profile'),
-  /** "get" answers the user's profile, "save" changes the fields that it is given. */
-  accountProfile: request<[action: 'get' | 'save', fields?: ProfileFields], unknown>('account-profile'),
+  accountProfile: actions<ProfileActions>('account-profile'),
   /** Told on every change of it, and after each board that the page has loaded. */
   dirty: send<[unsaved: boolean]>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */
@@ -101,10 +103,8 @@ export const boardBridge = {
   memory: plain<[], Memory>('app-memory'),
   /** The page rests after many pictures have come and gone. */
   freeMemory: send<[]>('free-memory'),
-  /** Typed by `askWidgets` in src/widgets/page. */
-  widgets: request<[action: WidgetAction, data?: unknown], unknown>('widgets'),
-  /** Typed by `teamTables` in src/tables/page/state. */
-  projectTable: request<[action: string, data: object], unknown>('project-table'),
+  widgets: actions<WidgetActions>('widgets'),
+  projectTable: actions<TableActions>('project-table', 'Unknown table operation.'),
   /** How far an import of a table has come, with the `progressId` of its request. */
   onProjectProgress: event<ImportProgress & { id: string }>('project-progress'),
   /** Saves a table as CSV. Answers false when the user cancels. */
@@ -115,8 +115,7 @@ export const boardBridge = {
   onDing: event<null>('notification-ding'),
   ...directMembers,
   ...updateMembers,
-  /** Typed by `askReports` in src/reports/page. */
-  bugReport: request<[action: string, data?: unknown], unknown>('bug-report'),
+  bugReport: actions<ReportActions>('bug-report'),
   /** Home asks for a report. */
   onOpenBugReport: event<null>('open-bug-report'),
   /** What the owner of the workspace has to know, as a sentence. */
@@ -131,8 +130,7 @@ export const boardBridge = {
   >('chat-window-open'),
   /** That window has closed, and this is what it had. */
   onChatWindowReturn: event<ChatSnapshot | null>('chat-window-return'),
-  /** Typed by `askReviews` in src/review/page/links. */
-  reviewShare: request<[action: string, data: object], unknown>('review-share'),
+  reviewShare: actions<ReviewActions>('review-share'),
   onReviewShareProgress: event<PublishProgress>('review-share-progress'),
   ...callMembers,
   filePath: filePath(),
@@ -142,8 +140,7 @@ export const boardBridge = {
   onActivity: event<boolean>('activity'),
   /** Somebody has signed in or out, or switched accounts. */
   onTestUserIdentity: event<null>('test-user-identity-ready'),
-  /** Typed by `askTestUsers` in src/test-users/page. */
-  testUsers: request<[action: string, data?: unknown], unknown>('desktop-test-users'),
+  testUsers: actions<TestUserActions>('desktop-test-users'),
   /** The board that a test user was sent to shows, or why it doesn't. */
   onTestUserBoard: event<{ error?: string }>('test-user-open-board'),
   onTestUserRecord: event<RecordReference>('test-user-open-record'),

@@ -44,19 +44,19 @@ export type ViewState = {
 
 type OfUser<Data = unknown> = { userId: string } & Data;
 /** What the page may ask; those with `userId` only outside a view, where the owner means one of them. */
-export type TestUserRequests = {
-  state: [data: undefined, answer: ViewState];
-  list: [data: undefined, answer: TestUsers];
-  create: [data: undefined, answer: TestUsers];
-  membership: [data: OfUser<{ boardId: string; role: BoardAccess }>, answer: unknown];
-  inbox: [data: Partial<OfUser>, answer: { notifications: MemberNotification[] }];
-  read: [data: Partial<OfUser> & { id: string; unread: boolean }, answer: unknown];
-  'open-notification': [data: Partial<OfUser> & { id: string }, answer: { opened: boolean }];
-  view: [data: OfUser<{ boardId?: string }>, answer: { opened: true }];
-  assignments: [data: undefined, answer: Assignments];
-  boards: [data: undefined, answer: { boards: InvitedBoard[] }];
-  open: [data: { boardId: string; tableId?: string; recordId?: string }, answer: undefined];
-  return: [data: undefined, answer: { ok: true }];
+export type TestUserActions = {
+  state(): ViewState;
+  list(): TestUsers;
+  create(): TestUsers;
+  membership(data: OfUser<{ boardId: string; role: BoardAccess }>): unknown;
+  inbox(data: Partial<OfUser>): { notifications: MemberNotification[] };
+  read(data: Partial<OfUser> & { id: string; unread: boolean }): unknown;
+  'open-notification'(data: Partial<OfUser> & { id: string }): { opened: boolean };
+  view(data: OfUser<{ boardId?: string }>): { opened: true };
+  assignments(): Assignments;
+  boards(): { boards: InvitedBoard[] };
+  open(data: { boardId: string; tableId?: string; recordId?: string }): undefined;
+  return(): { ok: true };
 };
 
 export type RecordReference = { tableId: string; recordId: string; boardId?: string };

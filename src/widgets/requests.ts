@@ -7,8 +7,7 @@ export type LibraryWidget = { id: string; name: string; group: string; code: Wid
 /** Page pixels of the board's window. */
 export type FrameRect = { x: number; y: number; width: number; height: number };
 
-/** By action, what is sent and what comes back. */
-export type WidgetRequests = {
+export type WidgetActions = {
   start(widget: Widget): { id: string; url: string };
   stop(previewId: string): true;
   takeSnapshot(of: { key: string; previewId: string; rect: FrameRect }): string;
@@ -22,4 +21,3 @@ export type WidgetRequests = {
   organizeLibrary(order: readonly { id: string; group: string }[]): true;
   deleteFromLibrary(id: string): true;
 };
-export type WidgetAction = keyof WidgetRequests;

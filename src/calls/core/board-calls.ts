@@ -7,18 +7,10 @@ import type { OpenBoard } from '../../boards/core/open-board.ts';
 import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { answerWindow } from '../../core/answers.ts';
+import { answerActions, answerWindow, type Works, workingOn } from '../../core/answers.ts';
 import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
 import { callHost } from '../../platform/server.ts';
-import {
-  type CallActions,
-  type Connection,
-  callBridge,
-  callChatBridge,
-  callMembers,
-  type Device,
-  type Source,
-} from '../bridge.ts';
+import { type CallActions, type Connection, callBridge, callChatBridge, callMembers, type Source } from '../bridge.ts';
 import { isDirect } from '../calls.ts';
 import { callRoutes } from '../routes.ts';
 import { withAddresses } from './call-servers.ts';
@@ -49,6 +41,8 @@ const longestSilence = 45_000;
 const deviceOf = { audio: 'microphone', video: 'camera' } as const;
 
 export type BoardCalls = ReturnType<typeof boardCalls>;
+
+type Seat = { readonly joined: Connection; readonly asking: HostWindow };
 
 export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsewhere }: CallParts) {
   let connection: Connection | Pick<Connection, 'boardId' | 'clientId'> | undefined;
@@ -159,43 +153,37 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
     tellChat(true, joined.boardId);
   }
 
-  type Actions = {
-    [Name in keyof CallActions]: (
-      data: CallActions[Name][0],
-      joined: Connection,
-      asking: HostWindow,
-    ) => CallActions[Name][1] | Promise<CallActions[Name][1]>;
-  };
-  const actions: Actions = {
-    bootstrap: (_, joined) => joined,
-    heartbeat(_, { boardId: board, clientId }) {
+  const actions: Works<Seat, CallActions> = {
+    bootstrap: ({ joined }) => joined,
+    heartbeat({ joined: { boardId: board, clientId } }) {
       beaten = Date.now();
       return ask(api, callRoutes.heartbeat, { board, body: { clientId } });
     },
-    signal: ({ to, signal }, { clientId: seat }) => ask(api, callRoutes.signal, { seat, body: { to, signal } }),
-    async end(_, { boardId: board }, asking) {
-      await ask(api, callRoutes.end, { board });
+    signal: ({ joined }, { to, signal }) =>
+      ask(api, callRoutes.signal, { seat: joined.clientId, body: { to, signal } }),
+    async end({ joined, asking }) {
+      await ask(api, callRoutes.end, { board: joined.boardId });
       void asking.destroy();
       return true;
     },
-    leave(_, __, asking) {
+    leave({ asking }) {
       void asking.destroy();
       return true;
     },
-    async fullscreen(on, _, asking) {
+    async fullscreen({ asking }, on) {
       await asking.setFullscreen(on === true);
       return on === true;
     },
-    async minimize(_, __, asking) {
+    async minimize({ asking }) {
       await asking.minimize();
       return true;
     },
-    async media(device: Device, _, asking) {
+    async media({ asking }, device) {
       if (!Object.hasOwn(deviceOf, device)) throw new Error('Invalid media device.');
       await asking.allow(deviceOf[device], true);
       return true;
     },
-    async sources(_, __, asking) {
+    async sources({ asking }) {
       const found = await host.sharing.list(asking);
       sources = found.map(({ id, name, thumbnail }) => {
         const picture = Buffer.from(thumbnail).toString('base64');
@@ -203,7 +191,7 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
       });
       return [...sources];
     },
-    share(id) {
+    share(_, id) {
       if (!sources.some((source) => source.id === id)) throw new Error('Choose a screen or window again.');
       chosen = { id, until: Date.now() + choiceLasts };
       sources = [];
@@ -235,11 +223,11 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
   answerWindow(callChatBridge.keepUnsent, (asking, next) => {
     if (asking === window) unsent = next;
   });
-  answerWindow(callBridge.action, (asking, action, data) => {
+  const seatOf = (asking: HostWindow): Seat => {
     if (asking !== window || !connection || !('token' in connection)) throw new Error('Call unavailable.');
-    if (!Object.hasOwn(actions, action)) throw new Error('Unknown call action.');
-    return actions[action as keyof CallActions](data as never, connection, asking);
-  });
+    return { joined: connection, asking };
+  };
+  answerActions(callBridge.action, workingOn(seatOf, actions));
 
   return {
     window: (): HostWindow | undefined => window,

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
-import { answerWindow } from '../../core/answers.ts';
+import { answerActions, answerWindow, type Works, workingOn } from '../../core/answers.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { callMembers, type DirectCallActions, directCallBridge } from '../bridge.ts';
 import type { DirectCall, SeatNews } from '../calls.ts';
@@ -32,6 +32,8 @@ type Seat = {
   readonly over: AbortController;
   isHeard: boolean;
 };
+
+type Shown = { readonly seat: Seat; readonly asking: HostWindow };
 
 export function directCalls({ host, api, events, boardCalls, callSounds }: DirectCallParts) {
   let connection: Seat | undefined;
@@ -114,37 +116,32 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
     if (isOld) await look();
   }
 
-  type Actions = {
-    [Name in keyof DirectCallActions]: (
-      seat: Seat,
-      asking: HostWindow,
-      data: DirectCallActions[Name][0],
-    ) => DirectCallActions[Name][1] | Promise<DirectCallActions[Name][1]>;
-  };
   /** Ends the call and closes the window, whatever the service says. */
-  const finish = (action: 'decline' | 'cancel' | 'end') => (seat: Seat, asking: HostWindow) => {
-    connection = window = undefined;
-    leave(action, seat);
-    void asking.destroy();
-    return undefined;
-  };
-  const actions: Actions = {
-    bootstrap: ({ call, clientId }) => ({ call, clientId, callSounds: callSounds() }),
-    async status(seat) {
+  const finish =
+    (action: 'decline' | 'cancel' | 'end') =>
+    ({ seat, asking }: Shown) => {
+      connection = window = undefined;
+      leave(action, seat);
+      void asking.destroy();
+      return undefined;
+    };
+  const actions: Works<Shown, DirectCallActions> = {
+    bootstrap: ({ seat: { call, clientId } }) => ({ call, clientId, callSounds: callSounds() }),
+    async status({ seat }) {
       ({ call: seat.call } = await ask(api, directCallRoutes.call, { call: seat.call.id }));
       return { ...seat.call, callSounds: callSounds() };
     },
-    async media(_, asking) {
+    async media({ asking }) {
       for (const device of ['microphone', 'camera'] as const) await asking.allow(device, true);
       return undefined;
     },
-    async accept(seat) {
+    async accept({ seat }) {
       const { call, clientId } = seat;
       const accepted = await ask(api, directCallRoutes.accept, { call: call.id, body: { clientId } });
       seat.call = accepted.call;
       return accepted;
     },
-    async join(seat, asking) {
+    async join({ seat, asking }) {
       const { call, clientId, over } = seat;
       const joined = await ask(api, directCallRoutes.join, { call: call.id, body: { clientId } });
       const hear = (news: SeatNews) => asking.tell(directCallBridge.onNews.channel, news);
@@ -152,12 +149,13 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
       seat.isHeard = true;
       return { ...joined, servers: await withAddresses(joined.servers) };
     },
-    heartbeat: ({ call, clientId }) => ask(api, directCallRoutes.heartbeat, { call: call.id, body: { clientId } }),
-    signal: ({ clientId: seat }, _, { to, signal }) => ask(api, callRoutes.signal, { seat, body: { to, signal } }),
+    heartbeat: ({ seat: { call, clientId } }) =>
+      ask(api, directCallRoutes.heartbeat, { call: call.id, body: { clientId } }),
+    signal: ({ seat }, { to, signal }) => ask(api, callRoutes.signal, { seat: seat.clientId, body: { to, signal } }),
     decline: finish('decline'),
     cancel: finish('cancel'),
     end: finish('end'),
-    close(_, asking) {
+    close({ asking }) {
       void asking.destroy();
       return undefined;
     },
@@ -168,11 +166,11 @@ export function directCalls({ host, api, events, boardCalls, callSounds }: Direc
   });
   setInterval(look, lookEvery).unref();
   answerWindow(callMembers.openDirectCall, (_, conversationId) => open(conversationId));
-  answerWindow(directCallBridge.action, (asking, action, data) => {
+  const shown = (asking: HostWindow): Shown => {
     if (asking !== window || !connection) throw new Error('Call unavailable.');
-    if (!Object.hasOwn(actions, action)) throw new Error('Unknown call action.');
-    return actions[action as keyof DirectCallActions](connection, asking, data as never);
-  });
+    return { seat: connection, asking };
+  };
+  answerActions(directCallBridge.action, workingOn(shown, actions));
 
   return {
     window: (): HostWindow | undefined => window,

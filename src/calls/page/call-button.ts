@@ -1,6 +1,5 @@
 // The button in the chat's panel that starts a call with whom one writes to, or joins the one that goes on.
 
-import { askChat } from '../../chat/page/ask-chat.ts';
 import { context, contextChanged, isOpen, runInChat, showStatus, stateChanged } from '../../chat/page/state.ts';
 import { make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
@@ -34,7 +33,7 @@ export function callButton(): HTMLElement {
   async function look(): Promise<void> {
     const asked = context;
     if (!asked || asked.kind || !isOpen()) return;
-    const { participants } = await askChat('call-status', asked.id, {});
+    const { participants } = await call(board.chat('call-status', { boardId: asked.id }));
     if (context?.id !== asked.id) return;
     people = participants.length;
     draw();

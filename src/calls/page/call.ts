@@ -5,8 +5,8 @@ import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { laterStyle } from '../../page/later.ts';
+import { call } from '../../page/results.ts';
 import type { callBridge as CallBridge, Connection, Device } from '../bridge.ts';
-import { askCall } from './ask-call.ts';
 import { faultOf } from './fault.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
@@ -60,7 +60,7 @@ function label(button: HTMLElement, name: IconName, text: string, title = ''): v
 }
 
 async function start(): Promise<void> {
-  const connection = await askCall('bootstrap');
+  const connection = await call(callBridge.action('bootstrap'));
   byId('board-name').textContent = connection.name;
   byId('end').hidden = !connection.canEnd;
   meeting = await openMeeting(
@@ -68,14 +68,14 @@ async function start(): Promise<void> {
     {
       clientId: connection.clientId,
       servers: connection.servers,
-      send: (to, signal) => askCall('signal', { to, signal }),
+      send: (to, signal) => call(callBridge.action('signal', { to, signal })),
       hear: callBridge.onNews,
     },
   );
   isJoined = true;
   await meeting.join();
   status('Connected · microphone and camera are off.');
-  await askCall('heartbeat');
+  await call(callBridge.action('heartbeat'));
   keepSeat();
   // Those who are in the call come first.
   setTimeout(() => void showChat(connection), untilChat);
@@ -96,7 +96,7 @@ function keepSeat(): void {
   let failures = 0;
   heart = window.setInterval(async () => {
     try {
-      await askCall('heartbeat');
+      await call(callBridge.action('heartbeat'));
       failures = 0;
     } catch {
       if (++failures < 2 || isStopping) return;
@@ -155,31 +155,31 @@ async function during(what: Device | 'screen', work: () => Promise<void>): Promi
 const toggleMicrophone = () =>
   during('audio', async () => {
     const on = !meeting!.me.microphone;
-    if (on) await askCall('media', 'audio');
+    if (on) await call(callBridge.action('media', 'audio'));
     await meeting!.setMicrophone(on);
   });
 
 const toggleCamera = () =>
   during('video', async () => {
     const on = !meeting!.me.camera;
-    if (on) await askCall('media', 'video');
+    if (on) await call(callBridge.action('media', 'video'));
     await meeting!.setCamera(on);
   });
 
 const toggleScreen = () =>
   during('screen', async () => {
     if (meeting!.me.screen) return meeting!.setScreen(undefined);
-    const source = await chooseSource(await askCall('sources'));
+    const source = await chooseSource(await call(callBridge.action('sources')));
     if (!source || isStopping) return;
-    await askCall('share', source.id);
-    await askCall('capture');
+    await call(callBridge.action('share', source.id));
+    await call(callBridge.action('capture'));
     let track: MediaStreamTrack | undefined;
     const ended = () => {
-      void askCall('stop-capture').catch(() => {});
+      void call(callBridge.action('stop-capture')).catch(() => {});
       if (track && meeting?.me.screen === track) void meeting.setScreen(undefined);
     };
     try {
-      track = await screenTrack({ next: () => askCall('picture'), ended });
+      track = await screenTrack({ next: () => call(callBridge.action('picture')), ended });
       await meeting!.setScreen(track);
     } catch (error) {
       // What nobody gets to see is not looked at any longer.
@@ -194,7 +194,7 @@ async function endForEveryone(): Promise<void> {
   const question = 'End for everyone?';
   if (button.textContent !== question)
     return label(button, 'people', question, 'Click again to end the call for everyone');
-  await askCall('end');
+  await call(callBridge.action('end'));
 }
 
 function release(): void {
@@ -216,10 +216,10 @@ async function leave(): Promise<void> {
   await Promise.race([left, new Promise((resolve) => setTimeout(resolve, patience))]);
   release();
   chat?.keepUnsent();
-  await askCall('leave').catch(() => {});
+  await call(callBridge.action('leave')).catch(() => {});
 }
 
-const setFullscreen = (on: boolean) => askCall('fullscreen', on);
+const setFullscreen = (on: boolean) => call(callBridge.action('fullscreen', on));
 
 function drawFullscreen(on: boolean): void {
   isFullscreen = on;
@@ -228,7 +228,7 @@ function drawFullscreen(on: boolean): void {
 
 installDialogDismiss();
 iconButton(
-  press('minimize', () => askCall('minimize')),
+  press('minimize', () => call(callBridge.action('minimize'))),
   'minus',
   'Minimize',
 );

@@ -3,9 +3,9 @@
 import { type BridgeObject, sentence } from '../../bridge/bridge.ts';
 import { byId } from '../../page/elements.ts';
 import { type IconName, icon } from '../../page/icons.ts';
+import { call } from '../../page/results.ts';
 import type { directCallBridge } from '../bridge.ts';
 import type { DirectCall } from '../calls.ts';
-import { askDirectCall } from './ask-call.ts';
 import { faultOf } from './fault.ts';
 import type { Meeting } from './meeting.ts';
 import { openMeeting } from './open-meeting.ts';
@@ -21,7 +21,7 @@ const [statusEvery, controlsStay] = [1000, 5000];
 const heartbeatEvery = 5;
 const mostFailures = 3;
 
-let call: DirectCall;
+let current: DirectCall;
 let clientId: string;
 let meeting: Meeting | undefined;
 let isJoining = false;
@@ -40,10 +40,10 @@ function say(text: string): void {
 }
 
 async function start(): Promise<void> {
-  const { callSounds, ...connection } = await askDirectCall('bootstrap');
-  ({ call, clientId } = connection);
-  document.title = `${call.peer.name} · Quillfen call`;
-  for (const id of ['name', 'peer']) byId(id).textContent = call.peer.name;
+  const { callSounds, ...connection } = await call(privateCall.action('bootstrap'));
+  ({ call: current, clientId } = connection);
+  document.title = `${current.peer.name} · Quillfen call`;
+  for (const id of ['name', 'peer']) byId(id).textContent = current.peer.name;
   drawRinging();
   if (callSounds) ringNow();
   let turn = 0;
@@ -58,7 +58,7 @@ async function start(): Promise<void> {
     } catch {
       if (++failures === mostFailures) await finish('end');
     } finally {
-      if (call.state === 'accepted') turn++;
+      if (current.state === 'accepted') turn++;
       isAsking = false;
     }
   };
@@ -67,42 +67,42 @@ async function start(): Promise<void> {
 }
 
 function drawRinging(): void {
-  say(call.outgoing ? 'Calling…' : 'Incoming video call');
-  answer.hidden = call.outgoing;
-  end.textContent = call.outgoing ? 'Cancel' : 'Decline';
+  say(current.outgoing ? 'Calling…' : 'Incoming video call');
+  answer.hidden = current.outgoing;
+  end.textContent = current.outgoing ? 'Cancel' : 'Decline';
   end.hidden = false;
 }
 
-const ringNow = (): void => ring(call.outgoing ? 'calling' : 'ringing');
+const ringNow = (): void => ring(current.outgoing ? 'calling' : 'ringing');
 
 async function follow(turn: number): Promise<void> {
-  const { callSounds, ...now } = await askDirectCall('status');
+  const { callSounds, ...now } = await call(privateCall.action('status'));
   if (isStopping) return;
-  const hasCalledBack = now.outgoing && !call.outgoing;
-  call = now;
+  const hasCalledBack = now.outgoing && !current.outgoing;
+  current = now;
   if (hasCalledBack) drawRinging();
-  if (!callSounds || call.state !== 'ringing') stopRing();
+  if (!callSounds || current.state !== 'ringing') stopRing();
   else if (!isRinging() && !hasAnswered) ringNow();
-  if (call.state === 'over') return finish('close');
-  if (call.state !== 'accepted') return;
-  if (call.outgoing) void join();
+  if (current.state === 'over') return finish('close');
+  if (current.state !== 'accepted') return;
+  if (current.outgoing) void join();
   // Answered in another window of the same person.
   else if (!hasAnswered) return finish('close');
-  if (meeting && turn % heartbeatEvery === 0) await askDirectCall('heartbeat');
+  if (meeting && turn % heartbeatEvery === 0) await call(privateCall.action('heartbeat'));
 }
 
 async function join(): Promise<void> {
   if (isJoining || isStopping || meeting) return;
   isJoining = true;
   try {
-    await askDirectCall('media');
-    const { token, servers } = await askDirectCall('join');
+    await call(privateCall.action('media'));
+    const { token, servers } = await call(privateCall.action('join'));
     const next = await openMeeting(
       { token, changed: draw, left: () => void finish('end') },
       {
         clientId,
         servers,
-        send: (to, signal) => askDirectCall('signal', { to, signal }),
+        send: (to, signal) => call(privateCall.action('signal', { to, signal })),
         hear: privateCall.onNews,
       },
     );
@@ -172,8 +172,8 @@ async function finish(action: 'end' | 'cancel' | 'decline' | 'close'): Promise<v
   isStopping = true;
   release();
   await meeting?.leave().catch(() => {});
-  await askDirectCall(action)
-    .catch(() => askDirectCall('close'))
+  await call(privateCall.action(action))
+    .catch(() => call(privateCall.action('close')))
     .catch(() => {});
 }
 
@@ -193,9 +193,9 @@ const toggle = (line: 'microphone' | 'camera') => async (): Promise<void> => {
 answer.onclick = async () => {
   answer.disabled = true;
   try {
-    await askDirectCall('media');
+    await call(privateCall.action('media'));
     hasAnswered = true;
-    ({ call } = await askDirectCall('accept'));
+    ({ call: current } = await call(privateCall.action('accept')));
     stopRing();
     await join();
   } catch (error) {
@@ -204,7 +204,7 @@ answer.onclick = async () => {
     answer.disabled = false;
   }
 };
-end.onclick = () => void finish(meeting ? 'end' : call?.outgoing ? 'cancel' : 'decline');
+end.onclick = () => void finish(meeting ? 'end' : current?.outgoing ? 'cancel' : 'decline');
 byId('microphone').onclick = toggle('microphone');
 byId('camera').onclick = toggle('camera');
 for (const sign of ['click', 'keydown', 'pointermove']) addEventListener(sign, showControls);

@@ -1,6 +1,5 @@
 // What calls add to the board's page: the ways into them, and where the chat is meanwhile.
 
-import { askChat } from '../../chat/page/ask-chat.ts';
 import { call, run } from '../../page/results.ts';
 import { notificationOpened } from '../../people/page/news.ts';
 import { personActions } from '../../people/page/person-card.ts';
@@ -22,7 +21,7 @@ export function offerCalls(): void {
     fits: (_, { kind }) => !kind,
     async act({ id: user }, { id }) {
       await call(board.openCall(id));
-      await askChat('invite-call', id, { users: [user] });
+      await call(board.chat('invite-call', { boardId: id, users: [user] }));
     },
   });
 }

@@ -1,19 +1,21 @@
 // What the windows of a team board ask of its people and its messages, and how they hear what happens there.
 
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import type { With } from '../../bridge/bridge.ts';
 import { callRoutes } from '../../calls/routes.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
-import { type Fields, isText } from '../../model/reading.ts';
+import { type Handlers, type Works, workingOn } from '../../core/answers.ts';
+import { isText } from '../../model/reading.ts';
 import type { Report } from '../../people/presence.ts';
 import { peopleRoutes, taskRoutes } from '../../people/routes.ts';
 import type { NewTask } from '../../people/task.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { chatMembers } from '../bridge.ts';
-import type { ChatActions, ChatEvent, ChatRequest, EmojiActions } from '../requests.ts';
+import type { BoardChatActions, ChatActions, ChatEvent, EmojiActions } from '../requests.ts';
 import { emojiRoutes } from '../routes.ts';
 import { idOf, type Place, type PlaceRequests } from './place-requests.ts';
 
@@ -28,7 +30,14 @@ export type BoardChatOptions = {
   heard?(event: ChatEvent): void;
 };
 
-export function boardChat({ api, events, openBoard, callBoard, requests, heard }: BoardChatOptions) {
+export function boardChat({
+  api,
+  events,
+  openBoard,
+  callBoard,
+  requests,
+  heard,
+}: BoardChatOptions): Handlers<BoardChatActions> {
   /** By window. */
   const streams = new Map<string, { window: HostWindow; board: string; end: AbortController }>();
   const boardOf = (window: HostWindow): string | undefined => callBoard?.(window) ?? openBoard().team?.id;
@@ -66,8 +75,7 @@ export function boardChat({ api, events, openBoard, callBoard, requests, heard }
     }
   });
 
-  type Actions = { [Name in keyof ChatActions]?: (place: Place, data: Fields) => unknown };
-  const actions: Actions = {
+  const actions: Works<Place, With<{ boardId: string }, ChatActions>> = {
     ...requests,
     subscribe: ({ window, id }) => subscribe(window, id),
     unsubscribe: ({ window }) => unsubscribe(window),
@@ -92,22 +100,21 @@ export function boardChat({ api, events, openBoard, callBoard, requests, heard }
   };
 
   /** The workspace's emoji belong to no board. */
-  const emoji: { [Name in keyof EmojiActions]: (data: Fields) => unknown } = {
+  const emoji: Handlers<EmojiActions> = {
     'emoji-list': () => ask(api, emojiRoutes.all, {}),
     'emoji-image': ({ name }) => ask(api, emojiRoutes.image, { name: String(name) }),
     'emoji-save': ({ name, image }) =>
       ask(api, emojiRoutes.add, { body: { name: name as string, image: image as string } }),
   };
 
-  return async (window: HostWindow, action: string, data: ChatRequest): Promise<unknown> => {
-    if (Object.hasOwn(emoji, action)) return emoji[action as keyof EmojiActions](data);
+  function placeOf(window: HostWindow, { boardId }: { boardId: string }): Place {
     const id = boardOf(window);
-    if (!id || id !== data?.boardId)
+    if (!id || id !== boardId)
       throw new Error(
         callBoard?.(window) ? 'This call belongs to another board.' : 'Open this team board before using its chat.',
       );
-    const act = Object.hasOwn(actions, action) && actions[action as keyof ChatActions];
-    if (!act) throw new Error('Unknown chat action.');
-    return act({ kind: 'boards', id, window }, data);
-  };
+    return { kind: 'boards', id, window };
+  }
+
+  return { ...emoji, ...workingOn(placeOf, actions) };
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
@@ -82,9 +83,10 @@ function application(first: TestMember) {
     },
     progress: (record) => told.push({ channel: chatMembers.onChatProgress.channel, news: record }),
   });
-  const answer = directChat({ api, events, canvas, requests, notifications });
+  const answer = asPage(directChat({ api, events, canvas, requests, notifications }), window);
   let board = '';
-  const onBoard = boardChat({ api, events, requests, openBoard: () => ({ team: { id: board } as never }) });
+  const openBoard = () => ({ team: { id: board } as never });
+  const onBoard = asPage(boardChat({ api, events, requests, openBoard }), window);
   const signIn = (next?: TestMember): void => {
     member = next;
     changed();
@@ -96,12 +98,12 @@ function application(first: TestMember) {
   const ask = <Action extends keyof DirectActions>(
     action: Action,
     conversationId: string,
-    data: DirectActions[Action][0],
-  ) => answer(window, action, { ...data, conversationId }) as Promise<DirectActions[Action][1]>;
+    ...[data]: Parameters<DirectActions[Action]>
+  ) => answer(action, { ...data, conversationId }) as Promise<ReturnType<DirectActions[Action]>>;
   return {
-    ...{ ask, answer: (action: string, data?: object) => answer(window, action, data as never), signIn, notifications },
+    ...{ ask, answer, signIn, notifications },
     serve: (request: SchemeRequest) => serve(request),
-    listenOn: (id: string) => onBoard(window, 'subscribe', { boardId: (board = id) }),
+    listenOn: (id: string) => onBoard('subscribe', { boardId: (board = id) }),
     boardEvents: () => heard<ChatEvent>(chatMembers.onChatEvent.channel).map(({ type }) => type),
     hear(listener: () => void) {
       hearEvent = listener;
@@ -141,7 +143,7 @@ test('a message from somebody else is announced once, one’s own never', async 
 
 test('after a switch nothing of the other account comes any more', async () => {
   const { a, b, members, id } = await two(['Noor', 'Olaf']);
-  await b.ask('subscribe', id, {});
+  await b.ask('subscribe', id);
   await soon(() => expect(b.events()).toMatchObject([{ type: 'connected', boardId: id }]));
   // Home has confirmed who this is.
   b.signIn(members[1]);
@@ -180,7 +182,7 @@ test('whoever signs in again hears of the open board as before', async () => {
 
 test('a message arrives although the stream was cut, and nobody asked', async () => {
   const { a, b, id } = await two(['Quin', 'Rosa']);
-  await b.ask('subscribe', id, {});
+  await b.ask('subscribe', id);
   await soon(() => expect(b.events()).toHaveLength(1));
   await service.diagnose('streams', { place: `conversation:${id}` });
   await send(a, id, 'while-nobody-heard');
@@ -234,7 +236,7 @@ test('whatever the network does, everybody ends with the same messages, each onc
         else setTimeout(refresh, 20);
       };
       app.hear(refresh);
-      await app.ask('subscribe', id, {});
+      await app.ask('subscribe', id);
       return async (): Promise<string[]> => {
         while (loaded.hasMore)
           loaded = extended(loaded, await app.ask('list', id, { before: loaded.messages[0]!.seq }));

@@ -1,16 +1,18 @@
 // Conversations between people: the inbox that every window shows, and the one conversation that is open.
 
+import type { With } from '../../bridge/bridge.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { keepHearing } from '../../cloud/core/events.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
-import { type Fields, isText } from '../../model/reading.ts';
+import { type Handlers, type Works, workingOn } from '../../core/answers.ts';
+import { isText } from '../../model/reading.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { directMembers } from '../bridge.ts';
 import type { Conversation, ShownInbox } from '../conversations.ts';
-import type { ChatEvent, DirectActions, DirectEvent, DirectRequest, InboxActions } from '../requests.ts';
+import type { ChatEvent, ConversationActions, DirectActions, DirectEvent, InboxActions } from '../requests.ts';
 import { conversationRoutes } from '../routes.ts';
 import { inboxReader } from './inbox.ts';
 import type { Place, PlaceRequests } from './place-requests.ts';
@@ -28,7 +30,7 @@ export type DirectChatOptions = {
 /** In milliseconds. News come by the account's stream; this is for those that it can't bring. */
 const pollEvery = 60_000;
 
-export function directChat(options: DirectChatOptions) {
+export function directChat(options: DirectChatOptions): Handlers<ConversationActions> {
   const { api, events, canvas, chatWindow, requests, notifications } = options;
   const readInbox = inboxReader(api);
   const windows = (): HostWindow[] => [canvas(), chatWindow?.()].filter((window) => window !== undefined);
@@ -115,15 +117,13 @@ export function directChat(options: DirectChatOptions) {
     tellAll(directMembers.onDirectInbox.channel, { me: null, conversations: [], online: [] });
   }
 
-  type General = { [Name in keyof InboxActions]: (data: Fields) => unknown };
-  const general: General = {
+  const general: Handlers<InboxActions> = {
     inbox: readInbox,
     people: ({ q }) => ask(api, conversationRoutes.people, { query: { q: isText(q) ? q : '' } }),
     create: ({ users, name }) =>
       thenPoll(ask(api, conversationRoutes.create, { body: { users: users as string[], name: String(name ?? '') } })),
   };
-  type Actions = { [Name in keyof DirectActions]?: (place: Place, data: Fields) => unknown };
-  const actions: Actions = {
+  const actions: Works<Place, With<{ conversationId: string }, Omit<DirectActions, 'unsubscribe'>>> = {
     ...requests,
     subscribe: ({ window, id }) => subscribe(window, id),
     members: ({ id }) => ask(api, conversationRoutes.members, { conversation: id }),
@@ -154,13 +154,10 @@ export function directChat(options: DirectChatOptions) {
     if (['account', 'connected', 'inbox', 'members'].includes(type)) void poll();
   });
 
-  return async (window: HostWindow, action: string, data: DirectRequest = {}): Promise<unknown> => {
-    if (Object.hasOwn(general, action)) return general[action as keyof InboxActions](data);
-    if (action === 'unsubscribe') return unsubscribe();
-    const { conversationId: id } = data;
+  function placeOf(window: HostWindow, { conversationId: id }: { conversationId: string }): Place {
     if (!isText(id) || !/^[\da-f-]{36}$/i.test(id)) throw new Error('Choose a conversation.');
-    const act = Object.hasOwn(actions, action) && actions[action as keyof DirectActions];
-    if (!act) throw new Error('Unknown messaging action.');
-    return act({ kind: 'conversations', id: id.toLowerCase(), window }, data);
-  };
+    return { kind: 'conversations', id: id.toLowerCase(), window };
+  }
+
+  return { ...general, ...workingOn(placeOf, actions), unsubscribe };
 }

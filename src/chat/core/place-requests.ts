@@ -28,7 +28,9 @@ export type Place = {
 
 /** Members and profiles are asked for in other ways on boards than in conversations. */
 type Shared = Exclude<keyof PlaceActions, 'subscribe' | 'unsubscribe' | 'members' | 'profile' | 'profile-save'>;
-export type PlaceRequests = { [Name in Shared]: (place: Place, data: Fields) => Promise<PlaceActions[Name][1]> };
+export type PlaceRequests = {
+  [Name in Shared]: (place: Place, data: Fields) => Promise<ReturnType<PlaceActions[Name]>>;
+};
 
 /** The id of something in the service, or the sentence. */
 export function idOf(value: unknown, sentence: string): string {

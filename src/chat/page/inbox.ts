@@ -1,8 +1,8 @@
 // The conversations of the signed-in member, and who of the others is there, as the core tells them.
 
 import { announcement } from '../../page/announcement.ts';
+import { call } from '../../page/results.ts';
 import type { Conversation, Inbox } from '../conversations.ts';
-import { askInbox } from './ask-chat.ts';
 
 export let conversations: readonly Conversation[] = [];
 /** Whose they are; nothing while nobody is signed in, or before the first look. */
@@ -37,5 +37,5 @@ const inShort = (): string =>
 
 /** Without an answer, what was known stays. */
 export async function readInbox(): Promise<void> {
-  heardInbox(await askInbox('inbox', {}));
+  heardInbox(await call(board.direct('inbox')));
 }

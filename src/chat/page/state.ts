@@ -49,10 +49,10 @@ export const otherMember = ({ members: people = [] }: ChatContext, self = me): M
 /** Asks about the conversation that is shown; `askPlace` asks about any. */
 export function ask<Action extends keyof PlaceActions>(
   action: Action,
-  data: PlaceActions[Action][0],
-): Promise<PlaceActions[Action][1]> {
+  ...data: Parameters<PlaceActions[Action]>
+): Promise<ReturnType<PlaceActions[Action]>> {
   if (!context) throw new Error('Choose a conversation.');
-  return askPlace(action, context, data);
+  return askPlace(action, context, ...data);
 }
 
 export function setContext(next: ChatContext | undefined): void {
@@ -93,7 +93,7 @@ export async function loadMembers(): Promise<void> {
   const asked = context;
   if (!asked) return;
   try {
-    const answer = await askPlace('members', asked, {});
+    const answer = await askPlace('members', asked);
     if (context?.id !== asked.id) return;
     ({ members, me } = answer);
     stateChanged.tell();

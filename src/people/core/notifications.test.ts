@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
 import type { Api } from '../../cloud/core/api.ts';
@@ -68,7 +69,7 @@ function computer(first: TestMember) {
     ring: () => heard.push('ding'),
   });
   return {
-    ...{ core, heard, notices },
+    ...{ core, heard, notices, request: asPage(core.actions) },
     last: () => shown.at(-1),
     /** Resolves when the list has been asked for once more. */
     async look() {
@@ -92,8 +93,8 @@ const task = (to: TestMember, title: string) =>
 const told = (title: string) => `${title} · Mara assigned you this task · Kiln`;
 
 test('what is new comes with one sound and one notice, however often and by whichever way it is heard of', async () => {
-  const { core, heard, notices, look, last } = computer(ilse);
-  await core.answer('preferences', { enabled: true, sounds: 'loud' });
+  const { core, request, heard, notices, look, last } = computer(ilse);
+  await request('preferences', { enabled: true, sounds: 'loud' });
   await task(ilse, 'Old');
   await look();
   expect([heard, [...notices.keys()]]).toEqual([[peopleMembers.onSoundSettings.channel], []]);
@@ -118,7 +119,7 @@ test('what is new comes with one sound and one notice, however often and by whic
 });
 
 test('after a change of the account, nothing is seen or heard of the last one', async () => {
-  const { core, heard, notices, look, last, signIn } = computer(ilse);
+  const { core, request, heard, notices, look, last, signIn } = computer(ilse);
   await look();
   core.setUnread('direct', 2);
   await task(ilse, 'Glaze');
@@ -129,7 +130,7 @@ test('after a change of the account, nothing is seen or heard of the last one', 
 
   // The answer to the last question in Ilse's name comes when Jonas is there.
   await service.diagnose('rules', { method: 'GET', path: '/api/notifications', effect: { delay: 300 } });
-  const late = core.answer('list').catch(() => 'dropped');
+  const late = request('list').catch(() => 'dropped');
   signIn(jonas);
   expect([last(), notices.size]).toEqual([{ notifications: [], me: null, isUnread: false }, 0]);
   await soon(() => expect(last()).toMatchObject({ me: jonas.id, isUnread: true }));

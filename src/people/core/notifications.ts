@@ -7,11 +7,12 @@ import type { OpenBoard } from '../../boards/core/open-board.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { MemberNotification } from '../../cloud/notification.ts';
+import type { Handlers } from '../../core/answers.ts';
 import { fields } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { peopleMembers } from '../bridge.ts';
 import { noticeText } from '../notification-text.ts';
-import type { NotificationActions, NotificationRequest, Preferences, ShownNotifications } from '../requests.ts';
+import type { NotificationActions, Preferences, ShownNotifications } from '../requests.ts';
 import { notificationRoutes } from '../routes.ts';
 import { SoundPolicy } from '../sound-policy.ts';
 import { notificationPreferences } from './preferences.ts';
@@ -170,7 +171,7 @@ export function notificationService(options: NotificationOptions) {
     void look();
   }
 
-  const actions: { [Name in keyof NotificationActions]: (data: NotificationRequest) => unknown } = {
+  const actions: Handlers<NotificationActions> = {
     settings: preferences.get,
     list: async () => ({ notifications: await fetchList(), ...preferences.get() }),
     preferences: (chosen) => {
@@ -190,10 +191,7 @@ export function notificationService(options: NotificationOptions) {
   });
 
   return {
-    async answer(action: string, data: NotificationRequest = {}): Promise<unknown> {
-      if (!Object.hasOwn(actions, action)) throw new Error('Unknown notification action.');
-      return actions[action as keyof NotificationActions](data);
-    },
+    actions,
 
     /** Begins to look for news. */
     start(): void {

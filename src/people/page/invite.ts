@@ -1,7 +1,7 @@
 // Asks members of a board to join its call.
 
-import { askChat } from '../../chat/page/ask-chat.ts';
 import { make } from '../../page/elements.ts';
+import { call } from '../../page/results.ts';
 import { avatar } from './avatar.ts';
 import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 
@@ -10,7 +10,7 @@ export function inviteToCall(boardId: string): void {
   void fillLater(
     dialog,
     'Loading people…',
-    () => askChat('members', boardId, {}),
+    () => call(board.chat('members', { boardId })),
     ({ members, me }) => {
       const others = members.filter(({ id }) => id !== me);
       const boxes = others.map(({ id }) => make('input', { type: 'checkbox', value: id }));
@@ -35,7 +35,7 @@ export function inviteToCall(boardId: string): void {
       form.addEventListener('submit', async (event) => {
         event.preventDefault();
         const users = boxes.flatMap(({ checked, value }) => (checked ? [value] : []));
-        if (await fault.attempt(() => askChat('invite-call', boardId, { users }), send)) dialog.close();
+        if (await fault.attempt(() => call(board.chat('invite-call', { boardId, users })), send)) dialog.close();
       });
       dialog.append(others.length ? form : make('p', {}, 'Nobody else is on this board yet.'));
     },

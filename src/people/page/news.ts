@@ -3,13 +3,7 @@
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
-import type { NotificationActions, Preferences, ShownNotifications } from '../requests.ts';
-
-export const askNotifications = <Action extends keyof NotificationActions>(
-  action: Action,
-  data: NotificationActions[Action][0],
-): Promise<NotificationActions[Action][1]> =>
-  call(board.notifications(action, { ...data })) as Promise<NotificationActions[Action][1]>;
+import type { Preferences, ShownNotifications } from '../requests.ts';
 
 let shown: ShownNotifications = { notifications: [], me: null, isUnread: false };
 export const newsChanged = announcement();
@@ -28,11 +22,12 @@ let chosen: Preferences = { enabled: false, sounds: true, callSounds: true };
 export const preferencesChanged = announcement();
 export const preferences = (): Preferences => chosen;
 /** Every window hears of it. */
-export const setPreferences = (next: Partial<Preferences>): Promise<undefined> => askNotifications('preferences', next);
+export const setPreferences = (next: Partial<Preferences>): Promise<void> =>
+  call(board.notifications('preferences', next));
 
 /** The user has opened one, and its board shows. Whoever knows what it is about shows that. */
 export const notificationOpened = announcement<MemberNotification>();
-export const openNotification = (id: string): Promise<undefined> => askNotifications('open', { id });
+export const openNotification = (id: string): Promise<void> => call(board.notifications('open', { id }));
 
 function prefer(next: Preferences): void {
   chosen = next;
@@ -45,4 +40,4 @@ board.onNotifications((news) => {
 });
 board.onSoundSettings(prefer);
 board.onNotificationOpened(notificationOpened.tell);
-askNotifications('settings', {}).then(prefer, () => {});
+call(board.notifications('settings')).then(prefer, () => {});

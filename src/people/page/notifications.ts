@@ -2,11 +2,11 @@
 
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { make } from '../../page/elements.ts';
+import { call } from '../../page/results.ts';
 import { assignmentCopy, deed } from '../notification-text.ts';
 import type { Preferences } from '../requests.ts';
 import { type FaultLine, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 import {
-  askNotifications,
   newsChanged,
   notifications,
   openNotification,
@@ -25,7 +25,7 @@ export function showNotifications(): void {
   void fillLater(
     dialog,
     'Loading notifications…',
-    () => askNotifications('list', {}),
+    () => call(board.notifications('list')),
     () => {
       const list = make('div', { className: 'people-list' });
       const draw = entryList(list, open);

@@ -1,6 +1,6 @@
 // What people tell of themselves: somebody else's profile, and one's own to write.
 
-import { askInbox, askPlace } from '../../chat/page/ask-chat.ts';
+import { askPlace } from '../../chat/page/ask-chat.ts';
 import { conversations, readInbox } from '../../chat/page/inbox.ts';
 import { conversationWanted, loadMembers } from '../../chat/page/state.ts';
 import type { Profile, ProfileFields } from '../../cloud/routes.ts';
@@ -49,7 +49,7 @@ export const canWrite = (): boolean => 'direct' in board;
 
 /** Shows the conversation with somebody, which begins with this if there is none. */
 export async function writeTo(id: string): Promise<void> {
-  const { conversation } = await askInbox('create', { users: [id], name: '' });
+  const { conversation } = await call(board.direct('create', { users: [id], name: '' }));
   // The chat's own window is told of it by what is known here.
   await readInbox();
   closePeopleDialog();
@@ -61,7 +61,7 @@ export async function writeTo(id: string): Promise<void> {
 /** One's own profile, as the account has it where there is no place. */
 export function openMyProfile(dialog: HTMLDialogElement, place?: Place): void {
   const read = (): Promise<{ profile: Profile }> =>
-    place ? askPlace('profile', place, {}) : (call(board.accountProfile('get')) as Promise<{ profile: Profile }>);
+    place ? askPlace('profile', place, {}) : call(board.accountProfile('get'));
   const save = (fields: ProfileFields): Promise<unknown> =>
     place ? askPlace('profile-save', place, fields) : call(board.accountProfile('save', fields));
   void fillLater(dialog, 'Loading profile…', read, ({ profile }) => dialog.append(...editor(dialog, profile, save)));

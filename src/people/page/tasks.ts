@@ -1,10 +1,10 @@
 // What members of the board ask each other to look at or to do: the list of it, and the form for something new.
 
-import { askChat } from '../../chat/page/ask-chat.ts';
 import type { Profile } from '../../cloud/routes.ts';
 import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
 import { labelled, selectOf } from '../../page/inputs.ts';
+import { call } from '../../page/results.ts';
 import { type NewTask, priorities, type TargetKind, type Task, type TaskKind } from '../task.ts';
 import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 import { decorateMentions } from './mention-buttons.ts';
@@ -50,7 +50,8 @@ export function taskPanel(panel: TaskPanel): void {
     });
     const turn = button(completed ? 'Reopen' : 'Complete', async (pressed) => {
       const change = { id, completed: !completed };
-      if ((await fault.attempt(() => askChat('task-status', boardId, change), pressed)) && dialog.open) again();
+      if ((await fault.attempt(() => call(board.chat('task-status', { ...change, boardId })), pressed)) && dialog.open)
+        again();
     });
     return make(
       'article',
@@ -66,7 +67,7 @@ export function taskPanel(panel: TaskPanel): void {
   void fillLater(
     dialog,
     'Loading mentions and tasks…',
-    () => Promise.all([askChat('members', boardId, {}), askChat('tasks', boardId, {})]),
+    () => Promise.all([call(board.chat('members', { boardId })), call(board.chat('tasks', { boardId }))]),
     ([{ members, me }, { tasks }]) => {
       if (target && canEdit) {
         // Whoever presses "Send" at once means somebody else.
@@ -137,7 +138,8 @@ function taskForm(
       ...{ priority: priority.value as NewTask['priority'], dueDate: kind.value === 'task' ? due.value : '' },
       ...{ targetId: target.id, targetKind: target.kind },
     };
-    if ((await fault.attempt(() => askChat('task-save', boardId, task), send)) && form.isConnected) sent(id);
+    if ((await fault.attempt(() => call(board.chat('task-save', { ...task, boardId })), send)) && form.isConnected)
+      sent(id);
   });
   return form;
 }

@@ -1,17 +1,20 @@
 import { readFile } from 'node:fs/promises';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { startTestService } from '../../../tests/service.ts';
 import type { HostWindow } from '../../platform/host.ts';
-import { reportRequests } from './reports.ts';
+import { reportActions } from './reports.ts';
 
 const service = await startTestService();
 const api = service.member('Mara');
-const ask = reportRequests({
-  api,
-  dialogs: { open: async () => null, save: async () => null },
-  canvas: () => ({}) as HostWindow,
-});
+const ask = asPage(
+  reportActions({
+    api,
+    dialogs: { open: async () => null, save: async () => null },
+    canvas: () => ({}) as HostWindow,
+  }),
+);
 
 const png = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: '#456' } })

@@ -5,14 +5,14 @@ import { release, type } from 'node:os';
 import { version } from '../../../package.json';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
+import type { Handlers } from '../../core/answers.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import { isScreenshot, limits, type Platform, type ReportRequests } from '../report.ts';
+import { isScreenshot, limits, type Platform, type ReportActions } from '../report.ts';
 import { reportRoutes } from '../routes.ts';
 import { screenshotOf } from './screenshot.ts';
 
 type Parts = { api: Api; dialogs: Host['dialogs']; canvas(): HostWindow };
-type Actions = { [Name in keyof ReportRequests]: (data: ReportRequests[Name][0]) => Promise<ReportRequests[Name][1]> };
 
 const platform = (): Platform => ({
   appVersion: version,
@@ -21,8 +21,8 @@ const platform = (): Platform => ({
   arch: process.arch,
 });
 
-export function reportRequests({ api, dialogs, canvas }: Parts) {
-  const actions: Actions = {
+export function reportActions({ api, dialogs, canvas }: Parts): Handlers<ReportActions> {
+  return {
     async image({ bytes }) {
       if (typeof bytes !== 'string' || bytes.length > 16_777_216 || !/^[A-Za-z0-9+/=]+$/.test(bytes))
         throw new Error('Invalid image.');
@@ -47,9 +47,5 @@ export function reportRequests({ api, dialogs, canvas }: Parts) {
       const report = { id, description: description.trim(), screenshot: screenshot || null, ...platform() };
       return ask(api, reportRoutes.send, { body: report });
     },
-  };
-  return (action: string, data: unknown = {}): Promise<unknown> => {
-    if (!Object.hasOwn(actions, action)) throw new Error('Unknown report action.');
-    return actions[action as keyof Actions](Object(data) as never);
   };
 }

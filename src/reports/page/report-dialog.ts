@@ -3,9 +3,8 @@
 import { dataUrl } from '../../page/data-url.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
-import { attempt } from '../../page/results.ts';
+import { attempt, call } from '../../page/results.ts';
 import { limits } from '../report.ts';
-import { askReports } from './ask-reports.ts';
 
 const types = [
   ['Bug', 'bug'],
@@ -70,17 +69,17 @@ export function openReport(context = ''): void {
     const address = await dataUrl(file).catch((cause) => {
       throw new Error('Could not read image.', { cause });
     });
-    show(await askReports('image', { bytes: address.slice(address.indexOf(',') + 1) }));
+    show(await call(board.bugReport('image', { bytes: address.slice(address.indexOf(',') + 1) })));
   };
   const attach = labelled('attach', 'Attach', async () => {
-    const chosen = await askReports('choose');
+    const chosen = await call(board.bugReport('choose'));
     if (chosen) show(chosen);
   });
   const capture = labelled('snip', 'Capture app', async () => {
     dialog.classList.add('capturing');
     try {
       for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
-      show(await askReports('capture'));
+      show(await call(board.bugReport('capture')));
     } finally {
       dialog.classList.remove('capturing');
     }
@@ -106,7 +105,7 @@ export function openReport(context = ''): void {
     try {
       const place = context && `[${context.slice(0, 300)}] `;
       const description = `[${type}] ${place}${words.value}`;
-      const report = await askReports('submit', { id, description, screenshot });
+      const report = await call(board.bugReport('submit', { id, description, screenshot }));
       status.textContent = `Thanks — received. Reference ${report.id.slice(0, 8)}`;
       send.hidden = true;
       leave.textContent = 'Close';
@@ -165,7 +164,7 @@ export function openReport(context = ''): void {
   document.body.append(dialog);
   dialog.showModal();
   words.focus();
-  void askReports('metadata').then(
+  void call(board.bugReport('metadata')).then(
     ({ appVersion, os, arch }) => (platform.textContent = `Quillfen ${appVersion} · ${os} · ${arch}`),
     () => {},
   );

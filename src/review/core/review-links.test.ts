@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
 import { fileStore, userSecrets } from '../../platform/secrets.ts';
 import type { PublishedReview, PublishProgress } from '../published.ts';
-import { setupReviews } from './review-links.ts';
+import { reviewActions } from './review-links.ts';
 
 let service: TestService;
 let mara: TestMember;
@@ -28,21 +29,23 @@ afterEach(async () => {
 
 function start(key = 'key') {
   const store = userSecrets(fileStore(join(profile, key)));
-  return setupReviews({
-    api: mara,
-    profile,
-    secrets: store,
-    clipboard: { write: async (formats) => void (copied = String(formats.get('text/plain'))) },
-    openLink: async (address) => void opened.push(address),
-    origin: async () => service.origin,
-    findAsset: (id): AssetRecord | undefined => {
-      const path = join(profile, 'media', String(id));
-      return existsSync(path) ? { id: String(id), path, name: String(id), type: 'image' } : undefined;
-    },
-    stillOf: async () => null,
-    canShare: () => canShare,
-    progress: (progress) => void told.push(progress),
-  });
+  return asPage(
+    reviewActions({
+      api: mara,
+      profile,
+      secrets: store,
+      clipboard: { write: async (formats) => void (copied = String(formats.get('text/plain'))) },
+      openLink: async (address) => void opened.push(address),
+      origin: async () => service.origin,
+      findAsset: (id): AssetRecord | undefined => {
+        const path = join(profile, 'media', String(id));
+        return existsSync(path) ? { id: String(id), path, name: String(id), type: 'image' } : undefined;
+      },
+      stillOf: async () => null,
+      canShare: () => canShare,
+      progress: (progress) => void told.push(progress),
+    }),
+  );
 }
 
 const picture = (name: string, size = 3) => {
@@ -97,7 +100,6 @@ test('refuses before anything has been created', async () => {
   canShare = false;
   await expect(reviews('publish', request([note]))).rejects.toThrow('This board is view-only.');
   await expect(reviews('copy', { id: 'x'.repeat(35) })).rejects.toThrow('Choose a review link.');
-  await expect(reviews('delete', {})).rejects.toThrow('Unknown review action.');
   expect(await service.requests()).toEqual([]);
 });
 

@@ -6,6 +6,7 @@ import { extname } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
+import type { Handlers } from '../../core/answers.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import type { AssetRecord } from '../../media/core/assets.ts';
@@ -42,13 +43,10 @@ export type ReviewsOptions = {
   progress(progress: PublishProgress): void;
 };
 
-type Handlers = { [Name in keyof ReviewActions]: (data: Data<Name>) => Promise<ReturnType<ReviewActions[Name]>> };
-type Data<Name extends keyof ReviewActions> = NonNullable<Parameters<ReviewActions[Name]>[0]>;
-
 /** Bytes are only worth telling of when they have grown by so many. */
 const step = 256 * 1024;
 
-export function setupReviews(options: ReviewsOptions) {
+export function reviewActions(options: ReviewsOptions): Handlers<ReviewActions> {
   const { api, clipboard, canShare } = options;
   const records = linkRecords(options.profile, options.secrets);
 
@@ -65,7 +63,13 @@ export function setupReviews(options: ReviewsOptions) {
     });
   }
 
-  async function publish({ title, items, folders = [], groupIds = [], requestId }: Data<'publish'>) {
+  async function publish({
+    title,
+    items,
+    folders = [],
+    groupIds = [],
+    requestId,
+  }: Parameters<ReviewActions['publish']>[0]) {
     const tell = (phase: PublishProgress['phase'], loaded: number, total: number): void =>
       options.progress({ requestId, phase, loaded, total });
     tell('preparing', 0, 0);
@@ -119,25 +123,27 @@ export function setupReviews(options: ReviewsOptions) {
     return hostname === '127.0.0.1' ? origin + pathname : url;
   }
 
-  const handlers: Handlers = {
+  return {
     publish,
     list,
-    async revoke({ id }) {
+    async revoke(of) {
+      const id = linkOf(of);
       await ask(api, reviewRoutes.revoke, { review: id });
       await records.change((known) => known.delete(id));
       return true;
     },
-    async 'send-threads'({ id, operations }) {
+    async 'send-threads'({ operations, ...of }) {
+      const review = linkOf(of);
       if (!canShare()) throw new Error('This board is view-only.');
-      return ask(api, reviewRoutes.changeThreads, { review: id, body: { operations } });
+      return ask(api, reviewRoutes.changeThreads, { review, body: { operations } });
     },
-    threads: ({ id }) => ask(api, reviewRoutes.comments, { review: id }),
-    async copy({ id }) {
-      await copyText(await address(id));
+    threads: async (of) => ask(api, reviewRoutes.comments, { review: linkOf(of) }),
+    async copy(of) {
+      await copyText(await address(linkOf(of)));
       return true;
     },
-    async open({ id }) {
-      const url = await address(id);
+    async open(of) {
+      const url = await address(linkOf(of));
       const { origin, pathname } = new URL(url);
       if (origin !== (await options.origin()) || !/^\/review\/[\w-]{43}$/.test(pathname))
         throw new Error('Invalid shared review link.');
@@ -145,14 +151,11 @@ export function setupReviews(options: ReviewsOptions) {
       return true;
     },
   };
+}
 
-  return async (action: string, data: object = {}): Promise<unknown> => {
-    if (!Object.hasOwn(handlers, action)) throw new Error('Unknown review action.');
-    const { id } = data as { id?: unknown };
-    const needsLink = action !== 'publish' && action !== 'list';
-    if (needsLink && !(isText(id) && /^[\w-]{36}$/.test(id))) throw new Error('Choose a review link.');
-    return handlers[action as keyof ReviewActions](data as never);
-  };
+function linkOf({ id }: { id: unknown }): string {
+  if (isText(id) && /^[\w-]{36}$/.test(id)) return id;
+  throw new Error('Choose a review link.');
 }
 
 /** An item as guests will see it, and the file to be sent. */

@@ -14,13 +14,13 @@ export type ReviewActions = {
     /** The page's name for this publish: its progress is told with it. */
     readonly requestId: string;
   }): PublishedReview & { readonly url: string };
-  list(data?: object): PublishedReview[];
-  revoke(data: One): true;
+  list(): PublishedReview[];
+  revoke(data: One): boolean;
   'send-threads'(data: One & { readonly operations: readonly ThreadOperation[] }): {
     results: OperationResult[];
     comments: Thread[];
   };
   threads(data: One): { comments: Thread[] };
-  copy(data: One): true;
-  open(data: One): true;
+  copy(data: One): boolean;
+  open(data: One): boolean;
 };

@@ -14,7 +14,7 @@ import type { Session } from '../../cloud/core/session.ts';
 import type { TeamBoards } from '../../cloud/core/team-boards.ts';
 import { homeBridge } from '../../cloud/home-bridge.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
-import { answer } from '../../core/answers.ts';
+import { answer, answerActions } from '../../core/answers.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import type { Host } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
@@ -84,10 +84,9 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     if (team?.access !== 'owner') throw new Error('Only the board creator can manage access.');
     return account.access(team.id);
   });
-  answer(boardBridge.accountProfile, async (action, data) => {
-    if (action === 'get') return ask(session.api, accountRoutes.profile, {});
-    if (action === 'save') return ask(session.api, accountRoutes.changeProfile, { body: data ?? {} });
-    throw new Error('Unavailable.');
+  answerActions(boardBridge.accountProfile, {
+    get: () => ask(session.api, accountRoutes.profile, {}),
+    save: (fields) => ask(session.api, accountRoutes.changeProfile, { body: fields }),
   });
 
   answer(homeBridge.localBoards, async (action, id) => {

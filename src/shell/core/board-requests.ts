@@ -20,7 +20,7 @@ import { recentBoards } from '../../cloud/core/recent-boards.ts';
 import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
-import { answer, answerWindow } from '../../core/answers.ts';
+import { answer, answerActions, answerWindow } from '../../core/answers.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import { answerHosting } from '../../hosting/core/requests.ts';
 import { sourceImports } from '../../imports/core/source-requests.ts';
@@ -41,7 +41,7 @@ import { type Stills, stillStore } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
 import { exportTableCsv } from '../../tables/core/export-table.ts';
-import { projectTableRequests } from '../../tables/core/table-requests.ts';
+import { tableActions } from '../../tables/core/table-requests.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { cloudBoardSaver } from './first-save.ts';
 import { linkToOpen } from './links.ts';
@@ -146,6 +146,6 @@ function answerTableRequests({ host, profile, canvas, api, app, deliver }: Table
   });
   const drafts = draftFiles(join(profile, 'table-drafts'));
   const teamBoard = () => openBoard().team;
-  answer(boardBridge.projectTable, projectTableRequests({ api, teamBoard, drafts, dialogs, imports }));
+  answerActions(boardBridge.projectTable, tableActions({ api, teamBoard, drafts, dialogs, imports }));
   answer(boardBridge.exportTable, (table) => exportTableCsv(dialogs, table));
 }

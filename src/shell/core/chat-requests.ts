@@ -12,7 +12,7 @@ import { placeRequests } from '../../chat/core/place-requests.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
-import { answer, answerWindow } from '../../core/answers.ts';
+import { answer, answerActions, answerWindow } from '../../core/answers.ts';
 import { publicURL } from '../../core/public-fetch.ts';
 import type { Notifications } from '../../people/core/notifications.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
@@ -54,11 +54,11 @@ export function answerChatRequests({ host, session, events, canvas, notification
       for (const window of windows()) window.tell(boardBridge.onChatProgress.channel, record);
     },
   });
-  answerWindow(
+  answerActions(
     boardBridge.chat,
     boardChat({ api, events, openBoard, callBoard: calls.boardOf, requests, heard: notifications.heard }),
   );
-  answerWindow(
+  answerActions(
     boardBridge.direct,
     directChat({ api, events, canvas: canvas.window, chatWindow: own, requests, notifications }),
   );

@@ -4,12 +4,12 @@ import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
-import { answer } from '../../core/answers.ts';
+import { answerActions } from '../../core/answers.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { stillAddresses } from '../../media/core/media.ts';
 import type { Stills } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
-import { setupReviews } from '../../review/core/review-links.ts';
+import { reviewActions } from '../../review/core/review-links.ts';
 import { boardBridge } from '../board-bridge.ts';
 
 type Parts = { host: Host; setting: ApiSetting; session: Session; canvas: Canvas; stills: Stills };
@@ -18,9 +18,9 @@ type Parts = { host: Host; setting: ApiSetting; session: Session; canvas: Canvas
 const stillSize = 200;
 
 export function answerReviewRequests({ host, setting, session, canvas, stills }: Parts): void {
-  answer(
+  answerActions(
     boardBridge.reviewShare,
-    setupReviews({
+    reviewActions({
       api: session.api,
       profile: setting.profile,
       secrets: host.secrets,

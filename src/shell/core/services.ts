@@ -16,13 +16,13 @@ import { createCloudFetch } from '../../cloud/core/cloud-fetch.ts';
 import { serviceAddress } from '../../cloud/core/service-address.ts';
 import { accountSession } from '../../cloud/core/session.ts';
 import { watchUsage } from '../../cloud/core/usage-alerts.ts';
-import { answer, answerPage } from '../../core/answers.ts';
+import { answer, answerActions, answerPage } from '../../core/answers.ts';
 import { Collaboration } from '../../hosting/core/collaboration.ts';
 import { localHost } from '../../hosting/core/local-host.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { Watched } from '../../platform/surfaces.ts';
-import { reportRequests } from '../../reports/core/reports.ts';
+import { reportActions } from '../../reports/core/reports.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { answerAccountRequests } from './account-requests.ts';
@@ -65,7 +65,7 @@ export async function startServices(
     });
 
   const widgets = setUpWidgets(host, profile);
-  answer(boardBridge.widgets, widgets.answer);
+  answerActions(boardBridge.widgets, widgets.actions);
   await removeUploadedImports(join(profile, 'media-cache'));
   const setting = {
     profile,
@@ -86,7 +86,7 @@ export async function startServices(
     },
     ring: () => canvas.window().tell(boardBridge.onDing.channel, null),
   });
-  answer(boardBridge.notifications, notifications.answer);
+  answerActions(boardBridge.notifications, notifications.actions);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app);
   const events = accountEvents(session);
   const calls = answerCallRequests({ host, session, events, canvas, notifications });
@@ -106,7 +106,10 @@ export async function startServices(
     showBoard: boards.teamBoards.open,
     hasPending: boards.teamBoards.hasPending,
   });
-  answer(boardBridge.bugReport, reportRequests({ api: session.api, dialogs: host.dialogs, canvas: canvas.window }));
+  answerActions(
+    boardBridge.bugReport,
+    reportActions({ api: session.api, dialogs: host.dialogs, canvas: canvas.window }),
+  );
   answerReviewRequests({ host, setting, session, canvas, stills: boards.stills });
   answer(boardBridge.memory, async () => ({ bytes: await host.memory(), total: totalmem() }));
   await setUpTheme(host, profile);

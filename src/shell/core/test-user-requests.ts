@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
-import { answer } from '../../core/answers.ts';
+import { answerActions } from '../../core/answers.ts';
 import { spoken } from '../../core/file-failure.ts';
 import type { Host } from '../../platform/host.ts';
 import { testUserHost, type View } from '../../test-users/core/test-user-host.ts';
@@ -36,7 +36,7 @@ export function answerTestUserRequests(parts: Parts): { started(): void } {
   const user = viewedUser(profile);
   const tell = (member: { channel: string }, news: unknown): void => canvas.window().tell(member.channel, news);
 
-  answer(
+  answerActions(
     boardBridge.testUsers,
     testUserHost({
       ...{ profile, secrets: host.secrets, api: session.api, showBoard, hasPending },

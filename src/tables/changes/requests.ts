@@ -1,5 +1,6 @@
 // What the panel asks of whoever keeps a board's tables: the online service, or the board itself.
 
+import type { With } from '../../bridge/bridge.ts';
 import type { ImportRequests } from '../../imports/requests.ts';
 import type { ImportResult } from '../../media/incoming.ts';
 import type { WorkPolicy } from '../records/work-policy.ts';
@@ -152,6 +153,8 @@ export type TeamRequests = Omit<TableRequests, 'tables-get' | 'related-table'> &
     ): DraftTexts | true;
   };
 export type TeamAction = keyof TeamRequests;
+/** As the board's page asks for them. Only what is imported may be for a board of this computer. */
+export type TableActions = With<{ boardId?: string }, TeamRequests>;
 
 export type AskTeam = <Action extends TeamAction>(
   action: Action,

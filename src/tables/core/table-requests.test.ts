@@ -2,6 +2,7 @@ import { appendFileSync, chmodSync, mkdtempSync, readFileSync, rmSync, statSync,
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -10,7 +11,7 @@ import { sharp } from '../../media/core/decoder.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { draftFiles } from './draft-files.ts';
 import { exportTableCsv } from './export-table.ts';
-import { projectTableRequests } from './table-requests.ts';
+import { tableActions } from './table-requests.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const dialogs: Dialogs = { open: async () => chosen, save: async ({ path }) => join(folder, path.replace(/.*\//, '')) };
@@ -25,10 +26,12 @@ beforeAll(async () => {
   mara = service.member('Mara');
   board = (await ask(mara, boardRoutes.createBoard, { body: { name: 'River', visibility: 'private' } })).board.id;
   const open: TeamBoard = { id: board, name: 'River', access: 'editor' };
-  const projectTableRequest = projectTableRequests({
-    ...{ api: mara, dialogs, drafts: draftFiles(folder) },
-    teamBoard: () => open,
-  });
+  const projectTableRequest = asPage(
+    tableActions({
+      ...{ api: mara, dialogs, drafts: draftFiles(folder) },
+      teamBoard: () => open,
+    }),
+  );
   request = (action, data) => projectTableRequest(action, { boardId: board, ...data });
 });
 afterAll(async () => {
@@ -37,10 +40,12 @@ afterAll(async () => {
 });
 
 test('a change that something else than the service has answered doesn’t count as stored', async () => {
-  const answering = projectTableRequests({
-    ...{ api: async () => new Response('{}'), dialogs, drafts: draftFiles(folder) },
-    teamBoard: () => ({ id: board, name: 'River', access: 'editor' }),
-  });
+  const answering = asPage(
+    tableActions({
+      ...{ api: async () => new Response('{}'), dialogs, drafts: draftFiles(folder) },
+      teamBoard: () => ({ id: board, name: 'River', access: 'editor' }),
+    }),
+  );
   const payload = { operationId: 'a', catalogRevision: 0, operations: [] };
   await expect(answering('tables-transaction', { boardId: board, payload })).rejects.toThrow(
     'Could not reach Quillfen',
@@ -54,8 +59,6 @@ test('what can’t be done ends in a sentence, and mostly before the service is 
     ['tables-list', { boardId: 'another' }, open],
     ['calendar-create', { boardId: 'another' }, 'Open a cloud test board first.'],
     ['tables-get', { tableId: '../me' }, 'Choose a table.'],
-    ['tables-steal', {}, 'Unknown table operation.'],
-    ['constructor', {}, 'Invalid action.'],
     ['tables-draft', { kind: 'read', accountId: mara.id }, other],
     ['tables-photo-read', { tableId: 't', recordId: 'r', photoId: 'a/b' }, 'Choose an uploaded image.'],
     ['tables-photo-upload', { tableId: 't', recordId: 'r', bytes: 'AA==' }, 'Choose an image field.'],

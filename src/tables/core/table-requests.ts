@@ -6,13 +6,14 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { unreachable } from '../../cloud/core/cloud-fetch.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
+import type { Handlers } from '../../core/answers.ts';
 import type { SourceAnswers } from '../../imports/core/source-requests.ts';
 import type { ImportRequests } from '../../imports/requests.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
 import { mediaExtensions } from '../../media/media-types.ts';
 import { fields, isList } from '../../model/reading.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import type { TeamAction, TeamRequests } from '../changes/requests.ts';
+import type { TableActions, TeamAction, TeamRequests } from '../changes/requests.ts';
 import { calendarRoutes, tableRoutes, tableSharingRoutes } from '../routes.ts';
 import { transactionBytes } from '../validation/sizes.ts';
 import type { DraftFiles } from './draft-files.ts';
@@ -34,7 +35,7 @@ type Answers = {
   ) => Promise<ReturnType<TeamRequests[Action]>>;
 };
 
-export function projectTableRequests({ api, teamBoard, drafts, dialogs, imports }: TableGateway) {
+export function tableActions({ api, teamBoard, drafts, dialogs, imports }: TableGateway): Handlers<TableActions> {
   const images = tableImages(api, dialogs);
   /** By board, the account in whose name the service has answered. The drafts of others stay closed. */
   const accounts = new Map<string, string>();
@@ -105,26 +106,30 @@ export function projectTableRequests({ api, teamBoard, drafts, dialogs, imports 
     },
   };
 
-  return async function projectTableRequest(action: string, data: unknown): Promise<unknown> {
-    const doImport = imports && Object.hasOwn(imports, action) && imports[action as keyof ImportRequests];
+  async function take(action: TeamAction, { boardId, ...data }: { boardId?: string }): Promise<unknown> {
+    const isImport = imports && Object.hasOwn(imports, action);
+    const doImport = isImport && imports[action as keyof ImportRequests];
     // A board of this computer takes imports without asking the service. What was given up goes without a network, too.
-    const isLocal = !teamBoard() && fields(data)['boardId'] === undefined;
+    const isLocal = !teamBoard() && boardId === undefined;
     if (doImport && (isLocal || action === 'source-drop')) return doImport(data as never);
     const isOfTables = action.startsWith('tables-');
     if (!isOfTables && !(await ask(api, tableRoutes.feature, {})).enabled)
       throw new Error('Project tables are unavailable for this account.');
     if (action === 'enabled') return true;
-    const { boardId, ...sent } = fields(data);
     const board = teamBoard();
     if (!board || board.id !== boardId)
       throw new Error(isOfTables ? 'Open this board before editing its tables.' : 'Open a cloud test board first.');
-    if (doImport) return doImport(sent as never);
-    if (!Object.hasOwn(answers, action)) throw new Error(isOfTables ? 'Unknown table operation.' : 'Invalid action.');
-    const value = await answers[action as keyof Answers](board.id, sent as never);
+    if (doImport) return doImport(data as never);
+    const value = await answers[action as keyof Answers](board.id, data as never);
     const { me } = fields(value);
     if (typeof me === 'string') accounts.set(board.id, me);
     return value;
-  };
+  }
+
+  const names = Object.keys({ ...answers, ...imports }) as TeamAction[];
+  return Object.fromEntries(
+    names.map((action) => [action, (data: object = {}) => take(action, data)]),
+  ) as unknown as Handlers<TableActions>;
 }
 
 const isId = (value: unknown): value is string => typeof value === 'string' && /^[\w-]{1,64}$/.test(value);

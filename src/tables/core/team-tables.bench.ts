@@ -3,6 +3,7 @@
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { asPage } from '../../../tests/as-page.ts';
 import { exampleTable } from '../../../tests/example-table.ts';
 import { median, middle, report } from '../../../tests/measure.ts';
 import { startTestService } from '../../../tests/service.ts';
@@ -12,7 +13,7 @@ import type { StoredTable } from '../changes/requests.ts';
 import { teamTables } from '../page/state/team-store.ts';
 import { TableWorkspace } from '../page/state/workspace.ts';
 import { draftFiles } from './draft-files.ts';
-import { projectTableRequests } from './table-requests.ts';
+import { tableActions } from './table-requests.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
 const service = await startTestService();
@@ -25,12 +26,14 @@ table.columns = table.columns.filter(({ type }) => !['person', 'record', 'lookup
 const ids = new Set(table.columns.map(({ id }) => id));
 for (const row of table.rows) row.values = Object.fromEntries(Object.entries(row.values).filter(([id]) => ids.has(id)));
 
-const projectTableRequest = projectTableRequests({
-  api: mara,
-  teamBoard: () => ({ id: board.id, name: 'River', access: 'owner' }),
-  drafts: draftFiles(folder),
-  dialogs: { open: async () => null, save: async () => null },
-});
+const projectTableRequest = asPage(
+  tableActions({
+    api: mara,
+    teamBoard: () => ({ id: board.id, name: 'River', access: 'owner' }),
+    drafts: draftFiles(folder),
+    dialogs: { open: async () => null, save: async () => null },
+  }),
+);
 const workspace = new TableWorkspace({
   boardId: board.id,
   ...teamTables(board.id, async (action, data) => ({ ok: true, value: await projectTableRequest(action, data) })),

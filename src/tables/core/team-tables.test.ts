@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fc from 'fast-check';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { tableOf } from '../../../tests/example-table.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { soon } from '../../../tests/soon.ts';
@@ -18,7 +19,7 @@ import type { StoredTable } from '../changes/requests.ts';
 import { teamTables } from '../page/state/team-store.ts';
 import { TableWorkspace } from '../page/state/workspace.ts';
 import { draftFiles } from './draft-files.ts';
-import { projectTableRequests } from './table-requests.ts';
+import { tableActions } from './table-requests.ts';
 
 const names = ['Ana', 'Ben', 'Cem'];
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
@@ -49,12 +50,14 @@ async function newBoard(): Promise<string> {
 /** Starts the application of a member. Once it is killed, it neither asks nor keeps anything. */
 function start(member: TestMember, boardId: string, api: Api = member) {
   let isAlive = true;
-  const projectTableRequest = projectTableRequests({
-    api,
-    teamBoard: () => ({ id: boardId, name: 'River', access: 'editor' }),
-    drafts: draftFiles(join(folder, member.id)),
-    dialogs: { open: async () => null, save: async () => null },
-  });
+  const projectTableRequest = asPage(
+    tableActions({
+      api,
+      teamBoard: () => ({ id: boardId, name: 'River', access: 'editor' }),
+      drafts: draftFiles(join(folder, member.id)),
+      dialogs: { open: async () => null, save: async () => null },
+    }),
+  );
   const request = async (action: string, data: object): Promise<Result<unknown>> => {
     if (!isAlive) return new Promise(() => {});
     try {

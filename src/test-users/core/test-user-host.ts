@@ -7,12 +7,15 @@ import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
-import { isOneOf } from '../../model/reading.ts';
+import type { Handlers } from '../../core/answers.ts';
 import { notificationRoutes } from '../../people/routes.ts';
 import type { Secrets } from '../../platform/host.ts';
 import { testUserRoutes } from '../routes.ts';
-import type { RecordReference, TestUserRequests, ViewState } from '../test-user.ts';
+import type { RecordReference, TestUserActions, ViewState } from '../test-user.ts';
 import type { viewProcesses } from './view-process.ts';
+
+/** Shown already, or started in that profile. */
+type TestView = { opened: true } & ({ reused: true } | { userId: string; profile: string });
 
 export type View = {
   /** The identity that the owner has chosen. */
@@ -24,6 +27,7 @@ export type View = {
 };
 
 type Options = {
+  /** Its folder. */
   profile: string;
   api: Api;
   secrets: Pick<Secrets, 'available'>;
@@ -36,20 +40,12 @@ type Options = {
   hasPending(): boolean;
 };
 
-type Action = keyof TestUserRequests;
-const inView: readonly Action[] = [
-  ...(['state', 'inbox', 'read', 'open-notification', 'assignments', 'boards', 'open', 'return'] as const),
-];
-const outside: readonly Action[] = [
-  ...(['state', 'list', 'create', 'membership', 'inbox', 'read', 'open-notification', 'view'] as const),
-];
-type Data = TestUserRequests['membership'][0] & TestUserRequests['read'][0] & Required<TestUserRequests['open'][0]>;
 const isId = (id: unknown): id is string => typeof id === 'string' && /^[\da-f-]{36}$/.test(id);
 
-export function testUserHost(options: Options) {
+export function testUserHost(options: Options): Handlers<TestUserActions> {
   const { profile, api, secrets, view, processes, showBoard, showRecord, hasPending } = options;
   /** Views that are on their way: asking twice starts one. */
-  const starting = new Map<string, Promise<unknown>>();
+  const starting = new Map<string, Promise<TestView>>();
 
   async function state(): Promise<ViewState> {
     try {
@@ -86,7 +82,7 @@ export function testUserHost(options: Options) {
     return { opened: true };
   }
 
-  async function look(user: string, wanted: unknown): Promise<unknown> {
+  async function look(user: string, wanted: unknown): Promise<TestView> {
     const boardId = wanted ?? openBoard().team?.id;
     if (boardId !== undefined && !isId(boardId)) throw new Error('Choose a current board.');
     if (processes.focus(user, boardId)) return { opened: true, reused: true };
@@ -104,42 +100,60 @@ export function testUserHost(options: Options) {
     return { ok: true };
   }
 
-  return async (action: string, data: unknown): Promise<unknown> => {
-    const { userId = '', id = '', unread, boardId, role, tableId, recordId } = Object(data) as Data;
-    if (view && !isOneOf(action, inView)) throw new Error('Return to your account to manage test users.');
-    if (!view && !isOneOf(action, outside)) throw new Error('Unknown test-user action.');
-    if (!view && !isOneOf(action, ['state', 'list', 'create']) && !isId(userId)) throw new Error('Choose a test user.');
-    switch (action as Action) {
-      case 'state':
-        return { ...(await state()), profile };
-      case 'list':
-        return ask(api, testUserRoutes.all, {});
-      case 'create':
-        return ask(api, testUserRoutes.create, { body: {} });
-      case 'membership':
-        return ask(api, testUserRoutes.setMembership, { user: userId, body: { boardId, role } });
-      case 'inbox':
-        return { notifications: await inboxOf(userId) };
-      case 'read':
-        return mark(userId, { id, unread: unread === true });
-      case 'open-notification':
-        return openNotification(userId, id);
-      case 'view': {
-        const known = starting.get(userId) ?? look(userId, boardId).finally(() => starting.delete(userId));
-        starting.set(userId, known);
-        return known;
-      }
-      case 'assignments':
-        return ask(api, testUserRoutes.assignments, {});
-      case 'boards':
-        return ask(api, testUserRoutes.boards, {});
-      case 'open': {
-        if (!isId(boardId)) throw new Error('Choose a current board.');
-        if ((await showBoard(boardId)) && recordId) showRecord({ tableId, recordId, boardId });
-        return undefined;
-      }
-      case 'return':
-        return leave();
-    }
+  function asOwner(): void {
+    if (view) throw new Error('Return to your account to manage test users.');
+  }
+  function asTestUser(): void {
+    if (!view) throw new Error('Unknown test-user action.');
+  }
+  /** Within a view, everything is about its own user. */
+  function userOf({ userId }: { userId?: string }): string {
+    if (view) return view.user.id;
+    if (!isId(userId)) throw new Error('Choose a test user.');
+    return userId;
+  }
+
+  return {
+    state: async () => ({ ...(await state()), profile }),
+    async list() {
+      asOwner();
+      return ask(api, testUserRoutes.all, {});
+    },
+    async create() {
+      asOwner();
+      return ask(api, testUserRoutes.create, { body: {} });
+    },
+    async membership({ boardId, role, ...of }) {
+      asOwner();
+      return ask(api, testUserRoutes.setMembership, { user: userOf(of), body: { boardId, role } });
+    },
+    async view({ boardId, ...of }) {
+      asOwner();
+      const user = userOf(of);
+      const known = starting.get(user) ?? look(user, boardId).finally(() => starting.delete(user));
+      starting.set(user, known);
+      return known;
+    },
+    inbox: async (of) => ({ notifications: await inboxOf(userOf(of)) }),
+    read: async ({ id, unread, ...of }) => mark(userOf(of), { id, unread: unread === true }),
+    'open-notification': async ({ id, ...of }) => openNotification(userOf(of), id),
+    async assignments() {
+      asTestUser();
+      return ask(api, testUserRoutes.assignments, {});
+    },
+    async boards() {
+      asTestUser();
+      return ask(api, testUserRoutes.boards, {});
+    },
+    async open({ boardId, tableId, recordId }) {
+      asTestUser();
+      if (!isId(boardId)) throw new Error('Choose a current board.');
+      if ((await showBoard(boardId)) && tableId && recordId) showRecord({ tableId, recordId, boardId });
+      return undefined;
+    },
+    async return() {
+      asTestUser();
+      return leave();
+    },
   };
 }

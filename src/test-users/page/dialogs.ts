@@ -2,11 +2,11 @@
 
 import type { MemberNotification } from '../../cloud/notification.ts';
 import { make } from '../../page/elements.ts';
+import { call } from '../../page/results.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
 import { avatar } from '../../people/page/avatar.ts';
 import { type FaultLine, faultLine } from '../../people/page/dialog.ts';
 import { type BoardAccess, boardAccess, type TestUser, type TestUsers } from '../test-user.ts';
-import { askTestUsers } from './ask-test-users.ts';
 
 const open = new Set<HTMLDialogElement>();
 
@@ -60,12 +60,12 @@ export async function openTestUsers(): Promise<void> {
     'Six persistent test identities. Their labels stay visible on invited boards. Viewing opens a separate profile; your session and drafts stay here.',
   );
   const draw = ({ users, boards }: TestUsers): void => {
-    const create = async (): Promise<void> => draw(await askTestUsers('create'));
+    const create = async (): Promise<void> => draw(await call(board.testUsers('create')));
     const cards = users.map((user) => card(dialog, user, boards));
     dialog.fill(intro, ...(users.length ? cards : [dialog.button('Create six test users', create)]));
   };
   dialog.fill(intro);
-  await dialog.attempt(async () => draw(await askTestUsers('list')));
+  await dialog.attempt(async () => draw(await call(board.testUsers('list'))));
 }
 
 function card(dialog: Dialog, user: TestUser, boards: TestUsers['boards']): HTMLElement {
@@ -90,7 +90,7 @@ function card(dialog: Dialog, user: TestUser, boards: TestUsers['boards']): HTML
   const save = async (): Promise<void> => {
     const [boardId, role] = [place.value, access.value as BoardAccess];
     if (!boardId) throw new Error('Choose a board.');
-    await askTestUsers('membership', { userId, boardId, role });
+    await call(board.testUsers('membership', { userId, boardId, role }));
     const others = memberships.filter((one) => one.boardId !== boardId);
     memberships.splice(0, Infinity, ...others, ...(role === 'remove' ? [] : [{ boardId, role }]));
     show();
@@ -109,7 +109,7 @@ function card(dialog: Dialog, user: TestUser, boards: TestUsers['boards']): HTML
       dialog.button('Save board access', save),
       dialog.button('Inspect inbox', () => openInbox(user)),
       dialog.button('View as test user', () =>
-        askTestUsers('view', { userId, ...(place.value && { boardId: place.value }) }),
+        call(board.testUsers('view', { userId, ...(place.value && { boardId: place.value }) })),
       ),
     ),
   );
@@ -129,7 +129,7 @@ export async function openInbox(user?: TestUser): Promise<void> {
   const dialog = openDialog(user ? `${user.name} inbox · Test user` : 'My notifications · Test user');
   const whose = user && { userId: user.id };
   const refresh = async (): Promise<void> => {
-    const { notifications } = await askTestUsers('inbox', { ...whose });
+    const { notifications } = await call(board.testUsers('inbox', { ...whose }));
     const rows = notifications.map((each) => notificationRow(dialog, each, whose, refresh));
     dialog.fill(dialog.button('Refresh', refresh), ...(rows.length ? rows : [make('p', {}, 'No notifications yet.')]));
   };
@@ -148,7 +148,7 @@ function notificationRow(
   const footer = make('footer', {});
   if (copy && record) {
     const show = dialog.button('Open record', async () => {
-      const { opened } = await askTestUsers('open-notification', { ...whose, id });
+      const { opened } = await call(board.testUsers('open-notification', { ...whose, id }));
       if (opened) closeAll();
     });
     show.disabled = !copy.canOpen;
@@ -156,7 +156,7 @@ function notificationRow(
   }
   footer.append(
     dialog.button(read_at ? 'Mark unread' : 'Mark read', async () => {
-      await askTestUsers('read', { ...whose, id, unread: !!read_at });
+      await call(board.testUsers('read', { ...whose, id, unread: !!read_at }));
       await refresh();
     }),
   );
@@ -173,11 +173,11 @@ function notificationRow(
 export async function openAssignments(): Promise<void> {
   const dialog = openDialog('My assignments · Test user');
   await dialog.attempt(async () => {
-    const { records, tasks, truncated } = await askTestUsers('assignments');
+    const { records, tasks, truncated } = await call(board.testUsers('assignments'));
     dialog.fill(
       ...records.map(({ boardId, boardName, tableId, tableName, recordId, title }) =>
         dialog.button(`${boardName} / ${tableName} / ${title}`, async () => {
-          await askTestUsers('open', { boardId, tableId, recordId });
+          await call(board.testUsers('open', { boardId, tableId, recordId }));
           dialog.element.close();
         }),
       ),
@@ -193,11 +193,11 @@ export async function openAssignments(): Promise<void> {
 export async function openInvitedBoards(): Promise<void> {
   const dialog = openDialog('Invited boards · Test user');
   await dialog.attempt(async () => {
-    const { boards } = await askTestUsers('boards');
+    const { boards } = await call(board.testUsers('boards'));
     dialog.fill(
       ...boards.map(({ id, name, access }) =>
         dialog.button(`${name} · ${access}`, async () => {
-          await askTestUsers('open', { boardId: id });
+          await call(board.testUsers('open', { boardId: id }));
           dialog.element.close();
         }),
       ),

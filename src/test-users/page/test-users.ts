@@ -4,12 +4,11 @@ import { sentence } from '../../bridge/bridge.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
 import { make } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
-import { run } from '../../page/results.ts';
+import { call, run } from '../../page/results.ts';
 import { bottomBars, toast } from '../../page/toast.ts';
 import { avatar } from '../../people/page/avatar.ts';
 import { openTableRecord, showTables } from '../../tables/page/panel.ts';
 import type { ViewState } from '../test-user.ts';
-import { askTestUsers } from './ask-test-users.ts';
 import { openAssignments, openInbox, openInvitedBoards, openTestUsers } from './dialogs.ts';
 
 let entry: HTMLElement | undefined;
@@ -47,7 +46,7 @@ async function prepareTestUserReturn(): Promise<boolean> {
 }
 
 async function show(): Promise<void> {
-  const state = await askTestUsers('state').catch(() => undefined);
+  const state = await call(board.testUsers('state')).catch(() => undefined);
   banner?.remove();
   if (state?.isView) banner = viewBanner(state);
   if (!state?.isOwner) {
@@ -92,7 +91,7 @@ function viewBanner({ user, unavailable }: ViewState): HTMLElement {
     button('My notifications', () => openInbox()),
     button('My assignments', openAssignments),
     button('Invited boards', openInvitedBoards),
-    button('Return to my account', () => askTestUsers('return')),
+    button('Return to my account', () => call(board.testUsers('return'))),
   );
   document.body.classList.add('test-user-view');
   document.body.dataset['title'] = `Test user · ${user.name} · Quillfen`;

@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import type { Host, HostWindow, SchemeRequest, WindowNews } from '../../platform/host.ts';
-import { setup, type WidgetService } from './widgets.ts';
+import { setup } from './widgets.ts';
 
 const code = { version: 1, html: '<p>Hello</p>', css: '', js: '' };
 /** A window of 1000 × 800, at twice as many pixels. */
@@ -12,7 +13,7 @@ const screen = await sharp({ create: { width: 2000, height: 1600, channels: 3, b
   .png()
   .toBuffer();
 let profile: string;
-let widgets: WidgetService;
+let ask: ReturnType<typeof asPage>;
 let load: (url: string) => Promise<{ status: number; body?: unknown }>;
 let tell: (news: WindowNews) => void;
 let picture: () => Promise<Uint8Array>;
@@ -22,7 +23,8 @@ beforeEach(async () => {
   const serve: Host['serve'] = (_, handler) => {
     load = (url) => handler({ method: 'GET', url } satisfies SchemeRequest);
   };
-  widgets = setup({ serve }, profile);
+  const widgets = setup({ serve }, profile);
+  ask = asPage(widgets.actions);
   const listeners = new Map<WindowNews, () => void>();
   tell = (news) => listeners.get(news)?.();
   picture = async () => screen;
@@ -34,9 +36,9 @@ beforeEach(async () => {
   return () => rm(profile, { recursive: true });
 });
 
-const start = () => widgets.answer('start', code) as Promise<{ id: string; url: string }>;
+const start = () => ask('start', code) as Promise<{ id: string; url: string }>;
 const snap = (previewId: string, x = 0, key = 'item', width = 100, height = 80) =>
-  widgets.answer('takeSnapshot', { key, previewId, rect: { x, y: 0, width, height } });
+  ask('takeSnapshot', { key, previewId, rect: { x, y: 0, width, height } });
 const sizeOf = async (dataUrl: unknown) => {
   const { width, height } = await sharp(Buffer.from(String(dataUrl).split(',')[1]!, 'base64')).metadata();
   return [width, height];
@@ -45,7 +47,7 @@ const sizeOf = async (dataUrl: unknown) => {
 test('a widget has a page while it runs, and ten may run', async () => {
   const { id, url } = await start();
   expect(await load(url)).toMatchObject({ status: 200, body: expect.stringContaining('<p>Hello</p>') });
-  await widgets.answer('stop', id);
+  await ask('stop', id);
   expect(await load(url)).toEqual({ status: 404, headers: {}, body: 'Preview stopped' });
   for (let i = 0; i < 10; i++) await start();
   await expect(start()).rejects.toThrow('Stop another widget first (ten previews at a time).');
@@ -56,17 +58,17 @@ test('a widget has a page while it runs, and ten may run', async () => {
 test('a widget is pictured only while it runs and shows', async () => {
   const { id } = await start();
   const taken = await snap(id, 900);
-  expect([await sizeOf(taken), await widgets.answer('readSnapshot', { key: 'item' })]).toEqual([[100, 80], taken]);
+  expect([await sizeOf(taken), await ask('readSnapshot', { key: 'item' })]).toEqual([[100, 80], taken]);
   expect(await sizeOf(await snap(id, 0, 'large', 960, 480))).toEqual([480, 240]);
   await expect(snap(id, 901)).rejects.toThrow('Widget is outside the visible board.');
   await expect(snap(id, 0, '')).rejects.toThrow('Invalid widget thumbnail.');
   picture = async () => {
-    await widgets.answer('stop', id);
+    await ask('stop', id);
     return screen;
   };
   await expect(snap(id)).rejects.toThrow('Widget is stopped.');
-  await widgets.answer('clearSnapshots', { key: 'item' });
-  expect(await widgets.answer('readSnapshot', { key: 'item' })).toBeNull();
+  await ask('clearSnapshots', { key: 'item' });
+  expect(await ask('readSnapshot', { key: 'item' })).toBeNull();
 });
 
 test('widgets that ask at the same time share one look at the window', async () => {
@@ -100,28 +102,28 @@ test('the folder of pictures keeps the newest within its limits', async () => {
 });
 
 test('the library keeps widgets in the order and groups the user gives them', async () => {
-  await Promise.all(['One', ' ', 'Three'].map((name) => widgets.answer('saveToLibrary', { name, code })));
-  const list = async () => (await widgets.answer('library')) as { id: string; name: string; group: string }[];
+  await Promise.all(['One', ' ', 'Three'].map((name) => ask('saveToLibrary', { name, code })));
+  const list = async () => (await ask('library')) as { id: string; name: string; group: string }[];
   const [one, two, three] = await list();
   expect([one!.name, two!.name, three!.name]).toEqual(['One', 'Widget', 'Three']);
   const order = [three, one].map((widget) => ({ id: widget!.id, group: ' Charts ' }));
-  await expect(widgets.answer('organizeLibrary', order)).rejects.toThrow('Library changed.');
-  await widgets.answer('deleteFromLibrary', two!.id);
-  await widgets.answer('organizeLibrary', order);
+  await expect(ask('organizeLibrary', order)).rejects.toThrow('Library changed.');
+  await ask('deleteFromLibrary', two!.id);
+  await ask('organizeLibrary', order);
   expect((await list()).map(({ name, group }) => `${name} in ${group}`)).toEqual(['Three in Charts', 'One in Charts']);
   const long = order.map((place) => ({ ...place, group: 'x'.repeat(81) }));
-  await expect(widgets.answer('organizeLibrary', long)).rejects.toThrow('Invalid library organization.');
+  await expect(ask('organizeLibrary', long)).rejects.toThrow('Invalid library organization.');
 });
 
 test('a library that cannot be read is refused and left as it is', async () => {
   const file = join(profile, 'widget-library.json');
   await writeFile(file, '[{');
-  await expect(widgets.answer('library')).rejects.toThrow('Widget library could not be read.');
-  await expect(widgets.answer('saveToLibrary', { code })).rejects.toThrow('Widget library could not be read.');
+  await expect(ask('library')).rejects.toThrow('Widget library could not be read.');
+  await expect(ask('saveToLibrary', { code })).rejects.toThrow('Widget library could not be read.');
   expect(await readFile(file, 'utf8')).toBe('[{');
   await writeFile(
     file,
     JSON.stringify(Array.from({ length: 100 }, (_, i) => ({ id: `${i}`, name: 'A', group: '', code }))),
   );
-  await expect(widgets.answer('saveToLibrary', { code })).rejects.toThrow('Your widget library is full (100 widgets).');
+  await expect(ask('saveToLibrary', { code })).rejects.toThrow('Your widget library is full (100 widgets).');
 });

@@ -4,9 +4,10 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Handlers } from '../../core/answers.ts';
 import type { Widget } from '../../model/scene.ts';
 import type { FrameNavigation, Host, HostWindow, SchemeAnswer } from '../../platform/host.ts';
-import type { FrameRect, WidgetAction, WidgetRequests } from '../requests.ts';
+import type { FrameRect, WidgetActions } from '../requests.ts';
 import { documentFor, policy, validate } from '../widget.ts';
 import { widgetLibrary } from './library.ts';
 import { snapshotStore } from './snapshots.ts';
@@ -15,13 +16,10 @@ const mostRunning = 10;
 /** Pictures are no wider than this, in pixels. */
 const pictureWidth = 480;
 
-type Handlers = { [Action in WidgetAction]: (data: unknown) => Answer<Action> | Promise<Answer<Action>> };
 type Box = [left: number, top: number, width: number, height: number];
-type Answer<Action extends WidgetAction> = ReturnType<WidgetRequests[Action]>;
 
 export type WidgetService = {
-  /** Answers the board's requests. */
-  answer(action: WidgetAction, data?: unknown): Promise<unknown>;
+  readonly actions: Handlers<WidgetActions>;
   /** Runs widgets in this window until its page is gone. */
   attach(board: HostWindow): void;
 };
@@ -84,7 +82,7 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
     return nextPicture;
   }
 
-  const handlers: Handlers = {
+  const actions: Handlers<WidgetActions> = {
     start(data) {
       if (running.size >= mostRunning) throw new Error('Stop another widget first (ten previews at a time).');
       const widget = validate(data);
@@ -109,10 +107,7 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
   };
 
   return {
-    async answer(action, data) {
-      if (!Object.hasOwn(handlers, action)) throw new Error('Unknown widget action.');
-      return handlers[action](data);
-    },
+    actions,
     attach(window) {
       board = window;
       // A page that crashed or loaded anew can't stop the widgets that it had started.

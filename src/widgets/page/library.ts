@@ -2,12 +2,11 @@
 // one to them.
 
 import { hearDrag, make } from '../../page/elements.ts';
-import { attempt, run } from '../../page/results.ts';
+import { attempt, call, run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import { groupsOf, moved } from '../library-order.ts';
 import type { LibraryWidget } from '../requests.ts';
 import { nameLimit, validate } from '../widget.ts';
-import { askWidgets } from './ask.ts';
 
 const dragType = 'application/x-quillfen-library';
 const ungrouped = 'Ungrouped';
@@ -39,7 +38,7 @@ export function openLibrary(use: Use, replacing = false): void {
   dialog.addEventListener('close', () => dialog.remove());
   document.body.append(dialog);
   dialog.showModal();
-  askWidgets('library').then(
+  call(board.widgets('library')).then(
     (found) => {
       widgets = found;
       draw();
@@ -143,9 +142,11 @@ export function openLibrary(use: Use, replacing = false): void {
   async function save(next: readonly LibraryWidget[]): Promise<void> {
     if (next === widgets) return;
     await change(async () => {
-      await askWidgets(
-        'organizeLibrary',
-        next.map(({ id, group }) => ({ id, group })),
+      await call(
+        board.widgets(
+          'organizeLibrary',
+          next.map(({ id, group }) => ({ id, group })),
+        ),
       );
       widgets = next;
       status.textContent = 'Library updated.';
@@ -153,7 +154,7 @@ export function openLibrary(use: Use, replacing = false): void {
   }
   const remove = (id: string): Promise<void> =>
     change(async () => {
-      await askWidgets('deleteFromLibrary', id);
+      await call(board.widgets('deleteFromLibrary', id));
       widgets = widgets.filter((widget) => widget.id !== id);
     });
 
@@ -188,7 +189,7 @@ function focusIn(list: HTMLElement): () => void {
 
 /** Asks for a name and a group, and saves a widget to the library. */
 export const saveToLibrary = run(async (name: string, code: LibraryWidget['code']) => {
-  const groups = groupsOf(await askWidgets('library'))
+  const groups = groupsOf(await call(board.widgets('library')))
     .slice(1)
     .sort();
   const title = make('input', { value: name, maxLength: nameLimit, ariaLabel: 'Widget name' });
@@ -211,7 +212,7 @@ export const saveToLibrary = run(async (name: string, code: LibraryWidget['code'
       onsubmit: run(async (event) => {
         event.preventDefault();
         const chosen = newGroup.hidden ? group.value : newGroup.value;
-        await askWidgets('saveToLibrary', { name: title.value, group: chosen, code });
+        await call(board.widgets('saveToLibrary', { name: title.value, group: chosen, code }));
         dialog.close();
         toast('Saved to My widgets on this computer.');
       }),

@@ -1,8 +1,7 @@
 // How a widget last looked: what shows while it is stopped. The user may pin one of these pictures.
 
-import { run } from '../../page/results.ts';
+import { call, run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
-import { askWidgets } from './ask.ts';
 import { type Preview, seen } from './previews.ts';
 
 export type Pictures = {
@@ -26,7 +25,7 @@ export function widgetPictures(key: string): Pictures {
   /** Answers whether the widget still ran when it was taken. */
   async function takeAs(key: string, { id, frame }: Preview): Promise<boolean> {
     const { x, y, width, height } = frame.getBoundingClientRect();
-    const picture = await askWidgets('takeSnapshot', { key, previewId: id, rect: { x, y, width, height } });
+    const picture = await call(board.widgets('takeSnapshot', { key, previewId: id, rect: { x, y, width, height } }));
     if (!frame.isConnected) return false;
     last = picture;
     return true;
@@ -35,7 +34,8 @@ export function widgetPictures(key: string): Pictures {
   return {
     shown: () => pinned ?? last,
     async read() {
-      const read = (key: string): Promise<string | null> => askWidgets('readSnapshot', { key }).catch(() => null);
+      const read = (key: string): Promise<string | null> =>
+        call(board.widgets('readSnapshot', { key })).catch(() => null);
       const [lastKept, pinnedKept] = await Promise.all([read(key), read(pinnedKey)]);
       last ??= lastKept;
       pinned ??= pinnedKept;
@@ -55,7 +55,7 @@ export function widgetPictures(key: string): Pictures {
     }),
     async clear() {
       last = pinned = null;
-      await askWidgets('clearSnapshots', { key });
+      await call(board.widgets('clearSnapshots', { key }));
     },
   };
 }

@@ -4,9 +4,9 @@
 import type { Item } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
+import { call } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
 import type { FrameMessage } from '../widget.ts';
-import { askWidgets } from './ask.ts';
 
 export type Preview = {
   readonly id: string;
@@ -74,8 +74,8 @@ export function installPreviews(): void {
 
 /** Runs an item's widget in a frame that the caller puts into the item's element. */
 export async function startPreview(item: Item, element: HTMLElement, use: Use): Promise<Preview | undefined> {
-  const { id, url } = await askWidgets('start', item.widget!);
-  const forget = (): unknown => askWidgets('stop', id).catch(() => {});
+  const { id, url } = await call(board.widgets('start', item.widget!));
+  const forget = (): unknown => call(board.widgets('stop', id)).catch(() => {});
   if (!use.isWanted() || !element.isConnected || !seen()) {
     forget();
     return undefined;

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test } from 'vitest';
+import { asPage } from '../../../tests/as-page.ts';
 import { openBoard } from '../../../tests/board.ts';
 import { prepare } from '../../../tests/page.ts';
 import { item } from '../../../tests/small-scene.ts';
@@ -9,7 +10,6 @@ import type { Item, Widget } from '../../model/scene.ts';
 import { privateAddress } from '../../platform/frames.ts';
 import type { Host, HostWindow, SchemeRequest } from '../../platform/host.ts';
 import { setup } from '../core/widgets.ts';
-import type { WidgetAction } from '../requests.ts';
 
 declare const steps: typeof import('../../canvas/page/board/steps.ts');
 declare const undoing: typeof import('../../canvas/page/board/history.ts');
@@ -29,13 +29,14 @@ afterAll(() => rmSync(profile, { recursive: true }));
 let load: (request: SchemeRequest) => Promise<{ status: number; headers: object; body?: unknown }>;
 const serve: Host['serve'] = (_, handler) => (load = handler);
 const service = setup({ serve }, profile);
+const ask = asPage(service.actions);
 service.attach({
   on: () => () => {},
   evaluate: async () => [1360, 900],
   capture: () => page.screenshot(),
 } as Partial<HostWindow> as HostWindow);
-await page.exposeFunction('askService', (action: WidgetAction, data: unknown) =>
-  service.answer(action, data).then(
+await page.exposeFunction('askService', (action: string, data: unknown) =>
+  ask(action, data).then(
     (value) => ({ ok: true, value }),
     (error) => ({ ok: false, error: error.message }),
   ),
@@ -120,7 +121,7 @@ test('undo leaves a running widget alone unless it changes its code', async () =
 
 test('another widget of the library takes the place of this one, in one step', async () => {
   const code: Widget = { version: 1, html: 'Other', css: '', js: '', presentation: 'content' };
-  await service.answer('saveToLibrary', { name: 'Other', group: '', code });
+  await ask('saveToLibrary', { name: 'Other', group: '', code });
   await board.show({ items: [widget({ html: 'Mine' })] });
   await press('My widgets');
   await page.click('dialog[open] >> text=Other');

@@ -118,7 +118,7 @@ export function makeComposer(): Composer {
     const now = Date.now();
     if (now - lastSignal <= typingPause || !draft.rich.text) return;
     lastSignal = now;
-    ask('typing', {}).catch(() => {});
+    ask('typing').catch(() => {});
   });
   input.addEventListener('rich-selection', () => format.draw());
   input.addEventListener(

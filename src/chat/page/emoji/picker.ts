@@ -2,10 +2,9 @@
 
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
-import { run } from '../../../page/results.ts';
+import { call, run } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import type { Category } from '../../emoji-list.ts';
-import { askEmoji } from '../ask-chat.ts';
 import { emojiGrid } from './grid.ts';
 import { emojiStyle } from './style.ts';
 import { emojiImage } from './text.ts';
@@ -187,7 +186,7 @@ function showPicker(list: EmojiList, anchor: HTMLElement, choose: Choose, { isPl
   markCategory();
   search.focus({ preventScroll: true });
   if (isPlain) return close;
-  askEmoji('emoji-list', {}).then(
+  call(board.chat('emoji-list')).then(
     ({ items }) => {
       if (signal.aborted || !items.length) return;
       all = [...all, ...items.map(list.ofWorkspace)];

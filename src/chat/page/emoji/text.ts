@@ -2,8 +2,8 @@
 // those of the workspace as small pictures.
 
 import { make } from '../../../page/elements.ts';
+import { call } from '../../../page/results.ts';
 import { customEmoji, customName, cutAtCustom } from '../../custom-emoji.ts';
-import { askEmoji } from '../ask-chat.ts';
 import { emojiStyle } from './style.ts';
 
 /** By their names; the one that was loaded first goes first. */
@@ -17,7 +17,7 @@ function pictureOf(name: string): Promise<string> {
   const known = pictures.get(name);
   if (known) return known;
   for (const oldest of pictures.keys()) if (pictures.size >= mostPictures) pictures.delete(oldest);
-  const picture = askEmoji('emoji-image', { name }).then(({ image }) => image);
+  const picture = call(board.chat('emoji-image', { name })).then(({ image }) => image);
   pictures.set(name, picture);
   // The next wish tries again.
   picture.catch(() => pictures.get(name) === picture && pictures.delete(name));

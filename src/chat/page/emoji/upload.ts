@@ -3,8 +3,8 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { dataUrl } from '../../../page/data-url.ts';
 import { make } from '../../../page/elements.ts';
+import { call } from '../../../page/results.ts';
 import { largestFile, largestSide } from '../../custom-emoji.ts';
-import { askEmoji } from '../ask-chat.ts';
 
 /** The picture drawn anew, without whatever else its file holds. */
 async function readPicture(file: File | undefined): Promise<string> {
@@ -45,7 +45,7 @@ export function uploadForm({ added, cancelled }: { added(): void; cancelled(): v
     event.preventDefault();
     upload.disabled = true;
     try {
-      await askEmoji('emoji-save', { name: name.value, image: await readPicture(file.files?.[0]) });
+      await call(board.chat('emoji-save', { name: name.value, image: await readPicture(file.files?.[0]) }));
       added();
     } catch (error) {
       note.textContent = sentence(error);

@@ -97,7 +97,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
     content.querySelector('input')?.focus({ preventScroll: true });
   };
 
-  ask('giphy-config', {}).then(
+  ask('giphy-config').then(
     ({ key: known, canConfigure }) => {
       if (!isOpen()) return;
       key = known;

@@ -11,12 +11,11 @@ import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { placeBeside } from '../../../page/floating.ts';
 import { uid } from '../../../page/ids.ts';
-import { run } from '../../../page/results.ts';
+import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { membersOf } from '../../../people/page/board-members.ts';
 import type { TargetKind } from '../../../people/task.ts';
 import { restoreSelection } from '../../../text/page/selection.ts';
-import { askChat } from '../ask-chat.ts';
 import { toggleEmojiPicker } from '../emoji/picker.ts';
 import { type MentionField, offerMentions } from './list.ts';
 
@@ -42,17 +41,20 @@ function contextOf(field: EventTarget | null): Context | undefined {
 
 async function tell({ id }: { id: string }, { boardId, target, targetKind }: Context, text: string): Promise<void> {
   if (!target) return;
-  await askChat('task-save', boardId, {
-    id: uid(),
-    assigneeId: id,
-    kind: 'mention',
-    title: (target.name || target.text || 'Board mention').slice(0, 200),
-    notes: text.slice(0, 4000),
-    priority: 'normal',
-    dueDate: '',
-    targetId: target.id,
-    targetKind,
-  });
+  await call(
+    board.chat('task-save', {
+      boardId,
+      id: uid(),
+      assigneeId: id,
+      kind: 'mention',
+      title: (target.name || target.text || 'Board mention').slice(0, 200),
+      notes: text.slice(0, 4000),
+      priority: 'normal',
+      dueDate: '',
+      targetId: target.id,
+      targetKind,
+    }),
+  );
 }
 
 function follow({ target }: Event): void {

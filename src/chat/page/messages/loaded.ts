@@ -4,9 +4,9 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { call } from '../../../page/results.ts';
 import { emptyPage, extended, meets, refreshed, revised } from '../../message-pages.ts';
 import type { Message, MessagePage } from '../../messages.ts';
-import { askDirect } from '../ask-chat.ts';
 import {
   ask,
   type ChatContext,
@@ -222,7 +222,7 @@ async function markRead({ id, kind }: ChatContext): Promise<void> {
   if (read.get(id) === seq) return;
   read.set(id, seq);
   try {
-    await askDirect('read', id, { seq });
+    await call(board.direct('read', { conversationId: id, seq }));
   } catch {
     read.delete(id);
   }

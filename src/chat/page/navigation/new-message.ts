@@ -3,9 +3,9 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
+import { call } from '../../../page/results.ts';
 import { avatar } from '../../../people/page/avatar.ts';
 import { openPeopleDialog } from '../../../people/page/dialog.ts';
-import { askInbox } from '../ask-chat.ts';
 import { conversations, readInbox } from '../inbox.ts';
 import { conversationWanted } from '../state.ts';
 
@@ -51,7 +51,7 @@ export function newMessage(): void {
   const find = async (): Promise<void> => {
     const mine = ++asked;
     try {
-      const { people } = await askInbox('people', { q: search.value.trim() });
+      const { people } = await call(board.direct('people', { q: search.value.trim() }));
       if (mine !== asked || !dialog.isConnected) return;
       for (const person of people) if (!rows.has(person.id)) rows.set(person.id, rowOf(person));
       setChildren(
@@ -72,7 +72,7 @@ export function newMessage(): void {
     isStarting = true;
     draw();
     try {
-      const made = await askInbox('create', { users: [...chosen.keys()], name: name.value.trim() });
+      const made = await call(board.direct('create', { users: [...chosen.keys()], name: name.value.trim() }));
       await readInbox();
       const conversation = conversations.find(({ id }) => id === made.conversation.id);
       if (!conversation) throw new Error('Conversation unavailable.');

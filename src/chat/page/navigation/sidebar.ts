@@ -3,10 +3,10 @@
 import { hearAll } from '../../../page/announcement.ts';
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
+import { call } from '../../../page/results.ts';
 import { drawAvatar } from '../../../people/page/avatar.ts';
 import type { Conversation } from '../../conversations.ts';
 import { conversationName } from '../../naming.ts';
-import { askDirect } from '../ask-chat.ts';
 import { conversations, heardInbox, inboxChanged, inboxMember, isOnline } from '../inbox.ts';
 import { context, conversationWanted, otherMember, setContext, stateChanged } from '../state.ts';
 import { isListOpen, navigate, navigationChanged, query, tab } from './navigation.ts';
@@ -80,7 +80,7 @@ function conversationRow(): ConversationRow {
       conversationName(shown, inboxMember),
       async (wanted) => {
         const { id } = shown;
-        const saved = await askDirect('rename', id, { name: wanted });
+        const saved = await call(board.direct('rename', { conversationId: id, name: wanted }));
         const named = conversations.map((each) => (each.id === id ? { ...each, name: saved.name } : each));
         heardInbox({ me: inboxMember, conversations: named });
         if (context?.id === id) setContext({ ...context, name: saved.name });

@@ -80,8 +80,8 @@ export function installChatEvents(): void {
   // On the canvas, whoever shows the others on the board listens to it, too, as long as it is open.
   const listens = (kind: unknown): boolean => !!kind || place !== 'board';
   contextChanged.hear((before) => {
-    if (before && listens(before.kind)) askPlace('unsubscribe', before, {}).catch(() => {});
-    if (context) askPlace('subscribe', context, {}).catch(() => {});
+    if (before && listens(before.kind)) askPlace('unsubscribe', before).catch(() => {});
+    if (context) askPlace('subscribe', context).catch(() => {});
   });
   // Somebody may have named the group that is shown.
   inboxChanged.hear(() => {

@@ -17,7 +17,6 @@ import { touched } from '../../../canvas/page/board/touched.ts';
 import { liveLoaded } from '../../../canvas/page/commands/load.ts';
 import { leaveAssetFocus } from '../../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../../canvas/strokes.ts';
-import { askChat } from '../../../chat/page/ask-chat.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Annotation, Point, Rect } from '../../../model/scene.ts';
@@ -27,6 +26,7 @@ import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { uid } from '../../../page/ids.ts';
+import { call } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { ownNames } from '../../../review/page/settings.ts';
 import { initials } from '../../../text/initials.ts';
@@ -69,7 +69,7 @@ export function installPresence(): void {
     clearInterval(timer);
     paint();
     if (!id) return;
-    void askChat('subscribe', id, {}).catch(() => {});
+    void call(board.chat('subscribe', { boardId: id })).catch(() => {});
     void readMembers(id);
     void report();
     timer = window.setInterval(report, pause);
@@ -85,7 +85,7 @@ export function installPresence(): void {
   });
 
   async function readMembers(id: string): Promise<void> {
-    const answer = await askChat('members', id, {}).catch(() => undefined);
+    const answer = await call(board.chat('members', { boardId: id })).catch(() => undefined);
     if (!answer || boardId !== id) return;
     ({ members, me } = answer);
     paint();
@@ -114,7 +114,7 @@ export function installPresence(): void {
     if (text === last.text && Date.now() - last.at < longestSilence) return;
     isAsking = true;
     try {
-      const answer = await askChat('presence', id, now);
+      const answer = await call(board.chat('presence', { ...now, boardId: id }));
       if (boardId !== id) return;
       people = answer.people;
       const own = people.find((each) => each.sessionId === sessionId);

@@ -12,9 +12,8 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
-import { run } from '../../../page/results.ts';
+import { call, run } from '../../../page/results.ts';
 import {
-  askReviews,
   copyExistingReview,
   coverItems,
   refreshSharedReviews,
@@ -82,7 +81,7 @@ export function installSharedBadges(): void {
     const review = reviewOfSelection();
     menusClose.tell();
     if (!review) return;
-    await askReviews('open', { id: review.id }).finally(() => void refreshSharedReviews(true));
+    await call(board.reviewShare('open', { id: review.id })).finally(() => void refreshSharedReviews(true));
   });
   reviewLinks.add(({ id }) => {
     const review = reviewOfItem(id);

@@ -3,8 +3,9 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { call } from '../../../page/results.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
-import { askReviews, listReviews } from './shared-reviews.ts';
+import { listReviews } from './shared-reviews.ts';
 import { importFeedback } from './sync.ts';
 
 const say = (text: string): void => {
@@ -32,18 +33,18 @@ function row(review: PublishedReview): HTMLElement {
   const expires = new Date(expires_at * 1000).toLocaleDateString();
   const buttons = make('div', { className: 'review-link-buttons' });
   if (isActive(review, Date.now())) {
-    const open = action('Open link', () => askReviews('open', { id }));
+    const open = action('Open link', () => call(board.reviewShare('open', { id })));
     open.append(icon('external'));
     buttons.append(
       open,
       action('Copy link', async () => {
-        await askReviews('copy', { id });
+        await call(board.reviewShare('copy', { id }));
         say('Link copied.');
       }),
       action(
         'Revoke link',
         async () => {
-          await askReviews('revoke', { id });
+          await call(board.reviewShare('revoke', { id }));
           await listReviewLinks();
         },
         'danger',

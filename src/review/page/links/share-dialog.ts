@@ -8,8 +8,9 @@ import { ancestors } from '../../../model/layout.ts';
 import type { Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
+import { call } from '../../../page/results.ts';
 import type { PublishProgress, ReviewFolder, ReviewItem } from '../../published.ts';
-import { askReviews, setSharedReviews, sharedReviews } from './shared-reviews.ts';
+import { setSharedReviews, sharedReviews } from './shared-reviews.ts';
 
 type Chosen = { items: ReviewItem[]; folders: ReviewFolder[]; groupIds: string[] };
 
@@ -74,7 +75,7 @@ async function publishReviewLink(): Promise<void> {
   say('Uploading selected media…');
   try {
     const title = byId<HTMLInputElement>('share-review-title').value.trim();
-    const review = await askReviews('publish', { title, ...chosen, requestId });
+    const review = await call(board.reviewShare('publish', { title, ...chosen, requestId }));
     setSharedReviews([review, ...sharedReviews]);
     showProgress({ phase: 'complete', loaded: 0, total: 0, requestId });
     const link = byId<HTMLInputElement>('share-review-link');

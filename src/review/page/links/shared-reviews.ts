@@ -6,14 +6,7 @@ import { members } from '../../../model/layout.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import type { ReviewActions } from '../../links/requests.ts';
 import { isActive, type PublishedReview, sharedReview } from '../../published.ts';
-
-export const askReviews = <Name extends keyof ReviewActions>(
-  action: Name,
-  ...data: Parameters<ReviewActions[Name]>
-): Promise<ReturnType<ReviewActions[Name]>> =>
-  call(board.reviewShare(action, data[0] ?? {})) as Promise<ReturnType<ReviewActions[Name]>>;
 
 export let sharedReviews: readonly PublishedReview[] = [];
 export const sharedReviewsChanged = announcement();
@@ -46,7 +39,7 @@ export function coverItems(): void {
 export async function listReviews(): Promise<readonly PublishedReview[]> {
   lastAsked = performance.now();
   const asked = ++newest;
-  const reviews = await askReviews('list');
+  const reviews = await call(board.reviewShare('list'));
   if (asked === newest) setSharedReviews(reviews);
   return reviews;
 }
@@ -76,7 +69,7 @@ export const reviewOfGroup = (id: string): PublishedReview | undefined =>
 
 export async function copyExistingReview(id: string): Promise<void> {
   try {
-    await askReviews('copy', { id });
+    await call(board.reviewShare('copy', { id }));
     toast('Shared review link copied.');
   } finally {
     void refreshSharedReviews(true);

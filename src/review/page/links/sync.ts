@@ -11,13 +11,14 @@ import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { live } from '../../../hosting/page/hosted-board.ts';
 import type { Shared } from '../../../model/changes.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
+import { call } from '../../../page/results.ts';
 import { keep, keptFields } from '../../../page/storage.ts';
 import { isSameForReview, lastKnown, noteOpened } from '../../links/bindings.ts';
 import { applyReviewSync, type Merged, newsFor } from '../../links/merge.ts';
 import { planReviewSync } from '../../links/plan.ts';
 import type { Thread, ThreadOperation } from '../../links/threads.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
-import { askReviews, listReviews, sharedReviews, sinceListed } from './shared-reviews.ts';
+import { listReviews, sharedReviews, sinceListed } from './shared-reviews.ts';
 
 /** In milliseconds. */
 const pause = 10_000;
@@ -93,7 +94,7 @@ async function sync(
   const isNew = version > Math.max(known.version, seenVersion(id));
   if (!isNew && (!isOpen || told.get(id) === standing())) return true;
   const hasAll = version <= known.version;
-  const remote = hasAll ? known.threads : (await askReviews('threads', { id })).comments;
+  const remote = hasAll ? known.threads : (await call(board.reviewShare('threads', { id }))).comments;
   if (!isHere() || !isIdle()) return false;
 
   let threads: readonly Thread[] = hasAll ? [] : remote;
@@ -103,7 +104,7 @@ async function sync(
     takeIn(() => (operations = planReviewSync(scene, id, remote, begins)));
     const before = standing();
     if (operations.length) {
-      const { results, comments } = await askReviews('send-threads', { id, operations });
+      const { results, comments } = await call(board.reviewShare('send-threads', { id, operations }));
       if (!isHere() || !isIdle() || !isSameForReview(before, standing())) return false;
       const refused = results.find((result) => 'error' in result);
       // What guests say comes in all the same: the link may never take this change.
@@ -155,7 +156,7 @@ export async function importFeedback(review: PublishedReview): Promise<Merged> {
   if (live) throw new Error('Leave the locally hosted board before importing review feedback.');
   requireEdit();
   const isHere = thisBoard();
-  const { comments } = await askReviews('threads', { id: review.id });
+  const { comments } = await call(board.reviewShare('threads', { id: review.id }));
   if (!isHere()) throw new Error('Another board has been opened meanwhile.');
   let merged: Merged = { added: 0, missing: 0 };
   const work = (): void => {

@@ -10,19 +10,16 @@ import { mergeFrameComments } from '../../../imports/review-comments.ts';
 import type { SharedLink } from '../../../imports/shared-file.ts';
 import type { OnProgress } from '../../../media/progress.ts';
 import type { Item } from '../../../model/scene.ts';
-import { call } from '../../../page/results.ts';
 import type { AskTeam } from '../../changes/requests.ts';
 import { place } from '../state/tables.ts';
+import { teamTables } from '../state/team-store.ts';
 import { boardItem } from './objects.ts';
 
 /** What an earlier attempt has reached already. */
 export type Resume = { item?: Item };
 
 /** Imports come onto boards of this computer as well as onto those of a team. */
-const ask: AskTeam = (action, ...data) =>
-  place?.askTeam
-    ? place.askTeam(action, ...data)
-    : (call(board.projectTable(action, data[0] ?? {})) as ReturnType<AskTeam> as never);
+const ask: AskTeam = (action, ...data) => (place?.askTeam ?? teamTables().ask)(action, ...data);
 
 /** Answers the new item once the board is saved with it. With the same `resume`, nothing is downloaded twice. */
 export async function importSource(

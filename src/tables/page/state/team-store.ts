@@ -5,16 +5,16 @@ import { call } from '../../../page/results.ts';
 import type { AskTeam, DraftTexts } from '../../changes/requests.ts';
 import type { DraftStorage } from './journal.ts';
 
+type Request = (action: string, data: object) => Promise<Result<unknown>>;
+
 export type TeamTables = {
   readonly ask: AskTeam;
   /** What this computer keeps for an account until the service has it. */
   drafts(accountId: string): DraftStorage;
 };
 
-type Request = (action: string, data: object) => Promise<Result<unknown>>;
-
-/** `request` is the board's bridge unless a test says otherwise. */
-export function teamTables(boardId: string, request: Request = board.projectTable): TeamTables {
+/** Without `boardId`, for what a board of this computer may ask. `request` is the bridge, unless a test says otherwise. */
+export function teamTables(boardId?: string, request = board.projectTable as Request): TeamTables {
   const ask = ((action, data) => call(request(action, { boardId, ...data }))) as AskTeam;
   return {
     ask,
