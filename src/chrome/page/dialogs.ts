@@ -1,6 +1,7 @@
 // Two services for the page's modal dialogs: a yes-or-no question, and the ways out that every dialog has
 // besides its own buttons.
 
+import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { hearFirst } from './drag.ts';
 
@@ -9,26 +10,14 @@ export function confirmDialog(
   message: string,
   { title = 'Confirm change', confirmText = 'Delete', deletes = true } = {},
 ): Promise<boolean> {
-  const cancel = make('button', { type: 'button', value: 'cancel' }, 'Cancel');
+  const cancel = cancelButton();
   const confirm = make('button', { type: 'button', value: 'confirm' }, confirmText);
   confirm.className = deletes ? 'danger' : 'primary';
-  const dialog = make(
-    'dialog',
-    { className: 'project-column-dialog', ariaLabel: title },
-    make('h2', {}, title),
-    make('p', {}, message),
-    make('footer', {}, cancel, confirm),
-  );
-  document.body.append(dialog);
-
+  const dialog = openDialog(title, make('p', {}, message), make('footer', {}, cancel, confirm));
   const answer = new Promise<boolean>((resolve) => {
     for (const choice of [cancel, confirm]) choice.onclick = () => dialog.close(choice.value);
-    dialog.onclose = () => {
-      dialog.remove();
-      resolve(dialog.returnValue === 'confirm');
-    };
+    dialog.onclose = () => resolve(dialog.returnValue === 'confirm');
   });
-  dialog.showModal();
   // Enter, pressed at once, declines.
   cancel.focus({ focusVisible: true });
   return answer;

@@ -1,7 +1,8 @@
 // The dialog in which users change key chords.
 
+import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { icon, iconButton } from '../../page/icons.ts';
+import { icon } from '../../page/icons.ts';
 import { type ActionId, actions, categories, chord } from '../shortcut-table.ts';
 import { confirmDialog } from './dialogs.ts';
 import { mayUse, platformShortcut, restoreShortcuts, setShortcut, shortcuts } from './shortcuts.ts';
@@ -34,12 +35,9 @@ export function keyboardSettings(): void {
   });
   const list = make('div', { className: 'shortcut-list' });
   const status = make('p', { className: 'field-error', role: 'alert' });
-  const close = make('button', { type: 'button', value: 'cancel' });
   const restore = make('button', { type: 'button' }, 'Restore defaults');
-  const dialog = make(
-    'dialog',
-    { id: 'keyboard-shortcuts', className: 'large', ariaLabel: 'Keyboard shortcuts' },
-    make('header', {}, make('h2', {}, 'Keyboard shortcuts'), iconButton(close, 'close', 'Close')!),
+  const _dialog = openDialog(
+    { title: 'Keyboard shortcuts', id: 'keyboard-shortcuts', className: 'large', cross: 'Close', outlivesBoard: true },
     make(
       'p',
       { className: 'shortcut-tips' },
@@ -48,19 +46,14 @@ export function keyboardSettings(): void {
     make('label', { className: 'shortcut-search' }, icon('search'), search),
     list,
     status,
-    make('footer', {}, restore, make('button', { type: 'button', value: 'cancel' }, 'Close')),
+    make('footer', {}, restore, cancelButton('Close')),
   );
   restore.addEventListener('click', () => {
     restoreShortcuts();
     finish();
     list.scrollTo(0, 0);
   });
-  dialog.addEventListener('close', () => dialog.remove());
-
-  document.body.append(dialog);
   paint();
-  dialog.showModal();
-  search.focus();
 
   function paint(): void {
     const sought = search.value.toLowerCase();

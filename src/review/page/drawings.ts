@@ -3,11 +3,11 @@
 import { edit } from '../../canvas/page/board/edits.ts';
 import { scene } from '../../canvas/page/board/scene.ts';
 import { drawingTimes } from '../../canvas/page/gestures/draw.ts';
-import { showBoardDialog } from '../../canvas/page/view/board-dialog.ts';
 import { renderAnnotations } from '../../canvas/page/view/drawings.ts';
 import { strength } from '../../canvas/page/view/timed-drawings.ts';
 import { drawingEnd, drawingOpacity } from '../../media/time.ts';
 import type { Annotation, Item } from '../../model/scene.ts';
+import { openDialog } from '../../page/dialog.ts';
 import { byId, make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import { removeButton, say, textButton } from './controls.ts';
@@ -66,15 +66,13 @@ function askDuration(drawing: Annotation): void {
   const form = make(
     'form',
     { method: 'dialog' },
-    make('h2', {}, 'Duration'),
     make('label', {}, make('span', {}, 'Duration in frames'), frames),
     make('footer', {}, cancel, make('button', { className: 'primary' }, 'Apply')),
   );
-  const dialog = make('dialog', { ariaLabel: 'Duration' }, form);
   form.addEventListener(
     'submit',
     run(() => edit(() => (drawing.videoEnd = start + frames.valueAsNumber / rate))),
   );
-  showBoardDialog(dialog);
+  openDialog('Duration', form);
   frames.select();
 }

@@ -6,8 +6,8 @@ import { videoThumbnail } from '../../media/page/posters.ts';
 import { isGif } from '../../media/resource-policy.ts';
 import { members } from '../../model/layout.ts';
 import type { Group, Item } from '../../model/scene.ts';
+import { openDialog } from '../../page/dialog.ts';
 import { byId, make } from '../../page/elements.ts';
-import { iconButton } from '../../page/icons.ts';
 import { loadable } from '../../page/loadable.ts';
 import { onceSeen } from '../../page/once-seen.ts';
 import { toast } from '../../page/toast.ts';
@@ -37,22 +37,12 @@ export function showGroupReview(): void {
     return;
   }
   closeGrid();
-  const close = make('button', { type: 'button', value: 'cancel' });
-  iconButton(close, 'close', 'Close group review');
   const cards = make('div', { className: 'review-cards' }, ...filesOf(group.id).map(card));
-  grid = make(
-    'dialog',
-    { className: 'review-grid', ariaLabel: group.name },
-    make('header', {}, make('h2', { dir: 'auto' }, group.name), close),
-    cards,
-  );
+  grid = openDialog({ title: group.name, className: 'review-grid', cross: 'Close group review' }, cards);
   grid.addEventListener('close', ({ target }) => {
-    (target as Element).remove();
     if (target !== grid) return;
     grid = groupId = undefined;
   });
-  document.body.append(grid);
-  grid.showModal();
 }
 
 /** Without an end to the group's review. */

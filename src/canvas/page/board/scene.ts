@@ -3,6 +3,7 @@
 
 import type { Asset, Scene } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { boardDialogsEnd } from '../../../page/dialog.ts';
 import { uid } from '../../../page/ids.ts';
 
 export const emptyScene = (): Scene => ({
@@ -38,6 +39,7 @@ export function thisBoard(): () => boolean {
 /** Puts another board in place of this one. `settle` runs when it is there and before anyone hears of it. */
 export function replaceScene(next: Scene, name: string, settle?: () => void): void {
   boardLeaves.tell();
+  boardDialogsEnd.tell();
   board++;
   scene = next;
   sceneName = name;

@@ -2,11 +2,12 @@
 
 import { arrangeGrid, arrangeMedia, layoutUnits } from '../../../model/arrange.ts';
 import { children } from '../../../model/layout.ts';
+import { showDialog } from '../../../page/dialog.ts';
 import { byId } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { edit } from '../board/edits.ts';
-import { boardLeaves, scene } from '../board/scene.ts';
+import { scene } from '../board/scene.ts';
 import { groupSelection, selected } from '../board/selection.ts';
 import { leaveAssetFocus } from '../view/focus.ts';
 
@@ -29,7 +30,7 @@ export function openArrange(): void {
   const columns = byId<HTMLInputElement>('arrange-columns');
   columns.max = String(units.length);
   columns.valueAsNumber = Math.ceil(Math.sqrt(units.length));
-  dialog().showModal();
+  showDialog(dialog());
 }
 
 export function installArrange(): void {
@@ -41,7 +42,6 @@ export function installArrange(): void {
       if (what && dialog().returnValue === 'arrange') arrange(what.items, what.groups);
     }),
   );
-  boardLeaves.hear(() => dialog().close('cancel'));
 }
 
 function arrange(items: readonly string[], groups: readonly string[]): void {

@@ -2,13 +2,13 @@
 
 import { attach } from '../../../model/drawings.ts';
 import type { Annotation } from '../../../model/scene.ts';
+import { cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { selectedDrawings, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
-import { showBoardDialog } from '../view/board-dialog.ts';
 
 const isFree = (drawing: Annotation): boolean => !drawing.parent && !itemLocked(drawing);
 
@@ -31,15 +31,13 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
     updateSelection();
     dialog.close();
   });
-  const dialog = make(
-    'dialog',
-    { ariaLabel: 'Attach drawings to asset' },
-    make('h2', {}, 'Attach drawings to asset'),
+  const dialog = openDialog(
+    'Attach drawings to asset',
     list,
     make(
       'footer',
       {},
-      make('button', { type: 'button', value: 'cancel' }, 'Cancel'),
+      cancelButton(),
       make(
         'button',
         { type: 'button', className: 'primary', disabled: !items.length, onclick: attachTo },
@@ -47,5 +45,4 @@ export function chooseAsset(drawings: readonly Annotation[]): void {
       ),
     ),
   );
-  showBoardDialog(dialog);
 }

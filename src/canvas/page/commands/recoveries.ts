@@ -2,9 +2,9 @@
 
 import type { Recovery } from '../../../boards/board-files.ts';
 import { addMenuEntry } from '../../../chrome/page/menus.ts';
+import { cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
-import { showBoardDialog } from '../view/board-dialog.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
@@ -20,14 +20,11 @@ async function showRecoveries(): Promise<void> {
   // Else a list that scrolls would take the focus itself.
   if (entries[0]) entries[0].autofocus = true;
   const list = make('div', { className: 'recoveries' }, ...entries);
-  const dialog = make(
-    'dialog',
-    { className: 'large', ariaLabel: 'Recovered boards' },
-    make('h2', {}, 'Recovered boards'),
+  openDialog(
+    { title: 'Recovered boards', className: 'large' },
     copies.length ? list : make('p', {}, 'No local recoveries are available.'),
-    make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close')),
+    make('footer', {}, cancelButton('Close')),
   );
-  showBoardDialog(dialog);
 }
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {

@@ -1,10 +1,11 @@
 // Naming a group: on the board, where its name stands, or in a dialog.
 
 import { type Group, limits } from '../../../model/scene.ts';
+import { showDialog } from '../../../page/dialog.ts';
 import { run } from '../../../page/results.ts';
 import { canEdit } from '../board/access.ts';
 import { edit } from '../board/edits.ts';
-import { boardLeaves, scene } from '../board/scene.ts';
+import { scene } from '../board/scene.ts';
 import { groupLabel } from '../view/groups.ts';
 import { renameField } from '../view/rename-field.ts';
 
@@ -33,7 +34,7 @@ let waiting: string | undefined;
 export function askGroupName({ id, name }: Group): void {
   waiting = id;
   field().value = name;
-  dialog().showModal();
+  showDialog(dialog());
   field().select();
 }
 
@@ -46,5 +47,4 @@ export function installGroupNames(): void {
       if (id && dialog().returnValue === 'save') renameGroup(id, field().value);
     }),
   );
-  boardLeaves.hear(() => dialog().close('cancel'));
 }

@@ -1,8 +1,8 @@
 // Asks for the name and the place of a board that is saved for the first time.
 
 import type { SaveChoice, SaveOptions } from '../../../boards/board-files.ts';
+import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
-import { boardLeaves } from '../board/scene.ts';
 
 type Places = Extract<SaveOptions, { needsName: true }>;
 
@@ -37,13 +37,11 @@ export async function chooseSaveBoard({
   const check = (): void => field.setCustomValidity(field.value.trim() ? '' : 'Name your board.');
   check();
   field.addEventListener('input', check, { signal });
-  const stopHearing = boardLeaves.hear(() => dialog.close('cancel'));
-  dialog.showModal();
+  showDialog(dialog);
   field.focus();
   field.select();
   await new Promise((closed) => dialog.addEventListener('close', closed, { signal }));
   listening.abort();
-  stopHearing();
   if (dialog.returnValue !== 'save') return undefined;
   return { name: field.value.trim(), destination: destination(), ...(accountId && { accountId }) };
 }

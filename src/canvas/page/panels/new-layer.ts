@@ -6,11 +6,12 @@ import { requireRoom } from '../../../model/room.ts';
 import { limits } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
+import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { boardChanged } from '../board/edits.ts';
-import { boardLeaves, scene } from '../board/scene.ts';
+import { scene } from '../board/scene.ts';
 import { selected, selectedItems, selectionChanged, setSelection, updateSelection } from '../board/selection.ts';
 import { command } from './buttons.ts';
 import { layerEdit } from './layer-drop.ts';
@@ -38,7 +39,7 @@ export function installNewLayers(): void {
     menusClose.tell();
     const name = byId<HTMLInputElement>('selection-layer-name');
     name.value = usualName();
-    dialog().showModal();
+    showDialog(dialog());
     name.select();
   });
   dialog().addEventListener('close', () => {
@@ -46,7 +47,6 @@ export function installNewLayers(): void {
       collect(waiting, byId<HTMLInputElement>('selection-layer-name').value.trim());
     waiting = new Set();
   });
-  boardLeaves.hear(() => dialog().close('cancel'));
   installChooser();
 }
 

@@ -1,11 +1,11 @@
 // The dialog that turns a stretch of a text into a link, or changes one.
 
+import { showDialog } from '../../../page/dialog.ts';
 import { byId } from '../../../page/elements.ts';
 import { linkAt, linkLabel, putLink } from '../../../text/link-edit.ts';
 import { storableLink } from '../../../text/links.ts';
 import type { BoardText } from '../../text-style.ts';
 import { edit } from '../board/edits.ts';
-import { boardLeaves } from '../board/scene.ts';
 import { editorOf, mayFormat } from './format.ts';
 
 export function editTextLink(text: BoardText): void {
@@ -43,7 +43,5 @@ export function editTextLink(text: BoardText): void {
     if (open) open._link(link.start, link.end, shown, address);
     else edit(() => putLink(text, link, shown, address));
   };
-  dialog.showModal();
+  showDialog(dialog);
 }
-
-boardLeaves.hear(() => byId<HTMLDialogElement>('text-link-dialog')?.close('cancel'));

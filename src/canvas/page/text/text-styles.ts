@@ -2,11 +2,12 @@
 
 import { type Font, fonts } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { showDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { applyRoleStyles, boardTexts, type RoleStyle, roleStyles, type TextRole, textRoles } from '../../text-style.ts';
 import { requireEdit } from '../board/access.ts';
 import { edit } from '../board/edits.ts';
-import { boardLeaves, scene } from '../board/scene.ts';
+import { scene } from '../board/scene.ts';
 import { itemLocked } from '../board/shown.ts';
 import { finishTyping } from './typing.ts';
 
@@ -38,7 +39,5 @@ export function boardTextStyles(): void {
       applyRoleStyles(texts, styles);
     });
   };
-  dialog.showModal();
+  showDialog(dialog);
 }
-
-boardLeaves.hear(() => dialogElement()?.close('cancel'));

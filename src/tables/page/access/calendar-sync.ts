@@ -1,8 +1,8 @@
 // The address by which calendars follow a table's schedule.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';

@@ -1,12 +1,12 @@
 // Which records and fields the members of another board may read. Only the owner decides it.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
 import type { TableGrant } from '../../changes/requests.ts';
 import type { Column } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { fillSelect, labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import { place, table } from '../state/tables.ts';
 import { titleOf } from '../views/kanban-card.ts';

@@ -1,11 +1,11 @@
 // Which fields members with assigned-work access may update. Only the owner decides it.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { getWorkspace, mutate, refresh, state, table } from '../state/tables.ts';
 import { refusalOf } from '../views/ask-name.ts';

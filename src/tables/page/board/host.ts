@@ -3,6 +3,4 @@
 export { press } from '../../../canvas/page/board/command-table.ts';
 export { boardLeaves, boardLoaded, sceneName } from '../../../canvas/page/board/scene.ts';
 export { type Mode, modes } from '../../../canvas/page/gestures/order.ts';
-/** Shows a dialog. Once closed it leaves the page, and another board closes it. */
-export { showBoardDialog } from '../../../canvas/page/view/board-dialog.ts';
 export { editable } from '../../../canvas/page/view/targets.ts';

@@ -6,12 +6,12 @@ import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
+import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
-import { button, cancelButton, closedWith, openDialog } from '../chrome/dialog.ts';
 import { collectionChange, someTable } from '../state/all-tables.ts';
 import { isLocked, mutate, prepare, state, table } from '../state/tables.ts';
 

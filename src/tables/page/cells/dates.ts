@@ -1,10 +1,10 @@
 // Dates, and ranges of them.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Range, stored } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { plainValue } from '../../values/values.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { applyCellValue } from '../state/selection.ts';
 import type { CellKind } from './kinds.ts';
 import { drawOpener } from './opener.ts';

@@ -1,6 +1,6 @@
 // Cells whose value is changed in something that opens: a press on the value opens it, and so does "+" in an empty cell.
 
-import { button } from '../chrome/dialog.ts';
+import { button } from '../../../page/dialog.ts';
 import type { Cell } from './kinds.ts';
 
 export const plus = (label: string, isLocked: boolean, open: () => unknown): HTMLButtonElement =>

@@ -1,11 +1,11 @@
 // Under the grid of a table that has no records yet.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { addTableRow } from '../state/add-record.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { useTemplate } from '../templates/template-list.ts';
-import { button } from './dialog.ts';
 import type { Block } from './order.ts';
 
 export function blankTable(): Block {

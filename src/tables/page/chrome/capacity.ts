@@ -1,10 +1,10 @@
 // Warns before a table becomes too large to be stored, and lets the user keep a copy of it.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { kept } from '../../../page/storage.ts';
 import { tableRequestBytes } from '../../validation/sizes.ts';
 import { isOpen, place, state, tablesChanged } from '../state/tables.ts';
-import { button } from './dialog.ts';
 
 /** The largest table that can be sent. */
 const tableRequestLimit = 2 ** 21;

@@ -1,8 +1,8 @@
 // Asks for the name of a new table.
 
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { createTable } from '../state/tables.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from './dialog.ts';
 
 let open: HTMLDialogElement | undefined;
 

@@ -1,12 +1,12 @@
 // Over the table: its name, whether it is saved, what is beside it, undo and redo, and what can be done with all of it.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { BoardSplit } from '../board/split.ts';
 import { isLocked, mutate, saveStatus, state, tableHistory, workspace } from '../state/tables.ts';
 import { capacity } from './capacity.ts';
-import { button } from './dialog.ts';
 import { type Block, tableEntries } from './order.ts';
 
 export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {

@@ -1,10 +1,10 @@
 // What a deletion takes along, before it happens.
 
+import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { OutsideLink } from '../../changes/requests.ts';
 import { place } from '../state/tables.ts';
 import type { TableImpact } from '../state/workspace.ts';
-import { button, cancelButton, closedWith, openDialog } from './dialog.ts';
 
 const mostLines = 15;
 

@@ -2,8 +2,8 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import type { ImportProgress } from '../../../media/progress.ts';
+import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { button, cancelButton, closedWith, openDialog } from './dialog.ts';
 
 export type ProgressDialog = {
   tell(progress: ImportProgress): void;

@@ -1,9 +1,9 @@
 // Says above the table what could not be saved, until it is: then it can be sent again, and where others changed the same
 // values, the user decides.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { retryTables, workspace } from '../state/tables.ts';
-import { button, cancelButton, openDialog } from './dialog.ts';
 import type { Block } from './order.ts';
 
 export function saveRecovery(): Block {

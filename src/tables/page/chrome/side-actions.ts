@@ -1,10 +1,10 @@
 // Actions at the end of the sidebar, under a heading: quiet, and as high as their words. "⋯" in the table's heading offers
 // the same, for whoever has hidden the sidebar.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
-import { button } from './dialog.ts';
 import type { Block } from './order.ts';
 
 /** Nothing for an action that this user doesn't have. */

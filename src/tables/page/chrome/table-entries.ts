@@ -1,10 +1,10 @@
 // What "⋯" offers for the table as a whole.
 
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { isLocked, load, mutate, notStored, table, workspace } from '../state/tables.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from './dialog.ts';
 
 export const timeZone = (): MenuEntry => ({
   label: 'Table timezone…',

@@ -1,5 +1,6 @@
 // The board's tables: to be opened, renamed, put in another order and deleted.
 
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
@@ -7,7 +8,6 @@ import type { CatalogEntry } from '../../changes/catalog.ts';
 import { copyTable } from '../../table.ts';
 import { getWorkspace, isLocked, refresh, selectTable, state } from '../state/tables.ts';
 import { createTableDialog } from './create-table.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from './dialog.ts';
 import type { Block } from './order.ts';
 
 const dragged = 'application/x-quillfen-table';

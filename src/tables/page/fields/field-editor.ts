@@ -1,11 +1,11 @@
 // The dialog in which a field gets its name, its type and what the type needs.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { isAmbiguous, losesOptions, withField, withNewField } from '../../changes/field-change.ts';
 import type { Column } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
 import { shown } from '../state/records.ts';
 import { range, selectCell } from '../state/selection.ts';

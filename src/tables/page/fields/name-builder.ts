@@ -1,5 +1,6 @@
 // How a record gets its name: typed, or built from other fields. The builder stands under the name while it is used.
 
+import { button } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
@@ -9,7 +10,6 @@ import { type Column, columnLimit, type PrimaryCell, type Row } from '../../tabl
 import { cellText } from '../../values/cell-values.ts';
 import { display } from '../cells/display.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
-import { button } from '../chrome/dialog.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, notStored, table, tablesChanged } from '../state/tables.ts';
 import { setWidth } from '../state/view.ts';

@@ -1,10 +1,10 @@
 // The options of a choice or tags field: their names, colours and order, and the one that new fields begin with.
 
+import { button } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { Column } from '../../table.ts';
-import { button } from '../chrome/dialog.ts';
 import { FieldFault, ticked } from '../chrome/inputs.ts';
 import type { Settings } from './settings.ts';
 

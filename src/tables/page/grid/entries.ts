@@ -1,9 +1,9 @@
 // What the table's menu offers for the grid.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { MenuEntry } from '../../../page/menu.ts';
 import { toast } from '../../../page/toast.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
 import { isLocked, table } from '../state/tables.ts';

@@ -1,7 +1,7 @@
 // Which fields the grid shows. The first one always is.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { button } from '../chrome/dialog.ts';
 import { ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { toolButton } from '../chrome/tool-button.ts';

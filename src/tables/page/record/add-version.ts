@@ -3,10 +3,10 @@
 import { sentence } from '../../../bridge/bridge.ts';
 import type { Provider } from '../../../imports/hosts.ts';
 import type { SharedLink } from '../../../imports/shared-file.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { detectSource } from '../../records/shared-links.ts';
 import type { Column, Row } from '../../table.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { providerNames, sourceImport } from './source-import.ts';

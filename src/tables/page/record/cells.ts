@@ -1,5 +1,6 @@
 // Cells that are about media, links and other records: what they show, and the dialogs and menus behind them.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import type { Beside } from '../../../page/floating.ts';
 import { type IconName, icon, iconButton } from '../../../page/icons.ts';
@@ -12,7 +13,6 @@ import { locateObject, openAsset } from '../board/show.ts';
 import { display } from '../cells/display.ts';
 import type { CellKind } from '../cells/kinds.ts';
 import { plus, textButton } from '../cells/opener.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { openRecord } from '../state/open-record.ts';
 import { applyCellValue } from '../state/selection.ts';

@@ -1,13 +1,13 @@
 // Fields for instants, which show them as the clocks of the table's time zone do. Where a clock change leaves a doubt, the
 // user can write the offset himself.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Column, type Range, stored, type Value } from '../../table.ts';
 import { dateRange, instant, localTimestamp, zonedInstant } from '../../values/dates.ts';
 import { display } from '../cells/display.ts';
 import type { CellKind } from '../cells/kinds.ts';
 import { drawOpener } from '../cells/opener.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { FieldFault, labelled } from '../chrome/inputs.ts';
 import { applyCellValue } from '../state/selection.ts';
 import { table } from '../state/tables.ts';

@@ -1,11 +1,11 @@
 // The details of a record, beside the view: each field with what changes it. What is typed is stored by itself, and the
 // panel closes only once all of it is safe.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
 import type { Column, Row } from '../../table.ts';
 import { display } from '../cells/display.ts';
-import { button } from '../chrome/dialog.ts';
 import type { Block } from '../chrome/order.ts';
 import { openRecord, openRecordId } from '../state/open-record.ts';
 import { flushes, isBusy, retryTables, settledInJournal, table, workspace } from '../state/tables.ts';

@@ -1,10 +1,10 @@
 // Cells that hold images: small pictures side by side. More are added by a button, the clipboard or a drop.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import type { Cell, CellKind } from '../cells/kinds.ts';
-import { button } from '../chrome/dialog.ts';
 import { addImages, type ImageHolder, imagesOf, imageTypes, removeImage, takesImages } from './image-upload.ts';
 import { enlarge, smallImage } from './image-views.ts';
 

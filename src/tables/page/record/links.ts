@@ -1,5 +1,6 @@
 // The objects of the board that a record is linked to: their tags, and the dialog that chooses them.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
@@ -7,7 +8,6 @@ import { type BoardLink, isSameLink, type Row } from '../../table.ts';
 import { boardObjects, objectName } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
 import type { CellKind } from '../cells/kinds.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { isLocked, table } from '../state/tables.ts';
 import { searchList } from './search-list.ts';

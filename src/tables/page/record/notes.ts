@@ -1,13 +1,12 @@
 // What reviewers said about the media of a record.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import type { ReviewNote } from '../../records/review-notes.ts';
-import { notesPreview } from '../../records/review-notes.ts';
+import { notesPreview, type ReviewNote } from '../../records/review-notes.ts';
 import type { Row } from '../../table.ts';
 import { notesOf } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
 import type { CellKind } from '../cells/kinds.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 
 export const notes: CellKind = {
   isForReaders: true,

@@ -1,6 +1,7 @@
 // What the details of a record consist of, in order: its name, what people look for first, then all the rest in a part that
 // folds.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { notesPreview } from '../../records/review-notes.ts';
@@ -9,7 +10,6 @@ import { plainValue } from '../../values/values.ts';
 import { boardItem, itemName, linkedObjects, notesOf, objectName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
 import { display } from '../cells/display.ts';
-import { button } from '../chrome/dialog.ts';
 import { fillSelect } from '../chrome/inputs.ts';
 import { nameMode } from '../fields/name-builder.ts';
 import { mutateRecord } from '../state/mutate-part.ts';

@@ -1,9 +1,9 @@
 // The photos in the details of a record.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import type { Column, Row } from '../../table.ts';
-import { button } from '../chrome/dialog.ts';
 import { isCellLocked } from '../state/tables.ts';
 import type { Part } from './edited-field.ts';
 import { chooseImage, type ImageHolder, imagesOf, removeImage, takesImages } from './image-upload.ts';

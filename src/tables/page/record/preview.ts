@@ -1,6 +1,7 @@
 // A small picture of a record's media: its latest version, or the first medium that it is linked to.
 
 import type { Item } from '../../../model/scene.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { run } from '../../../page/results.ts';
@@ -8,7 +9,6 @@ import type { Row } from '../../table.ts';
 import { boardItem, boardMedia, itemName, stillOf } from '../board/objects.ts';
 import { locateObject } from '../board/show.ts';
 import type { CellKind } from '../cells/kinds.ts';
-import { button } from '../chrome/dialog.ts';
 
 /** Of a still, in pixels. */
 const size = 320;

@@ -1,9 +1,9 @@
 // The images of a section: one of them, its cover, stands in its header.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import type { Section } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { mutateSection } from '../state/mutate-part.ts';
 import { isLocked, place, table } from '../state/tables.ts';
 import { addButton } from './image-cell.ts';

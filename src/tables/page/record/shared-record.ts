@@ -1,5 +1,6 @@
 // A record that another board shares: only to read, and only as long as it is shared.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
 import { toast } from '../../../page/toast.ts';
@@ -7,7 +8,6 @@ import type { SharedTable } from '../../changes/requests.ts';
 import { attachRelations } from '../../formulas/relations.ts';
 import type { Column, Row, Table } from '../../table.ts';
 import { cellText } from '../../values/cell-values.ts';
-import { button } from '../chrome/dialog.ts';
 import { openRecord } from '../state/open-record.ts';
 import { openChanged, place, tablesChanged } from '../state/tables.ts';
 import { sidePanel } from './side-panel.ts';

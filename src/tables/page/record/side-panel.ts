@@ -1,9 +1,9 @@
 // The panel at the right edge that shows one record. It stays open beside the work, and keeps its width.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { keep, kept } from '../../../page/storage.ts';
-import { button } from '../chrome/dialog.ts';
 import { divider } from '../chrome/divider.ts';
 
 const widthKey = 'table-record-panel-width';

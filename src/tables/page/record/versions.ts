@@ -2,6 +2,7 @@
 // board; the table only names them.
 
 import type { Item } from '../../../model/scene.ts';
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
@@ -10,7 +11,6 @@ import { type Column, columnLimit, type Row, type Source, stored, type Version }
 import { importLocal } from '../board/import-media.ts';
 import { boardItem, boardMedia, itemName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { epoch, isLocked, table } from '../state/tables.ts';
 import { searchList } from './search-list.ts';

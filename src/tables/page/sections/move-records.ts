@@ -1,9 +1,9 @@
 // Puts records into a section, or into a new one.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { putSection } from '../../records/sections.ts';
 import type { Row, Section } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { selectRows } from '../state/selection.ts';
 import { mutate, table } from '../state/tables.ts';

@@ -1,13 +1,13 @@
 // A section's settings, and the making of a new one.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { moveSection, putSection, removeSection } from '../../records/sections.ts';
 import type { Section } from '../../table.ts';
 import { boardGroups } from '../board/objects.ts';
 import { showGroup } from '../board/show.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { mutateSection } from '../state/mutate-part.ts';
 import { isLocked, mutate, table } from '../state/tables.ts';

@@ -1,10 +1,10 @@
 // The sections of the open table in the sidebar, as a tree. It folds with the grid.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { type Section, sectionLimit } from '../../table.ts';
 import { groupRows, type RecordGroup } from '../../views/record-groups.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, state, table, tablesChanged } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';

@@ -1,9 +1,9 @@
 // A template may link to tables that this board doesn't have: the user chooses others in their place.
 
+import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { isShared, linkTargets, type TableTemplate, withTargets } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
-import { button, cancelButton, closedWith, openDialog } from '../chrome/dialog.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
 import { state, table } from '../state/tables.ts';
 

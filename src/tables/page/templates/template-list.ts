@@ -1,11 +1,11 @@
 // Templates in the sidebar: to start an empty table with, and to keep how this one is built.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { toast } from '../../../page/toast.ts';
 import { type TableTemplate, withPrimary } from '../../changes/templates.ts';
 import type { Column } from '../../table.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import type { TableEntry } from '../chrome/side-actions.ts';
 import { getWorkspace, isLocked, mutate, saveStatus, state, table } from '../state/tables.ts';

@@ -1,8 +1,8 @@
 // A dialog that asks for one name.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { notStored } from '../state/tables.ts';
 

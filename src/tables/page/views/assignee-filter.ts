@@ -1,7 +1,7 @@
 // Whose records the calendar shows.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { button } from '../chrome/dialog.ts';
 import { ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { state, table } from '../state/tables.ts';

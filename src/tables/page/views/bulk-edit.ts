@@ -1,9 +1,9 @@
 // One value for a field of many records.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { counted } from '../../../text/counted.ts';
 import { type Row, readonlyTypes, type Value } from '../../table.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { type FieldInput, fieldInput } from '../record/field-inputs.ts';
 import { mutate, table } from '../state/tables.ts';

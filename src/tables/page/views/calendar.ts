@@ -1,5 +1,6 @@
 // Records in the days on which they take place: a month, a week or a day, and beside it those without dates.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
@@ -8,7 +9,6 @@ import { dateOnly } from '../../values/dates.ts';
 import { type CalendarSegment, calendarSegments } from '../../views/calendar-segments.ts';
 import { localDate, shiftDay } from '../../views/schedule.ts';
 import { endTypes } from '../../views/view-config.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';

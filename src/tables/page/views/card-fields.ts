@@ -1,8 +1,8 @@
 // What cards show of their records.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { cardFields } from '../../views/lanes.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { ticked } from '../chrome/inputs.ts';
 import { table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';

@@ -1,9 +1,9 @@
 // The conditions in effect, each with its way out.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { conditionText } from '../../views/filter-conditions.ts';
-import { button } from '../chrome/dialog.ts';
 import type { Block } from '../chrome/order.ts';
 import { state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';

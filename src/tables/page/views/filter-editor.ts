@@ -1,6 +1,7 @@
 // The popover behind "Filter": conditions that hide records in this view only. Nothing changes before "Apply".
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import type { Column } from '../../table.ts';
@@ -17,7 +18,6 @@ import {
   unavailable,
 } from '../../views/filter-conditions.ts';
 import { scheduleTypes, type ViewFilter } from '../../views/view-config.ts';
-import { button } from '../chrome/dialog.ts';
 import { selectOf, ticked } from '../chrome/inputs.ts';
 import { toolButton } from '../chrome/tool-button.ts';
 import { place, state, table } from '../state/tables.ts';

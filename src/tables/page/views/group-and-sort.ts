@@ -1,9 +1,9 @@
 // How records are grouped and in which order they stand: two tools with their popovers, and the height of rows.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { type Column, sectionLimit } from '../../table.ts';
 import type { ViewOptions } from '../../views/view-config.ts';
-import { button } from '../chrome/dialog.ts';
 import { type Choice, labelled, selectOf } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { toolButton } from '../chrome/tool-button.ts';

@@ -1,5 +1,6 @@
 // A card of the kanban board. With very many cards, only those near the view have a body.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
@@ -10,7 +11,6 @@ import { formatNumber, plainValue } from '../../values/values.ts';
 import { type Lane, laneOf } from '../../views/lanes.ts';
 import { dateText, rangeText } from '../cells/dates.ts';
 import { display } from '../cells/display.ts';
-import { button } from '../chrome/dialog.ts';
 import { drawPreview } from '../record/preview.ts';
 import { openRecord } from '../state/open-record.ts';
 import { isCellLocked, table } from '../state/tables.ts';

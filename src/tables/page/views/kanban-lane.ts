@@ -1,12 +1,12 @@
 // A lane of the kanban board: its heading, its cards, and the place to add one.
 
+import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import type { Column } from '../../table.ts';
 import { type Lane, moveLane, removeLane, renameLane } from '../../views/lanes.ts';
 import { optionColor } from '../cells/choices.ts';
-import { button, cancelButton, openDialog } from '../chrome/dialog.ts';
 import { startMove, type Target } from '../grid/moving.ts';
 import { isLocked, mutate } from '../state/tables.ts';
 import { askName, refusalOf } from './ask-name.ts';

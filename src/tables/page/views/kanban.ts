@@ -1,12 +1,12 @@
 // Records as cards, in a lane for each value of a field. Moving a card changes its record.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
 import type { Column, Row } from '../../table.ts';
 import { addLane, cardFields, type Lane, laneField, laneLimit, laneOf, lanesOf, moveCards } from '../../views/lanes.ts';
 import { laneTypes } from '../../views/view-config.ts';
-import { button } from '../chrome/dialog.ts';
 import { cancelMove, type Point, startMove, type Target } from '../grid/moving.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';

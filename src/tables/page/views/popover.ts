@@ -1,9 +1,9 @@
 // A small form beside the tool that opened it. The table stays in view around it.
 
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
 import { iconButton } from '../../../page/icons.ts';
-import { button } from '../chrome/dialog.ts';
 
 /** Answers the way to close it. */
 export function openPopover(

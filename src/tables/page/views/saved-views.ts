@@ -1,12 +1,12 @@
 // Named views: one for each member who wants it, or for the whole team. They stand behind the layouts, and the line above
 // the view says how it differs from the one that was opened.
 
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import type { SavedView } from '../../table.ts';
 import { storedViews, viewLimit, visibleViews } from '../../views/saved-views.ts';
 import { effectiveView, normalizedViewConfig } from '../../views/view-config.ts';
-import { button, cancelButton, confirmByEnter, openDialog } from '../chrome/dialog.ts';
 import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';

@@ -1,8 +1,8 @@
 // What can be done with the selected records, in a line that is only there with any.
 
 import { confirmDialog } from '../../../chrome/page/dialogs.ts';
+import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
-import { button } from '../chrome/dialog.ts';
 import type { Block } from '../chrome/order.ts';
 import { askForSection } from '../sections/move-records.ts';
 import { slide } from '../sections/slide.ts';

@@ -1,0 +1,88 @@
+// Dialogs: a heading, what it is about, and buttons at the end.
+
+import { announcement } from './announcement.ts';
+import { make } from './elements.ts';
+import { iconButton } from './icons.ts';
+import { run } from './results.ts';
+
+type Heading = {
+  title: string;
+  /** For those who hear the page, where it isn't the title. */
+  ariaLabel?: string;
+  id?: string;
+  className?: string;
+  /** What the way out beside the title is called, where there is one. */
+  cross?: string;
+  /** It isn't about the open board, and stays when another one comes. */
+  outlivesBoard?: boolean;
+};
+
+/** Told when another board takes the place of the open one. */
+export const boardDialogsEnd = announcement();
+
+/**
+ * Opens a modal dialog with the first field focused, or the first button. It leaves the page once it is closed, and
+ * another board closes it.
+ */
+export function openDialog(heading: string | Heading, ...content: (Node | string)[]): HTMLDialogElement {
+  const { title, cross, outlivesBoard, ...look } = typeof heading === 'string' ? { title: heading } : heading;
+  const name = make('h2', { dir: 'auto' }, title);
+  const close = cross && iconButton(cancelButton(''), 'close', cross);
+  const dialog = make(
+    'dialog',
+    { ariaLabel: title, ...look },
+    close ? make('header', {}, name, close) : name,
+    ...content,
+  );
+  dialog.addEventListener('close', () => dialog.remove());
+  document.body.append(dialog);
+  showDialog(dialog, outlivesBoard);
+  if (close) {
+    // Else the way out has it.
+    dialog.tabIndex = -1;
+    dialog.focus();
+  }
+  dialog.querySelector<HTMLElement>('input:enabled, textarea:enabled')?.focus({ preventScroll: true });
+  return dialog;
+}
+
+/** Shows a dialog that is there already, until it is closed or another board comes. */
+export function showDialog(dialog: HTMLDialogElement, outlivesBoard = false): void {
+  if (!outlivesBoard) {
+    const stopHearing = boardDialogsEnd.hear(() => dialog.close('cancel'));
+    dialog.addEventListener('close', stopHearing, { once: true });
+  }
+  dialog.showModal();
+}
+
+/** A button whose failure is shown to the user. "Cancel" needs none: `value: 'cancel'` closes its dialog. */
+export function button(
+  label: string,
+  action: (from: HTMLButtonElement) => unknown,
+  properties: Partial<HTMLButtonElement> = {},
+): HTMLButtonElement {
+  const made = make('button', { type: 'button', ...properties }, label);
+  made.addEventListener(
+    'click',
+    run(() => action(made)),
+  );
+  return made;
+}
+
+/** Enter in this field presses the button. */
+export function confirmByEnter(field: HTMLInputElement, submit: HTMLButtonElement): void {
+  field.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    submit.click();
+  });
+}
+
+export const cancelButton = (label = 'Cancel'): HTMLButtonElement =>
+  make('button', { type: 'button', value: 'cancel' }, label);
+
+/** Resolves when the dialog has closed: true if through the button that gave it this answer. */
+export const closedWith = (dialog: HTMLDialogElement, answer: string): Promise<boolean> =>
+  new Promise((resolve) =>
+    dialog.addEventListener('close', () => resolve(dialog.returnValue === answer), { once: true }),
+  );
