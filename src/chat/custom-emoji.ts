@@ -10,6 +10,9 @@ export const largestFile = 128 * 1024;
 /** As the page draws it anew, it takes more room than a file that was packed well. */
 export const largestPicture = 1024 * 1024 + largestFile;
 
+/** As a regular expression. */
+export const customCode = ':custom_[a-z0-9_-]{1,40}:';
+
 export const customEmoji = (name: string): string => `:custom_${name}:`;
 
 /** The name in such a text, if it is nothing else. */

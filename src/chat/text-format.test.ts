@@ -18,6 +18,8 @@ test.each([
   ['****', '****'],
   ['a_b_c', 'a[italic b]c'],
   ['See https://x.example/a_b_c.', 'See [link https://x.example/a_b_c].'],
+  [':custom_stool: and :custom_tall_stool:', ':custom_stool: and :custom_tall_stool:'],
+  ['_so :custom_tall_stool:_ :custom_stool:', '[italic so :custom_tall_stool:] :custom_stool:'],
   ['(https://x.example/a) https://.', '([link https://x.example/a]) https://.'],
   ['`**as typed**`', '[code **as typed**]'],
   ['`one\ntwo`', '[block one\ntwo]'],
@@ -31,6 +33,7 @@ test.each([
 
 test.each([
   ['marks without an end', '**a_b~~c`d++'.repeat(1000)],
+  ['emoji in a sentence without an end', `_${':custom_a_b:'.repeat(3300)}`],
   ['lines after a backtick', `\`${'\n'.repeat(39_999)}`],
   ['the end of an address', `https://x.example/${')'.repeat(39_900)}x`],
 ])('%s take no time, however many', (_, text) => {

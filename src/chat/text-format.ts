@@ -1,6 +1,8 @@
 // The light markup of chat messages, as a tree of pieces. What is typed stays text: nothing in a message is ever read as
 // the markup of a page.
 
+import { customCode } from './custom-emoji.ts';
+
 export type Piece =
   | { type: 'text'; text: string }
   | { type: 'break' }
@@ -52,9 +54,19 @@ export function formatted(text: unknown): Piece[] {
 /** An address without the signs that end its sentence. */
 export const withoutEnd = (address: string): string => address.replace(/(?<![.,;!?)\]])[.,;!?)\]]+$/, '');
 
-/** The earliest match counts; of those at one place, the first in this order. */
-const marks =
-  /(?<link>https?:\/\/[^\s<>]+)|\*\*(?<bold>[^*]+)\*\*|_(?<italic>[^_]+)_|~~(?<strike>[^~]+)~~|`(?<code>[^`]+)`|\+\+(?<underline>[^+]+)\+\+/g;
+/** The earliest match counts; of those at one place, the first in this order. The signs within an emoji's name are no marks. */
+const marks = new RegExp(
+  [
+    `(?<emoji>${customCode})`,
+    /(?<link>https?:\/\/[^\s<>]+)/.source,
+    /\*\*(?<bold>[^*]+)\*\*/.source,
+    `_(?<italic>(?:${customCode}|(?!${customCode})[^_])+)_`,
+    /~~(?<strike>[^~]+)~~/.source,
+    /`(?<code>[^`]+)`/.source,
+    /\+\+(?<underline>[^+]+)\+\+/.source,
+  ].join('|'),
+  'g',
+);
 
 function inline(line: string, room: { left: number }): Piece[] {
   const pieces: Piece[] = [];
@@ -67,7 +79,8 @@ function inline(line: string, room: { left: number }): Piece[] {
     add(line.slice(end, index));
     end = index + match.length;
     const [type, inner] = Object.entries(groups!).find(([, found]) => found !== undefined)!;
-    if (type === 'code') pieces.push({ type, text: inner });
+    if (type === 'emoji') add(inner);
+    else if (type === 'code') pieces.push({ type, text: inner });
     else if (type !== 'link') pieces.push({ type: type as 'bold', content: inline(inner, room) });
     else {
       const address = withoutEnd(inner);
