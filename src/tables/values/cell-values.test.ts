@@ -3,7 +3,7 @@ import { outcome, tableOf } from '../../../tests/example-table.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { attachRelations } from '../formulas/relations.ts';
 import type { Column, PrimaryCell, Table } from '../table.ts';
-import { cellValue } from './cell-values.ts';
+import { cellText, cellValue } from './cell-values.ts';
 
 const circular = 'Circular linked calculation.';
 const budget = 'Calculation budget exceeded. Simplify linked formulas.';
@@ -42,6 +42,15 @@ test('formulas read other fields of their record by name', () => {
   expect(cell(table, 'Text')).toBe('10 EUR');
   table.columns.push({ id: 'x', name: 'Cost', type: 'number' });
   expect(cell(table, 'Text')).toBe('Unknown or ambiguous field: Cost');
+});
+
+test('a sum of fractions reads without the noise of its last digits, and stored numbers as they are', () => {
+  const table = tableOf('T', { Name: 'text', A: 'number', B: 'number', Sum: '={A} + {B}' }, ['x', 0.1, 0.2]);
+  table.rows[0]!.values['B'] = 0.30000000000000004;
+  const texts = ['A', 'B', 'Sum'].map((id) => cellText(table, table.rows[0]!, table.columns.find((c) => c.id === id)!));
+  expect(texts).toEqual(['0.1', '0.30000000000000004', '0.4']);
+  table.rows[0]!.values['B'] = 0.2;
+  expect(cellText(table, table.rows[0]!, table.columns.at(-1)!)).toBe('0.3');
 });
 
 test('a calculation that comes back to itself is named, not followed', () => {

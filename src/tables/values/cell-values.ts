@@ -60,7 +60,16 @@ function partValue(table: Table, row: Row, column: Column): Value {
 /** The cell's value as a text; none if there is no value. */
 export function cellText(table: Table, row: Row, column: Column): string {
   const result = cellResult(table, row, column);
-  return result instanceof Failure ? '' : plainValue(result);
+  return result instanceof Failure ? '' : valueText(row, column, result);
+}
+
+/** How the cell's value reads. Sums of fractions end in digits that mean nothing. */
+export const valueText = (row: Row, column: Column, value: Value): string =>
+  plainValue(value === stored(row, column.id) ? value : withoutNoise(value));
+
+function withoutNoise(value: Value): Value {
+  if (isList(value)) return value.map(withoutNoise);
+  return typeof value === 'number' && !Number.isInteger(value) ? Number(value.toPrecision(15)) : value;
 }
 
 const letters = (value: Value): number =>

@@ -3,7 +3,7 @@
 import { Failure } from '../../formulas/calculation-scope.ts';
 import { notesPreview } from '../../records/review-notes.ts';
 import type { Column, Range, Row } from '../../table.ts';
-import { cellResult } from '../../values/cell-values.ts';
+import { cellResult, valueText } from '../../values/cell-values.ts';
 import { localTimestamp } from '../../values/dates.ts';
 import { plainValue } from '../../values/values.ts';
 import { boardItem, itemName, notesOf, objectName } from '../board/objects.ts';
@@ -43,6 +43,6 @@ export function display(row: Row, column: Column): string {
     case 'modified':
       return value ? new Date(value as string | number).toLocaleString() : '';
     default:
-      return plainValue(value);
+      return valueText(row, column, value);
   }
 }
