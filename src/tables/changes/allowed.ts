@@ -2,7 +2,8 @@
 // stores one.
 
 import { assertAssignedChange } from '../records/work-policy.ts';
-import { own, stored, type Table } from '../table.ts';
+import { fullTable, own, rowLimit, stored, type Table } from '../table.ts';
+import { TableValidationError } from '../validation/refusal.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import type { Catalog, StoredTable } from './requests.ts';
 
@@ -26,6 +27,9 @@ function refuse(sentence: string): never {
 
 /** Records may keep people who have left the board. */
 export function assertValid(table: Table, before: Table | null | undefined, members: Catalog['members']): void {
+  // Two may add one at the same time: each had room for it.
+  if (before && before.rows.length >= rowLimit && table.rows.length > rowLimit)
+    throw new TableValidationError(400, fullTable);
   const people = members.map(({ id }) => id);
   validateTable(table, new Set([...people, ...(before ? peopleIn(before) : [])]));
 }

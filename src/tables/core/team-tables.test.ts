@@ -18,6 +18,7 @@ import { canonicalTable } from '../changes/canonical-table.ts';
 import type { StoredTable } from '../changes/requests.ts';
 import { teamTables } from '../page/state/team-store.ts';
 import { TableWorkspace } from '../page/state/workspace.ts';
+import { rowLimit } from '../table.ts';
 import { draftFiles } from './draft-files.ts';
 import { tableActions } from './table-requests.ts';
 
@@ -174,6 +175,20 @@ test('two who write the same cell are asked, with both values, and everything el
   await ana!.undo();
   expect((await ben!.current(true)).table!.rows[0]!.values).toEqual({ Name: 'His', Ben: 'yes' });
   await expect(ana!.undo()).rejects.toThrow('This change overlaps newer edits.');
+});
+
+test('of two who add the last record that has room, the slower one is told so', async () => {
+  const board = await newBoard();
+  const [ana, ben] = members.map((member) => start(member, board).workspace);
+  const add = async (workspace: TableWorkspace, count: number): Promise<boolean> => {
+    const { table } = await workspace.current();
+    for (let i = 0; i < count; i++) table!.rows.push({ id: crypto.randomUUID(), values: { Name: 'New' } });
+    return (await workspace.replace(table!)).completion;
+  };
+  await add(ana!, rowLimit - 4);
+  await ben!.current(true);
+  expect([await add(ana!, 1), await add(ben!, 1)]).toEqual([true, false]);
+  expect(ben!.status.error).toBe('This table already has 1,000 records.');
 });
 
 test('an application that is killed offers unsent edits again, in order and once', async () => {

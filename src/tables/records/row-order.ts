@@ -1,11 +1,11 @@
 // New records in a section, and records moved: never made anew, so what is linked to them stays.
 
-import { copyTable, type Row, rowLimit, type Table, type Value } from '../table.ts';
+import { copyTable, fullTable, type Row, rowLimit, type Table, type Value } from '../table.ts';
 import { hasSection } from './sections.ts';
 
 /** A new record, not yet in the table, with the defaults of the fields. */
 export function sectionRecord(table: Table, sectionId = '', newId: () => string = () => crypto.randomUUID()): Row {
-  if (table.rows.length >= rowLimit) throw new Error('This table already has 1,000 records.');
+  if (table.rows.length >= rowLimit) throw new Error(fullTable);
   if (sectionId && !hasSection(table, sectionId)) throw new Error('This section no longer exists.');
   const defaults = table.columns.flatMap(({ id, type, default: value }): [string, Value][] =>
     value ? [[id, type === 'multi' ? [value] : value]] : [],

@@ -29,8 +29,10 @@ export async function confirmTableImpact(impact: TableImpact): Promise<boolean> 
     // What belongs to a deleted table goes with it.
     ...effects
       .filter(({ tableId }) => !deletedTable || tableId !== impact.tableId)
-      .slice(0, mostLines)
-      .map(({ table, field }) => `${table} / ${field}`),
+      .map(({ table, field }) => `${table} / ${field}`)
+      // A field can be concerned in several ways.
+      .filter((line, at, all) => all.indexOf(line) === at)
+      .slice(0, mostLines),
   ];
   const confirm = deletedTable ? 'Delete table' : 'Delete and update links';
   const dialog = openDialog(

@@ -3,6 +3,8 @@
 
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { conflictTexts } from '../../changes/conflict-text.ts';
+import { cellText } from '../../values/cell-values.ts';
 import { retryTables, workspace } from '../state/tables.ts';
 import type { Block } from './order.ts';
 
@@ -24,15 +26,23 @@ export function saveRecovery(): Block {
   };
 }
 
-function reviewConflicts(): void {
-  const shown = (value: unknown): string => (value === undefined ? 'deleted' : JSON.stringify(value));
-  const conflicts = workspace!.status.conflicts.map(({ path, server, mine }) =>
+async function reviewConflicts(): Promise<void> {
+  const { status, catalog } = workspace!;
+  const ids = new Set(status.conflicts.flatMap(({ tableId = [] }) => tableId));
+  const states = await Promise.all([...ids].map((id) => workspace!.load(id)));
+  const tables = states.flatMap(({ table }) => table ?? []);
+  const linked = states.flatMap(({ relatedTables }) => Object.values(relatedTables));
+  const records = linked.flatMap((table) =>
+    table.rows.map((row) => ({ id: row.id, name: cellText(table, row, table.columns[0]!) })),
+  );
+  const texts = conflictTexts(status.conflicts, tables, [...catalog.members, ...catalog.tables, ...records]);
+  const conflicts = texts.map(({ place, server, mine }) =>
     make(
       'div',
       { className: 'project-conflict' },
-      make('b', {}, path),
-      ...[make('span', {}, 'Server: '), make('code', {}, shown(server))],
-      ...[make('span', {}, 'Your draft: '), make('code', {}, shown(mine))],
+      make('b', { dir: 'auto' }, place),
+      ...[make('span', {}, 'Server: '), make('code', {}, server)],
+      ...[make('span', {}, 'Your draft: '), make('code', {}, mine)],
     ),
   );
   const apply = button(
@@ -51,6 +61,7 @@ function reviewConflicts(): void {
       {},
       'Unrelated server changes will be kept. Choose whether to apply your values to the conflicting fields.',
     ),
+    make('p', {}, 'To keep a value of the server, write it into its cell before you retry.'),
     make('footer', {}, cancelButton('Keep reviewing'), apply),
   );
 }

@@ -4,7 +4,7 @@ import type { StoredTable } from '../../changes/requests.ts';
 import { Failure, withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { attachRelations, relationTarget } from '../../formulas/relations.ts';
 import { sectionRecord } from '../../records/row-order.ts';
-import { type Column, copyTable, linkedIds, type Row, rowLimit, stored, type Table } from '../../table.ts';
+import { type Column, copyTable, fullTable, linkedIds, type Row, rowLimit, stored, type Table } from '../../table.ts';
 import { cellResult } from '../../values/cell-values.ts';
 import { plainValue } from '../../values/values.ts';
 import { openPickList, type Pick } from '../cells/pick-list.ts';
@@ -46,7 +46,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
     const here = copyTable(table()) as StoredTable;
     const there = targetTable && targetTable !== home ? (await from.load(targetTable)).table : here;
     if (!there) throw new Error('Choose a target table.');
-    if (there.rows.length >= rowLimit) throw new Error('This table already has 1,000 records.');
+    if (there.rows.length >= rowLimit) throw new Error(fullTable);
     const record = here.rows.find(({ id }) => id === row.id);
     if (!record) throw new Error('This record no longer exists.');
     const made = sectionRecord(there);

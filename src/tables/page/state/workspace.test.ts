@@ -171,6 +171,20 @@ test('nobody waits for ever when the table has gone meanwhile', async () => {
   expect(workspace.status).toMatchObject({ pending: 0, error: '', conflicts: [], activeId: 'crew' });
 });
 
+test('whoever writes what is stored into a conflicting cell keeps the rest of what he did', async () => {
+  const service = new PlayedService(plan());
+  const [mine, other] = [await open(service), await open(service)];
+  await mine.read();
+  await other.type(0, 'Cost', 7);
+  expect(await mine.type(0, 'Cost', 5)).toBe(false);
+  await mine.type(1, 'Cost', 6);
+  expect(mine.workspace.status.conflicts).toMatchObject([{ path: 'rows / r1 / values / Cost', server: 7, mine: 5 }]);
+  await mine.type(0, 'Cost', 7);
+  await mine.workspace.retry();
+  expect(mine.workspace.status).toMatchObject({ pending: 0, error: '' });
+  expect([cost(service), cost(service, 1)]).toEqual([7, 6]);
+});
+
 test('a change that says nothing new is not sent', async () => {
   const service = new PlayedService(plan());
   const { workspace, read, type } = await open(service);
