@@ -58,8 +58,9 @@ export type BoardView = 'mine' | 'team' | 'invited';
 export const boardRoutes = {
   /** The one visited last comes first. */
   boards: get('/api/boards')<{ query: { view?: BoardView; q?: string }; answer: { boards: ListedBoard[] } }>(),
+  /** With the same `operationId` there is one board, however often it is asked for; it has the name that came last. */
   createBoard: post('/api/boards')<{
-    body: { name: string; visibility: Visibility };
+    body: { name: string; visibility: Visibility; operationId?: string };
     answer: { board: { id: string } };
   }>(),
   board: get('/api/boards/:board')<{

@@ -26,6 +26,8 @@ const tables = [
    CREATE TABLE board_visits (
      account TEXT NOT NULL, board TEXT NOT NULL, visited_at INTEGER NOT NULL, PRIMARY KEY (account, board)
    ) WITHOUT ROWID;`,
+  `ALTER TABLE boards ADD COLUMN operation TEXT;
+   CREATE UNIQUE INDEX boards_asked_for ON boards (owner, operation);`,
 ];
 
 export function readBoardName(value: unknown): string {
@@ -76,13 +78,37 @@ export function createBoard(
   owner: string,
   name: string,
   visibility: Visibility,
+  operation: string | null = null,
 ): string {
   const id = newId();
   store.run(
-    `INSERT INTO boards (id, name, visibility, owner, created_at, edited_at, edited_by) VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ...[id, name, visibility, owner, now(), now(), owner],
+    `INSERT INTO boards (id, name, visibility, owner, created_at, edited_at, edited_by, operation)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+    ...[id, name, visibility, owner, now(), now(), owner, operation],
   );
   return id;
+}
+
+/** Answers the same board for the same `operation`, unless its owner has deleted it meanwhile. */
+export function createBoardOnce(
+  service: Service,
+  owner: string,
+  name: string,
+  visibility: Visibility,
+  operation: string,
+): string {
+  const { store } = service;
+  return store.write(() => {
+    const asked = [owner, operation];
+    store.run(
+      'UPDATE boards SET operation = NULL WHERE owner = ? AND operation = ? AND deleted_at IS NOT NULL',
+      ...asked,
+    );
+    const known = store.get<{ id: string }>('SELECT id FROM boards WHERE owner = ? AND operation = ?', ...asked);
+    if (!known) return createBoard(service, owner, name, visibility, operation);
+    store.run('UPDATE boards SET name = ? WHERE id = ?', name, known.id);
+    return known.id;
+  });
 }
 
 export type DeletedBoard = { id: string; name: string; deleted_at: number; deleter: string };
@@ -127,14 +153,14 @@ export const boards: Subject = {
       }),
 
       on(boardRoutes.createBoard, member, async ({ account, body }) => {
-        const { name, visibility } = await body();
+        const { name, visibility, operationId } = await body();
         if (account.isTest) throw new Refusal(403, 'Test users can’t create boards.');
+        const what = [account.id, readBoardName(name), visibility === 'team' ? 'team' : 'private'] as const;
         try {
-          return {
-            board: {
-              id: createBoard(service, account.id, readBoardName(name), visibility === 'team' ? 'team' : 'private'),
-            },
-          };
+          const id = isText(operationId, 100)
+            ? createBoardOnce(service, ...what, operationId)
+            : createBoard(service, ...what);
+          return { board: { id } };
         } catch (error) {
           // Nothing has been created, and a status below 500 says so: the next save begins afresh.
           if (isDiskFull(error)) throw new Refusal(409, 'The disk of the online service is full.', { cause: error });

@@ -58,13 +58,23 @@ test('a board is made once, however often its save is cut off', async () => {
   expect(reached).toEqual(['backup as pelliton', id]);
 });
 
-test('without an answer nobody knows whether there is a board, so no second one is made', async () => {
-  await service.diagnose('rules', { method: 'POST', path: '/api/boards', count: 1, effect: { hangUp: 'after' } });
-  const text = () => writeBoard(board());
-  await expect(saver()(text(), choice())).rejects.toThrow(/Your local board is safe\./);
-  await expect(saver()(text(), choice())).rejects.toThrow('The previous cloud-create reply was interrupted.');
-  expect(await boards()).toHaveLength(1);
-  await expect(saver()(writeBoard(board('a1,1')), choice())).rejects.toThrow('This board changed after its cloud save');
+test('a board whose answer was lost is found by the next save, also after an edit and under another name', async () => {
+  const cut = (hangUp: 'before' | 'after') =>
+    service.diagnose('rules', { method: 'POST', path: '/api/boards', count: 1, effect: { hangUp } });
+  const save = (notation: string, name = '') =>
+    saver()(writeBoard(board(notation)), { ...choice(), name: choice().name + name });
+  for (const [notation, when] of [
+    ['a1,1', 'after'],
+    ['a2,2', 'before'],
+  ] as const) {
+    await cut(when);
+    await expect(save(notation)).rejects.toThrow(/Your local board is safe\./);
+  }
+  const saved = await save('a3,3', ' at last');
+  const [id, ...others] = await boards();
+  expect(others).toEqual([]);
+  expect(saved).toMatchObject({ name: `Chairs ${number} at last`, opened: { name: id } });
+  await expect(save('a4,4')).rejects.toThrow('This board changed after its cloud save');
 });
 
 test('after a refusal the next save begins anew', async () => {

@@ -54,22 +54,22 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     const keep = (job: Job): Promise<void> => replaceFile(`${file}.json`, JSON.stringify(job));
     let job = await readJob(`${file}.json`);
     const sceneHash = hash(text);
-    if (job && job.sceneHash !== sceneHash)
+    if (job?.boardId && job.sceneHash !== sceneHash)
       throw new Error(
         'This board changed after its cloud save was interrupted. Save on this device to keep the latest edits, then check the cloud copy on Home.',
       );
-    if (!job) {
+    if (!job?.boardId) {
       await saveLocal(`${file}.pelliton`, text.slice());
-      job = { accountId, name, sceneHash, operationId: randomUUID(), creating: true };
+      // The service may have made the board already, and only its answer was lost: it knows the operation.
+      const operationId = job?.operationId ?? randomUUID();
+      const isFirst = !job;
+      job = { accountId, name, sceneHash, operationId, creating: true };
       await keep(job);
-      job = { ...job, creating: false, boardId: await create(name, `${file}.json`) };
+      job.boardId = await create(name, operationId, () => isFirst && rm(`${file}.json`, { force: true }));
+      job.creating = false;
       await keep(job);
     }
-    const { boardId: board } = job;
-    if (!board)
-      throw new Error(
-        'The previous cloud-create reply was interrupted. Your local copy is safe. Check Home before creating another cloud copy, or save on this device.',
-      );
+    const board = job.boardId!;
     const { owner_id, access } = (await ask(api, boardRoutes.board, { board })).board;
     if (owner_id !== accountId || access !== 'owner')
       throw new Error('The saved cloud destination is no longer owned by this account. Your local copy is safe.');
@@ -85,13 +85,13 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
     return { name: job.name, cloud: true, opened: await take(board) };
   };
 
-  async function create(name: string, job: string): Promise<string> {
+  async function create(name: string, operationId: string, refused: () => unknown): Promise<string> {
     try {
-      return (await ask(api, boardRoutes.createBoard, { body: { name, visibility: 'private' } })).board.id;
+      const body = { name, visibility: 'private', operationId } as const;
+      return (await ask(api, boardRoutes.createBoard, { body })).board.id;
     } catch (error) {
       const { status, message } = error as Error & { status?: number };
-      // Then there is no board for certain, and the next save may begin anew.
-      if (status && status < 500) await rm(job, { force: true });
+      if (status && status < 500) await refused();
       throw new Error(
         `${message} Your local board is safe. If the request reached the cloud, check Home before saving another copy.`,
         { cause: error },
