@@ -31,11 +31,6 @@ export const others = (
 ): Presence[] =>
   me ? people.filter(({ userId, sessionId, at }) => userId !== me && sessionId !== session && now - at < absence) : [];
 
-const colors = ['#70c7ed', '#d5a2fc', '#eea875', '#8bd3a8'] as const;
-
-export const colorOf = (userId: string): string =>
-  colors[[...userId].reduce((sum, sign) => sum + sign.charCodeAt(0), 0) % colors.length]!;
-
 /** One line of an event stream holds everybody; so the longest selections are cut until it fits. */
 export function fitting(people: readonly Presence[], most: number): Presence[] {
   let kept = 1000;

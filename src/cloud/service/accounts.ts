@@ -6,6 +6,7 @@ import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Store } from '../../service/store.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
+import { idOfRareColor } from '../profile.ts';
 import { accountRoutes, type Profile, type ProfileFields } from '../routes.ts';
 import { anyone, member } from './guards.ts';
 import { pollPairing, startPairing } from './pairing.ts';
@@ -78,16 +79,20 @@ export function createAccount(
     workspace = name,
   }: { name: string; email: string; password?: string | null; workspace?: string },
 ): string {
-  const id = newId();
-  store.write(() => {
+  return store.write(() => {
+    const colleagues = store.all<{ id: string }>('SELECT id FROM accounts WHERE left_at IS NULL');
+    const id = idOfRareColor(
+      colleagues.map((each) => each.id),
+      newId,
+    );
     const role = store.get('SELECT 1 FROM accounts') ? 'member' : 'owner';
     if (role === 'owner') store.run('INSERT INTO workspace VALUES (1, ?)', workspace);
     store.run(
       'INSERT INTO accounts (id, email, contact, name, role, created_at, password) VALUES (?, ?, ?, ?, ?, ?, ?)',
       ...[id, email, email, name, role, now(), password],
     );
+    return id;
   });
-  return id;
 }
 
 /** Strangers send it. In bytes. */

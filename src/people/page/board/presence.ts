@@ -18,6 +18,7 @@ import { liveLoaded } from '../../../canvas/page/commands/load.ts';
 import { leaveAssetFocus } from '../../../canvas/page/view/focus.ts';
 import { seenBounds } from '../../../canvas/strokes.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { colorOf } from '../../../cloud/profile.ts';
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Annotation, Point, Rect } from '../../../model/scene.ts';
 import { sceneIndex } from '../../../model/scene-index.ts';
@@ -30,7 +31,7 @@ import { call } from '../../../page/results.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { ownNames } from '../../../review/page/settings.ts';
 import { initials } from '../../../text/initials.ts';
-import { colorOf, longestSelection, type Member, others, type Presence, type Report } from '../../presence.ts';
+import { longestSelection, type Member, others, type Presence, type Report } from '../../presence.ts';
 
 const sessionId = uid();
 /** In milliseconds: between two looks at what has changed here, and between two reports of the same. */
