@@ -62,13 +62,8 @@ export function within(limit: number, signal?: AbortSignal | null): AbortSignal 
   const end = new AbortController();
   setTimeout(() => end.abort(new DOMException('It took too long.', 'TimeoutError')), limit).unref();
   if (signal?.aborted) end.abort(signal.reason);
+  // Any number of calls may end with it; each listens for as long as it may take.
+  if (signal) setMaxListeners(0, signal);
   signal?.addEventListener('abort', () => end.abort(signal.reason), { signal: end.signal });
   return end.signal;
-}
-
-/** Each call listens to it for as long as it may take. */
-export function endOfCalls(): AbortController {
-  const end = new AbortController();
-  setMaxListeners(0, end.signal);
-  return end;
 }

@@ -18,7 +18,6 @@ import type { LiveEvent } from '../live.ts';
 import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
-import { endOfCalls } from './cloud-fetch.ts';
 import { hear } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
@@ -63,8 +62,8 @@ export class LiveBoard {
   readonly team: TeamBoard;
   readonly media: LiveMedia;
   readonly #copy: LiveCopy | undefined;
-  readonly #end = endOfCalls();
-  #calls = endOfCalls();
+  readonly #end = new AbortController();
+  #calls = new AbortController();
   #queue: Promise<unknown> = Promise.resolve();
   #timer: NodeJS.Timeout | undefined;
   /** The revision that the next refresh has to bring; none is due without. */
@@ -213,7 +212,7 @@ export class LiveBoard {
     }
     this.#calls.abort();
     setTimeout(() => {
-      if (!this.#end.signal.aborted) this.#calls = endOfCalls();
+      if (!this.#end.signal.aborted) this.#calls = new AbortController();
     }, rest).unref();
     return true;
   }

@@ -10,7 +10,6 @@ import type { Asset, Item } from '../../model/scene.ts';
 import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { askBytes } from './ask.ts';
-import { endOfCalls } from './cloud-fetch.ts';
 import { accountFolder, hasSize } from './team-files.ts';
 import { inParts, writeWhole } from './whole-file.ts';
 
@@ -75,7 +74,7 @@ export class LiveMedia {
     const changed = new Map<string, Entry>();
     const enter = (meta: Meta, known: Partial<Entry>): void => {
       this.#entries.get(meta.id)?.end.abort();
-      const entry: Entry = { meta, state: 'queued', end: endOfCalls(), ...known };
+      const entry: Entry = { meta, state: 'queued', end: new AbortController(), ...known };
       this.#entries.set(meta.id, entry);
       changed.set(meta.id, entry);
     };
