@@ -6,7 +6,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import type { Api } from '../src/cloud/core/api.ts';
 import { builtApp } from './build.ts';
-import type { TestMember } from './service.ts';
+import { callAt, type TestMember } from './service.ts';
 
 /**
  * What is really in use, in megabytes; processor time, in seconds; and for how many milliseconds nobody was answered at
@@ -52,16 +52,7 @@ export async function runService(folder: string, ...flags: string[]): Promise<Se
   return {
     process: service,
     origin,
-    api:
-      ({ token }) =>
-      async (route, options) => {
-        const answer = await fetch(origin + route, {
-          ...options,
-          headers: { ...(options?.headers as object), Authorization: `Bearer ${token}` },
-        });
-        if (!answer.ok) throw new Error(await answer.text());
-        return answer;
-      },
+    api: ({ token }) => callAt(origin!, token),
     async state() {
       service.send('state');
       const [state] = await once(service, 'message');

@@ -57,6 +57,21 @@ export async function visit(member: TestMember, path: string, form?: Record<stri
   return { status: answer.status, to: answer.headers.get('location') ?? '', text: await answer.text() };
 }
 
+/** Calls the service at that address as the application does. */
+export const callAt =
+  (origin: string, token: string): Api =>
+  async (route, { headers, ...rest } = {}) => {
+    const response = await fetch(origin + route, {
+      redirect: 'error',
+      ...rest,
+      ...(rest.body instanceof ReadableStream && { duplex: 'half' }),
+      headers: { ...(headers as object), Authorization: `Bearer ${token}` },
+    });
+    if (response.ok) return response;
+    const { error } = (await response.json()) as { error: string };
+    throw Object.assign(new Error(error), { status: response.status });
+  };
+
 /** With a folder, that one is kept afterwards. */
 export async function startTestService(options: Partial<ServiceOptions> = {}): Promise<TestService> {
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'quillfen-service-'));
@@ -64,17 +79,7 @@ export async function startTestService(options: Partial<ServiceOptions> = {}): P
   const running = await startService({ assets: await assets, port: 0, diagnostics: secret, ...options, folder });
   const { service, origin } = running;
 
-  const call = async (route: string, { headers, ...rest }: RequestInit, token: string) => {
-    const response = await fetch(origin + route, {
-      redirect: 'error',
-      ...rest,
-      ...(rest.body instanceof ReadableStream && { duplex: 'half' }),
-      headers: { ...headers, Authorization: `Bearer ${token}` },
-    });
-    if (response.ok) return response;
-    const { error } = (await response.json()) as { error: string };
-    throw Object.assign(new Error(error), { status: response.status });
-  };
+  const call = (route: string, options: RequestInit, token: string) => callAt(origin, token)(route, options);
   const diagnose = async (what: string, body: unknown) => {
     await call(`/diagnostics/${what}`, { method: 'POST', body: JSON.stringify(body) }, secret);
   };

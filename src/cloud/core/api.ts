@@ -52,7 +52,7 @@ async function storedToken(profile: string): Promise<Buffer | undefined> {
 export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
 
 /** In milliseconds, the body of the answer included. */
-const longest = 120_000;
+export const longest = 120_000;
 
 export function createApi(setting: ApiSetting): Api {
   const { secrets, cloudFetch, address } = setting;

@@ -1,8 +1,18 @@
 // Calls to the online service by their rows in routes.ts:  await ask(api, boardRoutes.board, { board: id })
 
 import { address, type Exchange, type Named, type Route } from '../../bridge/route.ts';
-import type { Api, ApiOptions } from './api.ts';
-import { readAnswer, unreachable } from './cloud-fetch.ts';
+import { type Api, type ApiOptions, longest } from './api.ts';
+import { readAnswer, tooLate, unreachable, within } from './cloud-fetch.ts';
+
+export type AskOptions = ApiOptions & {
+  /** After a change of network nobody answers any more on the old line: a small call is given up soon. */
+  isUrgent?: boolean;
+};
+
+/** In milliseconds, until the answer begins. */
+const patience = 15_000;
+/** In signs. On a slow line, more than that takes its time. */
+const mostUrgent = 64 * 1024;
 
 /** Values of the path, `query` and `body` in one record. */
 type Sent<Path extends string, Traffic extends Exchange> = { [Name in Named<Path>]: string | number } & Omit<
@@ -15,7 +25,7 @@ export async function ask<Path extends string, Traffic extends Exchange>(
   api: Api,
   route: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  options?: ApiOptions,
+  options?: AskOptions,
 ): Promise<Traffic['answer']> {
   const answer = await askBytes(api, route, sent, options);
   return readAnswer(answer).catch((cause) => {
@@ -24,20 +34,31 @@ export async function ask<Path extends string, Traffic extends Exchange>(
 }
 
 /** The whole answer, for rows that answer `Bytes`. */
-export function askBytes<Path extends string, Traffic extends Exchange>(
+export async function askBytes<Path extends string, Traffic extends Exchange>(
   api: Api,
   { method, path }: Route<Path, Traffic>,
   sent: Sent<Path, Traffic>,
-  options: ApiOptions = {},
+  { isUrgent, ...options }: AskOptions = {},
 ): Promise<Response> {
   const { query, body, ...named } = sent as Partial<Exchange>;
   const isRaw = body instanceof Uint8Array || body instanceof ReadableStream;
-  return api(address(path, named as Record<string, string>, query), {
-    method,
-    ...(body !== undefined && {
-      headers: { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' },
-      body: isRaw ? (body as Uint8Array<ArrayBuffer>) : JSON.stringify(body),
-    }),
-    ...options,
-  });
+  const text = isRaw || body === undefined ? undefined : JSON.stringify(body);
+  const call = (signal = options.signal): Promise<Response> =>
+    api(address(path, named as Record<string, string>, query), {
+      method,
+      ...(body !== undefined && {
+        headers: { 'Content-Type': isRaw ? 'application/octet-stream' : 'application/json' },
+        body: text ?? (body as Uint8Array<ArrayBuffer>),
+      }),
+      ...options,
+      ...(signal && { signal }),
+    });
+  if (!isUrgent || isRaw || (text?.length ?? 0) > mostUrgent) return call();
+  const late = new AbortController();
+  const timer = setTimeout(() => late.abort(tooLate()), patience);
+  try {
+    return await call(within(longest, options.signal, late.signal));
+  } finally {
+    clearTimeout(timer);
+  }
 }

@@ -55,15 +55,20 @@ export async function readAnswer(answer: Response): Promise<unknown> {
 }
 
 /**
- * Ends whatever listens to it after so many milliseconds, or with the caller's own signal. (`AbortSignal.any` would
+ * Ends whatever listens to it after so many milliseconds, or with one of the caller's own signals. (`AbortSignal.any` would
  * forget a time limit that nobody else holds on to.)
  */
-export function within(limit: number, signal?: AbortSignal | null): AbortSignal {
+export function within(limit: number, ...signals: (AbortSignal | null | undefined)[]): AbortSignal {
   const end = new AbortController();
-  setTimeout(() => end.abort(new DOMException('It took too long.', 'TimeoutError')), limit).unref();
-  if (signal?.aborted) end.abort(signal.reason);
-  // Any number of calls may end with it; each listens for as long as it may take.
-  if (signal) setMaxListeners(0, signal);
-  signal?.addEventListener('abort', () => end.abort(signal.reason), { signal: end.signal });
+  setTimeout(() => end.abort(tooLate()), limit).unref();
+  for (const signal of signals) {
+    if (!signal) continue;
+    if (signal.aborted) end.abort(signal.reason);
+    // Any number of calls may end with it; each listens for as long as it may take.
+    setMaxListeners(0, signal);
+    signal.addEventListener('abort', () => end.abort(signal.reason), { signal: end.signal });
+  }
   return end.signal;
 }
+
+export const tooLate = (): Error => new DOMException('It took too long.', 'TimeoutError');

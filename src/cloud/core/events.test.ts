@@ -54,5 +54,5 @@ test('a stream that has fallen silent while the computer slept is given up', asy
   await soon(() => expect(heard).toHaveBeenCalled());
   vi.setSystemTime(Date.now() + 3_600_000);
   vi.advanceTimersByTime(5000);
-  expect(await ended).toBe('The stream has fallen silent.');
+  expect(await ended).toMatch('timed out');
 });

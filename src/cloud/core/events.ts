@@ -6,6 +6,7 @@ import { isText } from '../../model/reading.ts';
 import { eventRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { askBytes } from './ask.ts';
+import { tooLate, unreachable } from './cloud-fetch.ts';
 
 export type ServiceEvent = { readonly type: string; readonly [field: string]: unknown };
 type Hear = (event: ServiceEvent) => void;
@@ -22,6 +23,13 @@ const lookEvery = 5000;
 /** Before the next try; after a refusal there is no hurry. */
 const [pause, longPause] = [3000, 30_000];
 
+/** Nothing is heard of the service, though nothing has ended. What else was asked on that line won't be answered either. */
+export class Silence extends Error {
+  constructor() {
+    super(unreachable(tooLate()).message);
+  }
+}
+
 /** Resolves when the service ends the stream, which it does every few minutes: then open it again at once. */
 export async function hear(api: Api, source: Source, listener: Hear, signal: AbortSignal): Promise<void> {
   const end = new AbortController();
@@ -31,7 +39,7 @@ export async function hear(api: Api, source: Source, listener: Hear, signal: Abo
   let heardAt = Date.now();
   // The clock goes on while the computer sleeps, and timers don't.
   const watch = setInterval(() => {
-    if (Date.now() - heardAt > longestSilence) end.abort(new Error('The stream has fallen silent.'));
+    if (Date.now() - heardAt > longestSilence) end.abort(new Silence());
   }, lookEvery);
   watch.unref();
   try {
@@ -49,6 +57,8 @@ export async function hear(api: Api, source: Source, listener: Hear, signal: Abo
       }
       if (rest.length > longestLine) throw new Error('Event too large.');
     }
+  } catch (error) {
+    throw end.signal.reason instanceof Silence ? end.signal.reason : error;
   } finally {
     clearInterval(watch);
     signal.removeEventListener('abort', stop);
@@ -62,7 +72,7 @@ function open(api: Api, source: Source, signal: AbortSignal): Promise<Response> 
     return askBytes(api, eventRoutes.seat, { seat, query: { after: String(after) } }, { signal });
   }
   const [kind, place] = 'board' in source ? ['boards', source.board] : ['conversations', source.conversation];
-  return askBytes(api, eventRoutes.place, { kind, place }, { signal });
+  return askBytes(api, eventRoutes.place, { kind, place }, { signal, isUrgent: true });
 }
 
 /** Goes on through every failure until `isWanted` says no or the signal ends it. */

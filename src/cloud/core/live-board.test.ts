@@ -6,9 +6,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
+import { lineTo } from '../../../tests/line.ts';
 import { LiveMember } from '../../../tests/live-member.ts';
-import { startTestService, type TestMember } from '../../../tests/service.ts';
+import { callAt, startTestService, type TestMember } from '../../../tests/service.ts';
 import { item } from '../../../tests/small-scene.ts';
+import { soon } from '../../../tests/soon.ts';
 import { findAsset, forgetAssets, registerAsset } from '../../media/core/assets.ts';
 import { createBoard, deleteBoard } from '../service/boards.ts';
 import { setRole } from '../service/members.ts';
@@ -156,6 +158,32 @@ test('a film comes in parts, so that none takes longer than a call may', async (
   const calls = (await service.requests()).filter(({ path }) => path.endsWith(`/canvas/assets/${assetId}`));
   expect(calls).toHaveLength(2);
   member.stop();
+  await service.stop();
+});
+
+test('after a change of network edits arrive as soon as the old line has been given up, and the user knows meanwhile', async () => {
+  const { service, mara, ilse, open } = await start('network');
+  const line = await lineTo(service.origin);
+  const far = Object.assign(callAt(line.origin, ilse.token), { ...ilse });
+  const [near, member] = [await open(mara), await open(far)];
+  add(member, 'oak');
+  await expect.poll(() => ids(near.now)).toEqual(['oak']);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  try {
+    line.lose();
+    add(member, 'ash');
+    await expect.poll(() => member.sent.length).toBe(2);
+    await wait(200);
+    expect(member.errors).toEqual([]);
+    vi.advanceTimersByTime(15_000);
+    await soon(() => expect(member.errors).not.toEqual([]));
+    member.refresh();
+    await soon(() => expect(ids(near.now)).toEqual(['oak', 'ash']));
+  } finally {
+    vi.useRealTimers();
+  }
+  for (const each of [near, member]) each.stop();
+  line.close();
   await service.stop();
 });
 

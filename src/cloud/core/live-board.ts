@@ -17,8 +17,8 @@ import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
 import type { LiveEvent } from '../live.ts';
 import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
-import { ask } from './ask.ts';
-import { hear } from './events.ts';
+import { type AskOptions, ask } from './ask.ts';
+import { hear, Silence } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
@@ -186,7 +186,7 @@ export class LiveBoard {
 
   async #ask(): Promise<void> {
     const query = { since: String(this.revision) };
-    const answer = await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#signal);
+    const answer = await ask(this.#options.api, liveRoutes.live, { board: this.id, query }, this.#soon);
     await this.#take(liveAnswer(answer));
   }
 
@@ -258,8 +258,8 @@ export class LiveBoard {
     void this.#options.journal.release();
   }
 
-  get #signal(): { signal: AbortSignal } {
-    return { signal: this.#calls.signal };
+  get #soon(): AskOptions {
+    return { signal: this.#calls.signal, isUrgent: true };
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -319,7 +319,7 @@ export class LiveBoard {
       // So others see at once that something is on its way.
       const held = await Promise.all(assets.map((medium) => this.#declare(medium)));
       const body = { id, changes, since: this.revision };
-      const answer = liveAnswer(await ask(api, liveRoutes.change, { board: this.id, body }, this.#signal));
+      const answer = liveAnswer(await ask(api, liveRoutes.change, { board: this.id, body }, this.#soon));
       hasSent = true;
       journal.operations = journal.operations.filter((edit) => edit.id !== id);
       journal.media = [...journal.media, ...assets.filter((_, at) => !held[at])];
@@ -355,7 +355,7 @@ export class LiveBoard {
     // Neither edits nor other media wait for a drive that has stopped answering.
     const { size } = await onDrivesOf([file], () => stat(file));
     const body = { id, name, extension: extname(file).toLowerCase(), size };
-    return ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#signal);
+    return ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#soon);
   }
 
   /** Sends the media beside the edits, which don't wait for them. */
@@ -485,6 +485,10 @@ export class LiveBoard {
         );
       } catch (error) {
         if (signal.aborted) return;
+        if (error instanceof Silence) {
+          this.#calls.abort(error);
+          this.#calls = new AbortController();
+        }
         this.#fail(error);
         await wait(reconnectAfter, undefined, { signal, ref: false }).catch(() => {});
       }
