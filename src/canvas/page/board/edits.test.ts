@@ -60,6 +60,22 @@ test('undo returns the board to what it was before each edit, and redo repeats t
   );
 });
 
+test('a board that was worked out on a copy is one step, and every record stays the one that its element writes in', () => {
+  open({ items: [item('a'), item('b', { name: 'Bowl' }), item('c')], groups: [group('g')] });
+  const bowl = at('b');
+  const copy = structuredClone(scene);
+  copy.items.splice(2, 1, item('d', { thumbnail: 'data:image/png,' }));
+  Object.assign(copy.items[1]!, { name: 'Vase', groupId: 'g' });
+  edits.editTo(copy);
+  expect([scene.items.map(({ id }) => id), past.length]).toEqual([['a', 'b', 'd'], 1]);
+  expect([at('b') === bowl, bowl.name, at('d').thumbnail]).toEqual([true, 'Vase', 'data:image/png,']);
+  edits.edit(() => (bowl.name = 'Jug'));
+  expect(shown().items[1].name).toBe('Jug');
+  undo();
+  undo();
+  expect(scene.items.map(({ id, name }) => `${id} ${name}`)).toEqual(['a a', 'b Bowl', 'c c']);
+});
+
 test('drawings of old boards that share an id are told apart', () => {
   open({ annotations: [drawing('s', { width: 1 }), drawing('s', { width: 2 })] });
   edits.edit(() => scene.annotations.shift());

@@ -116,6 +116,19 @@ export function edit(change: () => void): void {
   mine.commit();
 }
 
+/**
+ * Makes the board stand as it was worked out on a copy of it, which belongs to the board from then on: one undo step.
+ * Elements keep their records, so a copied record must never take the place of one.
+ */
+export function editTo(copy: Scene): void {
+  edit(() => {
+    const before = now();
+    // Others don't see of new items what only this computer knows.
+    for (const [id, fields] of local(copy).items) gone.set(id, fields);
+    rewriteAll(before, shared(copy, before));
+  });
+}
+
 /** The one way in for what others did. Ask `busy` first: under somebody's hands nothing may change. */
 export function receive(next: Shared): void {
   if (open.size) throw new Error('Wait until the edit has ended.');
@@ -210,7 +223,7 @@ function leaveAlone(changes: readonly Change[]): void {
 export function takeOver(next: Shared, by: BoardChange['by'], before: Shared = now()): void {
   if (next === before) return;
   const was = local();
-  for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);
+  rewriteAll(before, next);
   last = next;
   keepLocal(was);
   tell(before, next, by);
@@ -219,6 +232,10 @@ export function takeOver(next: Shared, by: BoardChange['by'], before: Shared = n
 function tell(before: Shared, after: Shared, by: BoardChange['by']): void {
   if (open.size) leaveAlone(exactly(before, after));
   boardChanged.tell({ before, after, by, ...changes(before, after) });
+}
+
+function rewriteAll(before: Shared, next: Shared): void {
+  for (const collection of collections) if (next[collection] !== before[collection]) rewrite(collection, before, next);
 }
 
 function rewrite<C extends Collection>(collection: C, before: Shared, next: Shared): void {
@@ -254,11 +271,10 @@ function settle(): void {
 type Local = { items: Map<string, Partial<Item>>; rest: readonly unknown[] };
 
 /** What belongs to the board but is neither synced nor undone. */
-function local(): Local {
+function local({ items: all, camera, colorLibraryId, localTables, reviewThreads } = scene): Local {
   const items = new Map<string, Partial<Item>>();
-  for (const { id, page, playback, thumbnail } of scene.items)
+  for (const { id, page, playback, thumbnail } of all)
     if (page || playback || thumbnail) items.set(id, { page, playback, thumbnail });
-  const { camera, colorLibraryId, localTables, reviewThreads } = scene;
   return { items, rest: [camera.x, camera.y, camera.z, colorLibraryId, localTables, reviewThreads] };
 }
 
