@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
+import { removePerson } from '../../cloud/service/members.ts';
 import type { GuestNews } from '../links/guests.ts';
 import type { Thread } from '../links/threads.ts';
 import type { SnapshotItem } from '../published.ts';
@@ -217,6 +218,17 @@ test('after the last day the link shows nothing more, and its owner keeps what w
   );
   const listed = (await ask(mara, reviewRoutes.reviews, {})).reviews.find(({ id }) => id === review);
   expect(listed?.status).toBe('expired');
+});
+
+test('links of somebody who has left are the owner’s to end', async () => {
+  const leo = service.member('Leo');
+  const body = { title: 'Leo’s cut', folders: [], items: [note] };
+  const { id: review } = (await ask(leo, reviewRoutes.createReview, { body })).review;
+  const { url } = await ask(leo, reviewRoutes.publish, { review });
+  await removePerson(service.service, leo.id);
+  expect((await fetch(url)).status).toBe(200);
+  await ask(mara, reviewRoutes.revoke, { review });
+  expect((await fetch(url)).status).toBe(410);
 });
 
 test('a service that would rest stays as long as a link is open', async () => {

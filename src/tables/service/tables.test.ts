@@ -4,7 +4,7 @@ import { tableOf } from '../../../tests/example-table.ts';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask, askBytes } from '../../cloud/core/ask.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
-import { setRole, setVisibility } from '../../cloud/service/members.ts';
+import { removePerson, setRole, setVisibility } from '../../cloud/service/members.ts';
 import type { StoredTable, Transaction } from '../changes/requests.ts';
 import { calendarRoutes, tableImageRoutes, tableRoutes, tableSharingRoutes } from '../routes.ts';
 import type { SavedView, Value } from '../table.ts';
@@ -129,6 +129,17 @@ test('each role may do its part, and the service itself refuses the rest', async
   await expect(edit(aki, 'Status', 'Scheduled')()).rejects.toMatchObject({ status: 403 });
   const stranger = service.member('Sam');
   expect(await statusOf(read(stranger, board))).toBe(404);
+});
+
+test('a calendar ends with the account that has made it', async () => {
+  const board = await newBoard(plan());
+  const leo = service.member('Leo');
+  setRole(service.service, row(board), leo.id, 'editor');
+  const body = { tableId: 'plan', startColumn: 'Due' };
+  const { url } = await ask(leo, calendarRoutes.subscribe, { board, body });
+  expect((await fetch(url)).status).toBe(200);
+  await removePerson(service.service, leo.id);
+  expect((await fetch(url)).status).toBe(404);
 });
 
 test('a transaction counts once, only over what its sender has seen, and whole or not at all', async () => {

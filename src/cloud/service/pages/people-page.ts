@@ -72,7 +72,7 @@ export function peoplePages(service: Service): Handler[] {
         <footer><a class="button" href="/account">Back to boards</a></footer>
         ${question(
           { id: 'remove-member', verb: 'Remove' },
-          'Their boards go to you, and what they have made stays. You can invite them again.',
+          'Their boards and review links go to you, and what they have made stays. You can invite them again.',
           'Remove member',
         )}`,
     );
