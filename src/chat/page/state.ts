@@ -124,7 +124,7 @@ export function showStatus(text: string, isError = false, more: Pick<Status, 'bu
   statusChanged.tell();
 }
 
-/** New messages have been read: what was said before is of no interest any more, unless it asks something. */
+/** Time has gone on: what was said some seconds ago is of no interest any more, unless it asks something. */
 export function outdateStatus(): void {
   const isOld = Date.now() - saidAt > readingTime && !status.button;
   if (status.isRefresh || isOld) showStatus('');

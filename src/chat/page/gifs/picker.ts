@@ -31,7 +31,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
   const footer = make('footer', {}, make('small', {}, 'Powered by GIPHY'));
   const picker = make(
     'section',
-    { className: 'bc-gifs', ariaLabel: 'GIPHY GIF picker' },
+    { className: 'bc-gifs', ariaLabel: 'GIPHY GIF picker', tabIndex: -1 },
     make('header', {}, make('h2', {}, 'Find a GIF'), leave),
     content,
     footer,
@@ -42,18 +42,21 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
   close = () => {
     close = undefined;
     for (const stop of stops) stop();
+    composer.removeEventListener('keydown', leaveByKey);
     sizes.disconnect();
     picker.remove();
     button.ariaExpanded = null;
   };
   leave.addEventListener('click', () => close?.());
-  picker.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || event.isComposing) return;
+  // The focus may still be on the button that has opened it. The next press closes the chat.
+  const leaveByKey = (event: KeyboardEvent): void => {
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     event.preventDefault();
     event.stopPropagation();
     close?.();
     composer.querySelector<HTMLElement>('[contenteditable]')?.focus();
-  });
+  };
+  composer.addEventListener('keydown', leaveByKey);
   composer.prepend(picker);
   button.ariaExpanded = 'true';
   // Over the messages, as far up as they go.

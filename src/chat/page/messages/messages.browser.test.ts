@@ -195,6 +195,16 @@ test('the keyboard stays in the chat when what had the focus is gone, and never 
   expect(await keys()).toBe('');
 });
 
+test('Escape closes what stands in the chat before the chat itself', async () => {
+  await page.getByRole('button', { name: /GIF/ }).click();
+  const picker = page.getByLabel('GIPHY GIF picker');
+  await picker.waitFor();
+  await page.keyboard.press('Escape');
+  expect([await picker.count(), await page.isVisible('#board-chat')]).toEqual([0, true]);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.locator('#board-chat').count()).toBe(0);
+});
+
 test('what the service refuses goes back to where it was written', async () => {
   await page.evaluate(() => core.failing.set('send', { error: 'A file of this message is missing.', status: 409 }));
   await composer.click();

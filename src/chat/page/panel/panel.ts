@@ -20,6 +20,7 @@ import {
   contextChanged,
   conversationWanted,
   isOpen,
+  outdateStatus,
   place,
   runInChat,
   setCanvasBoard,
@@ -91,6 +92,9 @@ function makePanel(): Panel {
   draw();
 
   for (const type of ['pointerdown', 'keydown']) element.addEventListener(type, () => (passes = false));
+  // Whoever comes back has done something about it, such as leaving a call.
+  addEventListener('focus', outdateStatus);
+  element.addEventListener('pointerdown', outdateStatus);
   // What is pressed here is nothing for the board.
   for (const type of ['pointerdown', 'keydown', 'keyup', 'paste', 'copy', 'cut'])
     element.addEventListener(type, (event) => event.stopPropagation());

@@ -7,7 +7,7 @@ import { toast } from '../../../page/toast.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { endRange, isEditable, selectedCells, selectRows, setCells } from '../state/selection.ts';
 import { isLocked, table } from '../state/tables.ts';
-import { updateView, view } from '../state/view.ts';
+import { showAllRecords, view } from '../state/view.ts';
 
 export const setSelected = (): MenuEntry => ({
   label: 'Set selected',
@@ -51,15 +51,11 @@ export const report = (): MenuEntry => ({
   },
 });
 
-/** Sizes and the layout stay as they are. */
 export const resetView = (): MenuEntry => ({
   label: 'Reset view',
   icon: 'undo',
   run() {
     selectRows([]);
-    updateView({
-      ...{ query: '', hidden: [], frozen: 1, filters: [], logic: 'all', sortColumn: '', sortDirection: 1 },
-      ...{ groupBy: '', sections: false, collapsed: [], assignees: [] },
-    });
+    showAllRecords();
   },
 });

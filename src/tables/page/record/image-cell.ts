@@ -4,6 +4,7 @@ import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
+import { ofTeam } from '../access/ask-team.ts';
 import type { Cell, CellKind } from '../cells/kinds.ts';
 import { addImages, type ImageHolder, imagesOf, imageTypes, removeImage, takesImages } from './image-upload.ts';
 import { enlarge, smallImage } from './image-views.ts';
@@ -50,6 +51,7 @@ function imageFigure(holder: ImageHolder, id: string, isStill: boolean): HTMLEle
 /** Lets the user choose files. `added` runs once they are there. */
 export function addButton(holder: ImageHolder, label: string, isStill: boolean, added = (): void => {}): HTMLElement {
   const choose = (): void => {
+    ofTeam();
     const files = make('input', { type: 'file', multiple: true, accept: imageTypes.join(), title: label });
     const send = async (): Promise<void> => {
       if (await addImages(holder, [...files.files!])) added();

@@ -50,10 +50,23 @@ export function captureView(): ViewConfig {
 
 /** Shows the table as a saved view has it. */
 export function applyView(config: ViewConfig, id = ''): void {
-  activeViewId = id;
-  keep(`table-active-view:${key}`, id);
+  setActive(id);
   view = read(config);
   updateView({});
+}
+
+function setActive(id: string): void {
+  activeViewId = id;
+  keep(`table-active-view:${key}`, id);
+}
+
+/** No longer as a saved view has it. Sizes and the layout stay as they are. */
+export function showAllRecords(): void {
+  setActive('');
+  updateView({
+    ...{ query: '', hidden: [], frozen: 1, filters: [], logic: 'all', sortColumn: '', sortDirection: 1 },
+    ...{ groupBy: '', sections: false, collapsed: [], assignees: [] },
+  });
 }
 
 const read = ({ widths = {}, hidden = [], frozen = 1, query = '', workflow = {} }: ViewConfig): View => ({

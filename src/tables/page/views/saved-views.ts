@@ -10,7 +10,7 @@ import { effectiveView, normalizedViewConfig } from '../../views/view-config.ts'
 import { labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
-import { activeViewId, applyView, captureView } from '../state/view.ts';
+import { activeViewId, applyView, captureView, showAllRecords, view } from '../state/view.ts';
 import { refusalOf } from './ask-name.ts';
 
 const seenViews = (): SavedView[] => visibleViews(table().savedViews, state!.me);
@@ -48,12 +48,22 @@ export function savedViewTabs(): Block {
     draw() {
       const views = seenViews();
       add.disabled = isLocked() || (table().savedViews ?? []).length >= viewLimit;
-      const next = JSON.stringify([views.map(({ config: _, ...saved }) => saved), activeViewId]);
+      const next = JSON.stringify([views.map(({ config: _, ...saved }) => saved), activeViewId, showsAll()]);
       if (next === drawn) return;
       drawn = next;
-      list.replaceChildren(...views.map(tabOf));
+      list.replaceChildren(...(views.length ? [allTab()] : []), ...views.map(tabOf));
     },
   };
+}
+
+const showsAll = (): boolean => !activeViewId && !view.query && !view.filters?.length && !view.assignees?.length;
+
+/** The way back from a saved view. */
+function allTab(): HTMLElement {
+  const open = button('', showAllRecords);
+  open.append(icon('list'), make('span', {}, 'All records'));
+  open.ariaCurrent = showsAll() ? 'page' : 'false';
+  return make('div', { className: 'project-saved-tab', role: 'listitem' }, open);
 }
 
 function tabOf({ id, name, description, scope, locked }: SavedView): HTMLElement {

@@ -116,6 +116,10 @@ test('a saved view brings its layout back, and says when it was changed', async 
   await page.getByLabel('Discard view changes').click();
   await expect.poll(() => page.locator('.project-task-card').count()).toBe(3);
   expect((await tables.stored())[0]!.savedViews).toMatchObject([{ name: 'Lanes', scope: 'personal' }]);
+  // The way back offers no change of it.
+  await page.getByRole('button', { name: 'All records' }).click();
+  await expect.poll(() => state.textContent()).toBe('Custom view');
+  expect(await page.getByLabel('Save view changes').isVisible()).toBe(false);
 });
 
 test('records and sections move together: a deleted section leaves its records and lifts its children', async () => {
