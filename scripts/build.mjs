@@ -23,6 +23,7 @@ const core = {
 
 /** Pages by name: a folder and the stem of its .html, .ts and .css. */
 const pages = {
+  assistant: 'src/assistant/conversation/page/assistant',
   board: 'src/shell/page/board',
   'chat-window': 'src/chat/page/window/chat-window',
   call: 'src/calls/page/call',
@@ -51,6 +52,9 @@ export const laterStyles = {
 
 /** What each page lets be heard. */
 const sounds = { board: ['notification'], 'direct-call': ['calling', 'ringing'] };
+
+/** Pictures that a page's markup names, at assets/. */
+const assets = { assistant: 'src/assistant/page/assets' };
 
 async function markup(file) {
   const text = await readFile(file, 'utf8');
@@ -81,11 +85,15 @@ async function buildPage(name, stem, out) {
     markup(resolve(root, `${stem}.html`)),
     workers[name] && build({ ...page, entryPoints: workers[name] }),
     sounds[name] && writeSounds(folder, sounds[name]),
+    assets[name] && cp(join(root, assets[name]), join(folder, 'assets'), { recursive: true }),
   ]);
   await joinFirstParts(metafile, folder, pageBuild);
   await checkFirstScript(join(folder, 'page.js'));
   await writeFile(join(folder, 'index.html'), withFonts(compact(text), Object.keys(metafile.outputs)));
 }
+
+/** One page alone, for tests. */
+export const buildOnePage = (name, out) => buildPage(name, pages[name], out);
 
 /** In bytes. A page can do nothing before it has read its first script. */
 const firstScriptLimit = 280_000;

@@ -14,6 +14,8 @@ export type Routes = {
   state: Route<
     undefined,
     {
+      /** Whose conversations they are: the page shows nothing of one account to the next. */
+      owner: string;
       sessions: ShownConversation[];
       /** Ids of the conversations that are being worked on. */
       busy: string[];

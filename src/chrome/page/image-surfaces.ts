@@ -46,6 +46,8 @@ dialog.image-viewer::backdrop { background: rgb(0 0 0 / 72%); }
 .image-viewer-actions { position: sticky; top: 0; left: 0; display: flex; justify-content: end; gap: 6px; }
 `;
 
+const notices = new WeakMap<HTMLImageElement, HTMLElement>();
+
 if (!globalThis.quillfenImages) install();
 
 function install(): void {
@@ -71,8 +73,6 @@ function scan(node: Node): void {
   else if (node instanceof Element || node instanceof Document)
     for (const image of node.querySelectorAll('img')) check(image);
 }
-
-const notices = new WeakMap<HTMLImageElement, HTMLElement>();
 
 function check(image: HTMLImageElement): void {
   if (!image.complete) return;

@@ -125,7 +125,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const { sessions, preferences } = await store.load(owner);
       const busy = [...active.values()].filter((run) => run.owner === owner).map(({ session }) => session.id);
       const chat = await connection.keys();
-      return { sessions: sessions.map(shown), busy, chat, preferences, approvals: questions.of(owner) };
+      return { owner, sessions: sessions.map(shown), busy, chat, preferences, approvals: questions.of(owner) };
     },
     connection: async (owner) => ({ ...(await connection.look()), preferences: (await store.load(owner)).preferences }),
     appearance: () => options.appearance(),

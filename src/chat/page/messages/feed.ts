@@ -2,6 +2,7 @@
 
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
+import type { ListPlace } from '../../../page/follow-end.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { emptyPage } from '../../message-pages.ts';
@@ -11,7 +12,6 @@ import { inboxChanged } from '../inbox.ts';
 import { context, contextChanged, isOpen, stateChanged, threadId } from '../state.ts';
 import { installActions } from './actions.ts';
 import { closeQuestion } from './edit.ts';
-import type { ListPlace } from './follow.ts';
 import { messageList } from './list.ts';
 import {
   leaveThread,

@@ -2,11 +2,11 @@
 
 import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
+import { type Follow, followEnd } from '../../../page/follow-end.ts';
 import { chatDayLabel } from '../../naming.ts';
 import { changeOf } from '../composer/drafts.ts';
 import { runInChat } from '../state.ts';
 import { resumeEdit } from './edit.ts';
-import { type Follow, followEnd } from './follow.ts';
 import { loadEarlier, root } from './loaded.ts';
 import { type MessageRow, messageRow, type Shown } from './message.ts';
 

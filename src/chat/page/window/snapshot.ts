@@ -1,13 +1,13 @@
 // Handing the chat over to another window, and taking it from there: in mid-sentence, with the video that plays.
 
 import { hearAll } from '../../../page/announcement.ts';
+import type { ListPlace } from '../../../page/follow-end.ts';
 import type { ChatSnapshot, PlayingVideo, Unsent } from '../../snapshot.ts';
 import { addDrafts, allDrafts, type Drafts } from '../composer/drafts.ts';
 import { addOutgoing, isAnyInFlight, type LocalMessage, outgoingElsewhere } from '../composer/outgoing.ts';
 import { isAnyUploading } from '../composer/uploads.ts';
 import { conversations, heardInbox, inboxMember, online } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
-import type { ListPlace } from '../messages/follow.ts';
 import { main, putPages, remembered, root, thread } from '../messages/loaded.ts';
 import { isListOpen, navigate, query } from '../navigation/navigation.ts';
 import { closeBoardChat, composer, feed, openPanel, panelElement, setChatBoard } from '../panel/panel.ts';

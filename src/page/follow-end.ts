@@ -1,6 +1,9 @@
 // A list that stays at its end while messages arrive and pictures load, until the user scrolls away from there.
 
+/** In pixels, from the end: so near it, a reader who comes down means to follow, */
 const near = 90;
+/** and one who goes up doesn't, once he is so far from it. */
+const left = 8;
 /** In milliseconds: so long a scroll counts as the user's after what he did. */
 const intent = 500;
 /** In milliseconds: so long what was brought into view stays where it is, while messages around it get their height. */
@@ -23,9 +26,13 @@ export type Follow = {
   during(work: () => void): void;
 };
 
-/** `content` is all that the list scrolls. `changed` hears whenever the list has been scrolled, or begins or ends to follow. */
+/**
+ * `content` is all that the list scrolls; what is in it has names as `data-message`. `changed` hears whenever the list has
+ * been scrolled, or begins or ends to follow.
+ */
 export function followEnd(list: HTMLElement, content: HTMLElement, changed: () => void): Follow {
   let following = true;
+  let lastTop = list.scrollTop;
   let height = list.clientHeight;
   let isHeld = false;
   let until = 0;
@@ -66,13 +73,15 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   list.addEventListener(
     'scroll',
     () => {
+      const isUp = list.scrollTop < lastTop;
+      lastTop = list.scrollTop;
       if (list.clientHeight !== height) return;
       const isMeant = isHeld || performance.now() < until;
       if (isMeant) shown = undefined;
       if (isSettling()) return;
       if (following && !isMeant) {
         if (distance() > 1) toEnd();
-      } else set(distance() < near);
+      } else set(distance() < (isUp ? left : near));
     },
     { passive: true },
   );
@@ -88,7 +97,7 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   /** The first message in view. */
   const firstSeen = (): HTMLElement | undefined => {
     const edge = list.getBoundingClientRect().top;
-    const rows = [...content.querySelectorAll<HTMLElement>(':scope > .bc-message')];
+    const rows = [...content.querySelectorAll<HTMLElement>(':scope > [data-message]')];
     return rows.find((row) => row.getBoundingClientRect().bottom > edge);
   };
 

@@ -1,0 +1,56 @@
+// The page in which the user talks with the assistant. It stands in a frame above the board, or in a window of its own.
+
+import '../../../chrome/page/image-surfaces.ts';
+import { sentence } from '../../../bridge/bridge.ts';
+import { installDialogDismiss } from '../../../chrome/page/dialogs.ts';
+import { byId } from '../../../page/elements.ts';
+import { installApprovals } from './approvals.ts';
+import { installComposer, sendFor } from './composer/composer.ts';
+import { prompt } from './composer/drafts.ts';
+import { refreshConnections } from './connections.ts';
+import { installConversations } from './conversations.ts';
+import { followEvents, restore } from './events.ts';
+import { followTheme } from './hand-over/appearance.ts';
+import { installDock, publishBar } from './hand-over/dock.ts';
+import { tellDock } from './hand-over/frame.ts';
+import { installSurface, moveSurface, restoreSurface } from './hand-over/surface.ts';
+import { installNotices, notify, told } from './notices.ts';
+import { installSettings, openSettings } from './settings/dialog.ts';
+import { installTranscript } from './transcript/transcript.ts';
+
+async function start(): Promise<void> {
+  installDialogDismiss();
+  installTranscript();
+  installNotices();
+  installConversations();
+  installComposer();
+  installApprovals();
+  installSettings();
+  installSurface();
+  installDock({
+    show() {
+      prompt().focus({ preventScroll: true });
+      void refreshConnections();
+    },
+    'context-changed': () => void refreshConnections(),
+    settings: openSettings,
+    compose: ({ prompt: text }) => void told(sendFor)(String(text ?? '')),
+    popout: () => void told(moveSurface)('popout'),
+  });
+  byId('popoutAssistant').addEventListener('click', () => told(moveSurface)('popout'));
+  byId('dockAssistant').addEventListener('click', () => told(moveSurface)('dock'));
+
+  await followTheme(publishBar);
+  document.body.hidden = false;
+  await told(restore)();
+  await told(restoreSurface)();
+  void followEvents();
+  void refreshConnections();
+  publishBar();
+  tellDock('ready');
+}
+
+start().catch((error) => {
+  document.body.hidden = false;
+  notify(`Panel could not initialize: ${sentence(error)}`);
+});

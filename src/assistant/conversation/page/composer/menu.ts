@@ -1,0 +1,47 @@
+// The menu of what can go along with a message.
+
+import { installMenuKeys } from '../../../../chrome/page/menu-keys.ts';
+import { byId } from '../../../../page/elements.ts';
+import { placeBeside } from '../../../../page/floating.ts';
+import { ask } from '../ask.ts';
+import { told } from '../notices.ts';
+import { prompt } from './drafts.ts';
+import { attach } from './files.ts';
+
+async function paste(): Promise<void> {
+  const { image, text = '' } = await ask('clipboard', { action: 'read' });
+  const field = prompt();
+  if (image) attach(image);
+  else field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end');
+  field.focus();
+  field.dispatchEvent(new Event('input'));
+}
+
+async function attachBoard(row: HTMLButtonElement): Promise<void> {
+  row.disabled = true;
+  try {
+    attach(await ask('context', { kind: row.value as 'scene' | 'selection' | 'viewport' }));
+  } finally {
+    row.disabled = false;
+  }
+}
+
+export function installAttachMenu(): void {
+  installMenuKeys();
+  const [button, menu] = [byId('attach'), byId('attachMenu')];
+  menu.addEventListener('toggle', () => {
+    const isOpen = menu.matches(':popover-open');
+    button.ariaExpanded = String(isOpen);
+    if (!isOpen) return;
+    placeBeside(menu, button, { gap: 8 });
+    menu.querySelector<HTMLElement>('button:enabled')?.focus({ focusVisible: false });
+  });
+  menu.addEventListener('click', ({ target }) => {
+    const row = (target as Element).closest('button');
+    if (!row) return;
+    menu.hidePopover();
+    if (row.value) void told(attachBoard)(row);
+  });
+  byId('attachFile').addEventListener('click', () => byId('files').click());
+  byId('paste').addEventListener('click', told(paste));
+}

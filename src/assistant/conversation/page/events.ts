@@ -1,0 +1,107 @@
+// What the core tells of itself: one stream of events, begun anew whenever it ends. Between two streams everything is
+// read again, so nothing depends on having heard it all.
+
+import type { Events } from '../requests.ts';
+import { ask, reach } from './ask.ts';
+import { forgetDrafts, showDraft } from './composer/drafts.ts';
+import { refreshConnections } from './connections.ts';
+import { copyOf, notify, told } from './notices.ts';
+import { setError } from './settings/error.ts';
+import { change, conversation, setBusy, state } from './state.ts';
+import { messageGrew } from './transcript/transcript.ts';
+
+/** In milliseconds. */
+const pause = 1800;
+
+let owner: string | undefined;
+
+export async function restore(): Promise<void> {
+  const answer = await ask('state');
+  const { sessions, preferences, approvals, chat } = answer;
+  // Nothing of one account is shown to the next.
+  if (state.isRestored && answer.owner !== owner) forgetAccount();
+  owner = answer.owner;
+  const wanted = state.current ?? preferences.current;
+  const current = (sessions.find(({ id }) => id === wanted) ?? sessions[0])?.id;
+  change({
+    ...{ sessions, preferences, approvals, chat, current },
+    busy: new Set(answer.busy),
+    isRestored: true,
+    isReached: true,
+  });
+  showDraft();
+}
+
+function forgetAccount(): void {
+  notify('');
+  forgetDrafts();
+  change({ current: undefined, attachments: [], connection: {}, progress: '' });
+  void refreshConnections();
+}
+
+export async function followEvents(): Promise<never> {
+  for (;;) {
+    try {
+      await listen();
+    } catch (error) {
+      console.error(error);
+    }
+    change({ isReached: false });
+    await new Promise((done) => setTimeout(done, pause));
+    await restore().catch(() => {});
+  }
+}
+
+async function listen(): Promise<void> {
+  const response = await reach('/events');
+  if (!response.ok || !response.body) throw new Error(`The events answered ${response.status}.`);
+  let text = '';
+  for await (const part of response.body.pipeThrough(new TextDecoderStream())) {
+    // What is there already holds no end: a conversation with pictures comes in hundreds of parts.
+    let searched = Math.max(0, text.length - 1);
+    text += part;
+    for (let end = text.indexOf('\n\n', searched); end >= 0; end = text.indexOf('\n\n', searched)) {
+      const line = /^data: (.*)$/m.exec(text.slice(0, end));
+      text = text.slice(end + 2);
+      searched = 0;
+      if (line) hear(JSON.parse(line[1]!));
+    }
+  }
+}
+
+type Handlers = { [Name in keyof Events]: (event: Events[Name]) => void };
+
+const handlers: Handlers = {
+  session({ session }) {
+    const known = conversation(session.id);
+    // What is written here is newer than what the core has of it.
+    const next = known ? { ...session, draft: known.draft ?? '' } : session;
+    const sessions = known ? state.sessions.map((each) => (each === known ? next : each)) : [next, ...state.sessions];
+    change({ sessions, ...(session.id === state.current && { progress: '' }) });
+  },
+  delta({ id, messageId, delta }) {
+    const message = conversation(id)?.messages.find((each) => each.id === messageId);
+    if (!message) return;
+    message.text += delta;
+    if (id === state.current) messageGrew(message);
+  },
+  busy({ id, busy }) {
+    setBusy(id, busy);
+    if (!busy) void refreshConnections();
+  },
+  approval: (approval) => change({ approvals: [...state.approvals.filter(({ id }) => id !== approval.id), approval] }),
+  approvalDone: ({ id }) => change({ approvals: state.approvals.filter((approval) => approval.id !== id) }),
+  preferences: ({ preferences }) => change({ preferences }),
+  progress({ id, message }) {
+    if (id === state.current) change({ progress: message });
+  },
+  account: () => void told(refreshConnections)(),
+  authError(failure) {
+    setError(copyOf(failure));
+    notify(failure);
+  },
+};
+
+function hear({ type, ...event }: { type: keyof Events }): void {
+  if (Object.hasOwn(handlers, type)) (handlers[type] as (event: unknown) => void)(event);
+}

@@ -1,0 +1,36 @@
+// The board's colours, which this page takes on. Nobody tells when they change, so they are asked for.
+
+import { ask } from '../ask.ts';
+
+/** In milliseconds. */
+const pause = 2000;
+
+type Theme = Record<string, string>;
+
+let theme: Theme = {};
+export const currentTheme = (): Theme => theme;
+
+export function applyTheme(next: Theme = {}): void {
+  const { style } = document.documentElement;
+  for (const [name, value] of Object.entries(next))
+    if (theme[name] !== value && /^--[a-z-]+$/.test(name) && typeof value === 'string' && value.length < 100)
+      style.setProperty(name, value);
+  theme = next;
+  const brightness = Number.parseInt((theme['--canvas-bg'] ?? '#17191e').slice(1, 3), 16);
+  const scheme = brightness > 160 ? 'light' : 'dark';
+  // Where it isn't the board's, the browser paints a ground behind the frame.
+  if (style.colorScheme !== scheme) style.colorScheme = scheme;
+}
+
+export async function followTheme(applied: () => void): Promise<void> {
+  const refresh = async (): Promise<void> => {
+    try {
+      applyTheme(await ask('appearance'));
+      applied();
+    } catch {
+      // The last ones stay.
+    }
+  };
+  setInterval(() => void refresh(), pause);
+  await refresh();
+}

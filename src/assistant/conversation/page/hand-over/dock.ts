@@ -1,0 +1,43 @@
+// What passes between this page and the board that holds it in a frame.
+
+import { byId } from '../../../../page/elements.ts';
+import { prompt, written } from '../composer/drafts.ts';
+import { changed, state } from '../state.ts';
+import { currentTheme } from './appearance.ts';
+import { isFramed, tellDock } from './frame.ts';
+
+/** What the bar shows while the conversation is closed. */
+export function publishBar(): void {
+  const { busy, approvals, connection } = state;
+  const { gmail, dropbox } = connection;
+  const progress = approvals.length ? 'Needs your input' : state.progress;
+  const bar = { busy: busy.size > 0, draft: prompt().value, progress, gmail, dropbox, theme: currentTheme() };
+  tellDock('state', { state: bar });
+}
+
+type Heard = {
+  show(): void;
+  'context-changed'(): void;
+  settings(): void;
+  compose(message: { prompt?: unknown }): void;
+  popout(): void;
+};
+
+export function installDock(heard: Heard): void {
+  changed.hear(publishBar);
+  written.hear(publishBar);
+  addEventListener('message', ({ source, data }) => {
+    if (!isFramed || source !== parent) return;
+    const name = String(data?.type).replace(/^quillfen-/, '');
+    if (name === 'layout') document.body.classList.toggle('expanded', data.expanded === true);
+    else if (Object.hasOwn(heard, name)) heard[name as keyof Heard](data);
+  });
+  byId('expandAssistant').addEventListener('click', () => tellDock('expand'));
+  byId('collapseAssistant').addEventListener('click', () => tellDock('collapse'));
+  addEventListener('keydown', (event) => {
+    // It closes what is open in this page first, and ends what is being written in another alphabet.
+    const isTaken =
+      event.defaultPrevented || event.isComposing || document.querySelector('dialog[open], :popover-open');
+    if (event.key === 'Escape' && !isTaken) tellDock('collapse');
+  });
+}

@@ -1,0 +1,67 @@
+// The banner above the conversation, and the line below the composer.
+
+import { byId, make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { appendError } from '../../page/error-copy.ts';
+import { type ErrorCopy, errorCopy, type Failure } from '../copy.ts';
+import { conversation, isBusy, state, whenChanged } from './state.ts';
+
+export const copyOf = (error: unknown): ErrorCopy => {
+  const { message, kind, status, code } = error as Failure;
+  return errorCopy({ message, kind, status, code } as Failure);
+};
+
+let notice: string | ErrorCopy = '';
+
+/** Shows a failure, or a text; an empty one takes it away. */
+export function notify(value: unknown): void {
+  notice = typeof value === 'string' ? value : copyOf(value);
+  draw();
+}
+
+/** A handler whose failure stands in the banner. */
+export const told =
+  <A extends unknown[]>(work: (...args: A) => unknown) =>
+  async (...args: A): Promise<void> => {
+    try {
+      await work(...args);
+    } catch (error) {
+      notify(error);
+    }
+  };
+
+/** What keeps the assistant from working, as long as it does. The conversation may have said it already. */
+function standing(): string | undefined {
+  const { connection, chat } = state;
+  if (connection.sceneError) return connection.sceneError;
+  const missing = Object.values(chat).some(({ connected }) => connected) ? undefined : connection.allowance?.missing;
+  const last = conversation()?.messages.at(-1);
+  return missing && last?.role === 'error' && last.text.includes(missing) ? undefined : missing;
+}
+
+let shown: string | undefined;
+
+function draw(): void {
+  const banner = byId('banner');
+  const now = notice || standing() || '';
+  const key = JSON.stringify(now);
+  if (key === shown) return;
+  shown = key;
+  banner.hidden = !now;
+  const text = make('div');
+  appendError(text, typeof now === 'string' ? { text: now, details: '' } : now);
+  banner.replaceChildren(...(notice && typeof notice === 'string' ? [] : [icon('alert')]), text);
+}
+
+function drawStatus(): void {
+  const { isReached, progress, preferences } = state;
+  const idle = preferences.basic ? 'Basic text · app actions unavailable' : '';
+  const text = isReached ? (isBusy() ? progress || 'Working…' : idle) : 'Reconnecting…';
+  const line = byId('status');
+  if (line.textContent !== text) line.textContent = text;
+}
+
+export function installNotices(): void {
+  whenChanged(draw);
+  whenChanged(drawStatus);
+}

@@ -1,0 +1,92 @@
+// What was said and done in the conversation on screen. It stays at its end while the reader is there.
+
+import { setChildren } from '../../../../page/children.ts';
+import { byId } from '../../../../page/elements.ts';
+import { type Follow, followEnd, type ListPlace } from '../../../../page/follow-end.ts';
+import { nextFrame } from '../../../../page/frames.ts';
+import { activityEntries, type Entry } from '../../activity.ts';
+import type { Message } from '../../conversation.ts';
+import { ask } from '../ask.ts';
+import { told } from '../notices.ts';
+import { conversation, isBusy, state, whenChanged } from '../state.ts';
+import { activityElement } from './activity-group.ts';
+import { copyText, messageElement } from './message.ts';
+
+type EntryElement = HTMLElement & { draw(entry: Entry): void };
+
+let follow: Follow;
+/** Of which conversation the elements are, by the keys of its entries. */
+let shown: string | undefined;
+const elements = new Map<string, EntryElement>();
+
+function make(entry: Entry): EntryElement {
+  if (entry.kind === 'activity') return activityElement(entry, follow.leave) as unknown as EntryElement;
+  const isFailedStep = entry.kind === 'tool-error';
+  const message: Message = isFailedStep ? { ...entry.message, role: 'error' } : entry.message;
+  const element = messageElement(message);
+  if (isFailedStep) Object.assign(element, { id: entry.key, role: 'alert' });
+  const draw = element.draw;
+  return Object.assign(element, { draw: (next: Entry) => draw((next as { message: Message }).message) });
+}
+
+function draw(): void {
+  const session = conversation();
+  if (shown !== session?.id) elements.clear();
+  shown = session?.id;
+  const entries = activityEntries(session?.messages ?? [], isBusy());
+  byId('welcome').hidden = !state.isRestored || entries.length > 0;
+  byId('transcript').ariaBusy = String(isBusy());
+  const wanted = entries.map((entry) => {
+    const key = entry.kind === 'activity' ? `activity-${entry.key}` : entry.key;
+    const element = elements.get(key) ?? make(entry);
+    elements.set(key, element);
+    element.dataset['message'] = key;
+    element.draw(entry);
+    return element;
+  });
+  if (wanted.length < elements.size) forgetAllBut(wanted);
+  follow.during(() => setChildren(byId('messages'), wanted));
+}
+
+function forgetAllBut(wanted: readonly EntryElement[]): void {
+  const stays = new Set(wanted);
+  for (const [key, element] of elements) if (!stays.has(element)) elements.delete(key);
+}
+
+const growing = new Map<string, Message>();
+const growth = {
+  draw() {
+    for (const [id, message] of growing) elements.get(id)?.draw({ kind: 'message', key: id, message });
+    growing.clear();
+  },
+};
+
+/** More of a reply has come. */
+export function messageGrew(message: Message): void {
+  growing.set(message.id, message);
+  nextFrame(growth);
+}
+
+export const showLatest = (): void => follow.latest();
+export const transcriptPlace = (): ListPlace => follow.place();
+export const restorePlace = (place: ListPlace): void => follow.restore(place);
+export const leaveEnd = (): void => follow.leave();
+
+/** Nothing in an answer leads the page anywhere: links open in the user's own browser. */
+function press(event: MouseEvent): void {
+  const target = event.target as Element;
+  const link = target.closest('a');
+  if (link) {
+    event.preventDefault();
+    void told(ask)('external', { url: link.href });
+  }
+  const copy = target.closest<HTMLButtonElement>('.copy-code');
+  if (copy) void told(copyText)(copy, copy.nextElementSibling!.textContent ?? '');
+}
+
+export function installTranscript(): void {
+  const messages = byId('messages');
+  follow = followEnd(byId('transcript'), messages, () => {});
+  whenChanged(draw);
+  for (const type of ['click', 'auxclick'] as const) messages.addEventListener(type, press);
+}
