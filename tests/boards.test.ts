@@ -110,13 +110,13 @@ test('what was never named can be recovered, up to the last words typed', async 
   expect(await app.ended).toBe(0);
 
   app = await startApp({ profile: home });
-  const recover = async (copy: number) => {
-    await app.page.click('#header-more');
-    await app.page.click('text=Recover an unsaved board…');
-    await app.page.locator('.recoveries button').nth(copy).click();
+  const recover = async () => {
+    // Who finds an empty board must not have to look for it.
+    await app.page.click('#welcome >> text=Recover an unsaved board…');
+    await app.page.locator('.recoveries button').first().click();
     await expect.poll(title).toBe('Recovered board - Quillfen');
   };
-  await recover(0);
+  await recover();
   expect(await contents()).toEqual(['Closed']);
   await app.page.click('.reference .note');
   await app.page.keyboard.type(' and still typing');
@@ -125,7 +125,7 @@ test('what was never named can be recovered, up to the last words typed', async 
   await app.ended;
 
   app = await startApp({ profile: home });
-  await recover(0);
+  await recover();
   expect(await contents()).toEqual(['Closed and still typing']);
   await app.page.click('.reference .note');
   await app.page.keyboard.type(', logged out');
@@ -134,8 +134,18 @@ test('what was never named can be recovered, up to the last words typed', async 
   expect(await app.ended).toBe(0);
 
   app = await startApp({ profile: home });
-  await recover(0);
+  await recover();
   expect(await contents()).toEqual(['Closed and still typing, logged out']);
+  await press('Control+s');
+  await app.page.fill('#save-board-name', 'Found');
+  await press('Enter');
+  await expect.poll(toast).toBe('Saved to My boards on Home.');
+  await app.stop();
+
+  app = await startApp({ profile: home });
+  await app.page.click('#header-more');
+  await app.page.waitForSelector('#recover-board');
+  expect(await app.page.isVisible('#welcome-recover')).toBe(false);
 });
 
 test('what is still being typed into a table is saved as the window closes', async () => {

@@ -48,6 +48,8 @@ export const boardBridge = {
   recover: request<[], BoardLoad | null>('recover'),
   /** Copies of boards that something else took the place of, newest first. */
   recoveries: request<[], Recovery[]>('recover-list'),
+  /** Is the board that saved itself last nowhere but among these copies? */
+  hasUnnamed: request<[], boolean>('recover-unnamed'),
   openRecovery: request<[id: string], BoardLoad | false>('recover-open'),
   /** Resolves when the online service has the list; until then the core keeps it. */
   canvasLive: request<[edit: { boardId: string; id: string; changes: readonly Change[] }], void>('canvas-live'),

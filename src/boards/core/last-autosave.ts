@@ -1,9 +1,11 @@
 // What was saved last before the application started, or its page crashed, stands where the next board saves itself. It
 // is kept as a recovery copy first. A full disk may refuse that: then nothing takes its place until it has worked.
 
+import { access, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { inBackground } from './in-background.ts';
-import { autosaveFile } from './recovery-startup.ts';
-import { queueWrite } from './write-queue.ts';
+import { autosaveFile, listRecoveries } from './recovery-startup.ts';
+import { queueWrite, writesDone } from './write-queue.ts';
 
 let isKept = false;
 
@@ -21,4 +23,22 @@ export const keepAutosave = (profile: string, job = () => keep(profile)): Promis
 export async function requireKept(profile: string): Promise<void> {
   if (!isKept) await keep(profile);
   isKept = true;
+}
+
+/** This file is there as long as the board that saved itself last has no other place. */
+const mark = (profile: string): string => join(profile, 'unnamed-board');
+
+/** Without it, the way back to such a board is only harder to find. */
+export const markUnnamed = (profile: string, isUnnamed: boolean): Promise<void> =>
+  (isUnnamed ? writeFile(mark(profile), '') : rm(mark(profile), { force: true })).catch(() => {});
+
+/** Is the board that saved itself last nowhere but among the recovery copies? */
+export async function hasUnnamed(profile: string): Promise<boolean> {
+  // Right after a start, the copy may still be on its way there.
+  await writesDone();
+  const isThere = await access(mark(profile)).then(
+    () => true,
+    () => false,
+  );
+  return isThere && (await listRecoveries(profile)).length > 0;
 }

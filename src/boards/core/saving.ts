@@ -17,7 +17,7 @@ import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
 import type { KnownFile } from './file-version.ts';
 import { inBackground } from './in-background.ts';
-import { requireKept } from './last-autosave.ts';
+import { markUnnamed, requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
@@ -141,7 +141,9 @@ export function boardSaver(options: SavingOptions) {
     if (place.destination === 'cloud') {
       return queueWrite(async () => {
         requireStillOpen(board);
-        return saveToCloud(scene, place);
+        const saved = await saveToCloud(scene, place);
+        await markUnnamed(profile, false);
+        return saved;
       });
     }
     return queueWrite(async () => {
@@ -162,6 +164,7 @@ export function boardSaver(options: SavingOptions) {
     const file = await saveInBackground(path, scene, own);
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     Object.assign(board, { path, file });
+    await markUnnamed(profile, false);
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
   }
 
@@ -169,6 +172,7 @@ export function boardSaver(options: SavingOptions) {
     const board = shownBoard();
     // A board that was only looked at goes into the recovery copy, but its file stays as it is.
     const { dirty, place } = board;
+    if (dirty) void markUnnamed(profile, !board.path && !place);
     if (place) return inPlace(board, scene, (text) => place.autosave(text));
     return queueWrite(async () => {
       const text = await scene;

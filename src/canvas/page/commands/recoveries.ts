@@ -5,13 +5,25 @@ import { addMenuEntry } from '../../../chrome/page/menus.ts';
 import { cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
+import { boardLoaded, thisBoard } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { prepareCanvasUpdate } from './settle.ts';
 
 export function installRecoveries(): void {
-  addMenuEntry('recover-board', 'Recover an unsaved board…', () => void run(showRecoveries)());
+  const show = (): void => void run(showRecoveries)();
+  addMenuEntry('recover-board', 'Recover an unsaved board…', show);
+  const button = document.getElementById('welcome-recover')!;
+  button.addEventListener('click', show);
+  // Who closed a board without a name would find an empty one, as if nothing had been kept.
+  const offer = async (): Promise<void> => {
+    const isHere = thisBoard();
+    const isKept = await call(board.hasUnnamed()).catch(() => false);
+    if (isHere()) button.hidden = !isKept;
+  };
+  boardLoaded.hear(() => void offer());
+  void offer();
 }
 
 async function showRecoveries(): Promise<void> {
