@@ -25,7 +25,7 @@ const core = {
 const pages = {
   assistant: 'src/assistant/conversation/page/assistant',
   board: 'src/shell/page/board',
-  'chat-window': 'src/chat/page/window/chat-window',
+  'chat-window': 'src/shell/page/chat-window',
   call: 'src/calls/page/call',
   'direct-call': 'src/calls/page/direct-call',
   dialog: 'src/chrome/page/message-box',

@@ -46,16 +46,8 @@ const awaited = [
   'tables/page/preview/',
 ];
 
-/** These still have to be turned around. */
-const upwards = [
-  'chat > calls',
-  'chat > shell',
-  'chrome > shell',
-  'cloud > shell',
-  'hosting > shell',
-  'model > tables',
-  'people > chat',
-];
+/** What a board may be includes the tables that it carries. */
+const upwards = ['model > tables'];
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const isTest = (file) => /\.(test|bench)\.ts$/.test(file);

@@ -4,10 +4,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { callRoutes, directCallRoutes } from '../src/calls/routes.ts';
+import { directCallRoutes } from '../src/calls/routes.ts';
 import { conversationRoutes } from '../src/chat/routes.ts';
 import { ask } from '../src/cloud/core/ask.ts';
 import { boardRoutes } from '../src/cloud/routes.ts';
+import { peopleRoutes } from '../src/people/routes.ts';
 import { type App, closedBy, startApp } from './app.ts';
 import { type Line, lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
@@ -114,7 +115,7 @@ test('three members see and hear each other in the call of their board', async (
   await mara.click('#end');
   await mara.click('#end').catch(() => {});
   await expect.poll(() => [ilse, mara, jonas].every((page) => page.isClosed())).toBe(true);
-  const participants = async () => (await ask(people[0]!, callRoutes.boardCall, { board: made.id })).participants;
+  const participants = async () => (await ask(people[0]!, peopleRoutes.inCall, { board: made.id })).participants;
   await expect.poll(participants).toEqual([]);
 });
 

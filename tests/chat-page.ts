@@ -29,7 +29,7 @@ export async function openChatPage(
     import.meta.url,
     { ...modules, ...more },
     {
-      style: '../src/chat/page/window/chat-window.css',
+      style: '../src/shell/page/chat-window.css',
       size,
       markup: '<div id="toast" hidden></div>',
     },

@@ -15,9 +15,6 @@ export type SeatNews =
   | { readonly type: 'over' }
   | { readonly type: 'signal'; readonly number: number; readonly from: string; readonly signal: unknown };
 
-/** Somebody in a call of a board. */
-export type Participant = { readonly id: string; readonly name: string };
-
 export type DirectCallState = 'ringing' | 'accepted' | 'over';
 
 /** A call between the two of a direct conversation, as one of them sees it. */

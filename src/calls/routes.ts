@@ -1,13 +1,12 @@
 // What the online service answers about calls.
 
 import { type Done, get, post } from '../bridge/route.ts';
-import type { CallServer, DirectCall, Participant } from './calls.ts';
+import type { CallServer, DirectCall } from './calls.ts';
 
 type Client = { clientId: string };
 
 /** A board has one call. Each window that takes part names itself by an id of its own. */
 export const callRoutes = {
-  boardCall: get('/api/boards/:board/call')<{ answer: { participants: Participant[]; enabled: boolean } }>(),
   join: post('/api/boards/:board/call/join')<{
     body: Client;
     answer: { name: string; token: string; canEnd: boolean; servers?: CallServer[] };

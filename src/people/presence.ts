@@ -15,6 +15,8 @@ export type Report = {
 /** `at` is the time of the last report, in milliseconds. */
 export type Presence = Report & { userId: string; name: string; at: number };
 export type Member = { id: string; name: string; avatar: string };
+/** Somebody in the call of a board. */
+export type Participant = { readonly id: string; readonly name: string };
 
 /** Nobody sees more of what somebody else has selected. */
 export const longestSelection = 2000;

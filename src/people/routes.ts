@@ -3,7 +3,7 @@
 import { type Done, get, patch, post } from '../bridge/route.ts';
 import type { MemberNotification } from '../cloud/notification.ts';
 import type { Profile } from '../cloud/routes.ts';
-import type { Presence, Report } from './presence.ts';
+import type { Participant, Presence, Report } from './presence.ts';
 import type { NewTask, Task } from './task.ts';
 
 /** Who may open a board, and who is on it now. */
@@ -13,6 +13,7 @@ export const peopleRoutes = {
   presence: post('/api/boards/:board/social/presence')<{ body: Report; answer: { people: Presence[] } }>(),
   /** Of somebody who may open the board; without `user`, one's own. */
   profile: get('/api/boards/:board/social/profile')<{ query: { user?: string }; answer: { profile: Profile } }>(),
+  inCall: get('/api/boards/:board/call')<{ answer: { participants: Participant[]; enabled: boolean } }>(),
   inviteToCall: post('/api/boards/:board/social/invite-call')<{ body: { users: readonly string[] }; answer: Done }>(),
 };
 

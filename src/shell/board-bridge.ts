@@ -14,12 +14,11 @@ import { actions, type BridgeObject, bulk, event, filePath, plain, request, send
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
-import type { Appearance } from '../chrome/color-modes.ts';
-import type { LiveEvent } from '../cloud/live.ts';
-import type { HostingActions, HostingEvent } from '../hosting/requests.ts';
+import { appearanceMembers } from '../chrome/bridge.ts';
+import { liveMembers } from '../cloud/bridge.ts';
+import { hostingMembers } from '../hosting/bridge.ts';
 import type { ImportResult, PasteResult, RichText } from '../media/incoming.ts';
 import type { ImportProgress } from '../media/progress.ts';
-import type { Change } from '../model/changes.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
 import type { ProfileActions } from '../people/requests.ts';
@@ -51,17 +50,8 @@ export const boardBridge = {
   /** Is the board that saved itself last nowhere but among these copies? */
   hasUnnamed: request<[], boolean>('recover-unnamed'),
   openRecovery: request<[id: string], BoardLoad | false>('recover-open'),
-  /** Resolves when the online service has the list; until then the core keeps it. */
-  canvasLive: request<[edit: { boardId: string; id: string; changes: readonly Change[] }], void>('canvas-live'),
-  /**
-   * Answers what there is of the media of the live board. "status" also tells the core that the page shows the board as
-   * of that revision, and hears what is new.
-   */
-  canvasMedia: request<
-    [{ boardId: string } & ({ action: 'status'; revision: number } | { action: 'retry'; assetId: string })],
-    Asset[]
-  >('canvas-media'),
-  collaborate: actions<HostingActions>('collaboration'),
+  ...liveMembers,
+  ...hostingMembers,
   recentBoards: request<[], RecentBoard[]>('recent-boards'),
   /** Shows the Home window. With "create", answers the team board that the user makes there, if any. */
   cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),
@@ -100,8 +90,7 @@ export const boardBridge = {
   window: send<[command: WindowCommand]>('window'),
   /** The core moves the window with the pointer from "start" to "stop". */
   dragWindow: send<[action: 'start' | 'move' | 'stop']>('window-drag'),
-  /** The stored appearance, or none yet; given one, stores it and answers when every window shows it. */
-  theme: plain<[value?: Appearance], Appearance | true | null>('app-theme'),
+  ...appearanceMembers,
   memory: plain<[], Memory>('app-memory'),
   /** The page rests after many pictures have come and gone. */
   freeMemory: send<[]>('free-memory'),
@@ -137,8 +126,6 @@ export const boardBridge = {
   ...callMembers,
   filePath: filePath(),
   onCommand: event<Command>('command'),
-  onCanvasLive: event<LiveEvent & { boardId: string }>('canvas-live'),
-  onCollaboration: event<HostingEvent>('collaboration'),
   onActivity: event<boolean>('activity'),
   /** Somebody has signed in or out, or switched accounts. */
   onTestUserIdentity: event<null>('test-user-identity-ready'),

@@ -1,8 +1,10 @@
 // What calls add to the board's page: the ways into them, and where the chat is meanwhile.
 
+import { contactButtons } from '../../chat/page/panel/header.ts';
 import { call, run } from '../../page/results.ts';
 import { notificationOpened } from '../../people/page/news.ts';
 import { personActions } from '../../people/page/person-card.ts';
+import { callButton } from './call-button.ts';
 
 export function installCalls(): void {
   offerCalls();
@@ -14,8 +16,9 @@ export function installCalls(): void {
   );
 }
 
-/** On the card of each person on a board. */
+/** In the chat, and on the card of each person on a board. */
 export function offerCalls(): void {
+  contactButtons.add(callButton);
   personActions.add({
     label: 'Call in this board',
     fits: (_, { kind }) => !kind,

@@ -1,8 +1,10 @@
 import { eventRoutes } from '../../cloud/routes.ts';
+
 // The call of each board, and what seats of any call tell each other.
 
 import { member, viewer } from '../../cloud/service/guards.ts';
 import { isObject, isText } from '../../model/reading.ts';
+import { peopleRoutes } from '../../people/routes.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { type Handler, on } from '../../service/subject.ts';
@@ -17,7 +19,7 @@ export function boardCallHandlers(rooms: Rooms, servers: CallServer[]): Handler[
   /** Who has opened the call of a board. */
   const openers = new Map<string, string>();
   return [
-    on(callRoutes.boardCall, viewer, ({ board }) => {
+    on(peopleRoutes.inCall, viewer, ({ board }) => {
       const people = new Map(rooms.in(boardPlace(board.id)).map(({ userId: id, name }) => [id, { id, name }]));
       return { participants: [...people.values()], enabled: true };
     }),

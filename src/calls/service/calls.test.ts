@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { boardRoutes } from '../../cloud/routes.ts';
+import { peopleRoutes } from '../../people/routes.ts';
 import { Streams } from '../../service/streams.ts';
 import type { SeatNews } from '../calls.ts';
 import { hearSeat } from '../core/seat.ts';
@@ -42,7 +43,7 @@ test('tells everybody in the call of a board who is there', async () => {
   // Who has begun the call may end it, and so may the owner of the board.
   expect([first.canEnd, second.canEnd, (await join(jonas!, board)).canEnd]).toEqual([true, true, false]);
   await expect.poll(first.names).toEqual(['Ilse', 'Mara', 'Jonas']);
-  const { participants } = await ask(jonas!, callRoutes.boardCall, { board });
+  const { participants } = await ask(jonas!, peopleRoutes.inCall, { board });
   expect(participants.map(({ name }) => name)).toEqual(['Ilse', 'Mara', 'Jonas']);
 
   await ask(mara!, callRoutes.leave, { board, body: { clientId: second.clientId } });
@@ -54,7 +55,7 @@ test('tells everybody in the call of a board who is there', async () => {
   await expect(ask(jonas!, callRoutes.end, { board })).rejects.toMatchObject({ status: 403 });
   await ask(ilse!, callRoutes.end, { board });
   await expect.poll(() => first.heard.at(-1)?.type).toBe('over');
-  expect((await ask(jonas!, callRoutes.boardCall, { board })).participants).toEqual([]);
+  expect((await ask(jonas!, peopleRoutes.inCall, { board })).participants).toEqual([]);
 });
 
 test('passes signals on to their seat alone, and again after the network was away', async () => {

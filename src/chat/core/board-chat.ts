@@ -2,7 +2,6 @@
 
 import type { OpenBoard } from '../../boards/core/open-board.ts';
 import type { With } from '../../bridge/bridge.ts';
-import { callRoutes } from '../../calls/routes.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -84,7 +83,7 @@ export function boardChat({
     'profile-save': (_, { boardId, ...fields }) => ask(api, accountRoutes.changeProfile, { body: fields }),
     'invite-call': ({ id }, { users }) =>
       ask(api, peopleRoutes.inviteToCall, { board: id, body: { users: users as string[] } }),
-    'call-status': ({ id }) => ask(api, callRoutes.boardCall, { board: id }),
+    'call-status': ({ id }) => ask(api, peopleRoutes.inCall, { board: id }),
     tasks: ({ id }) => ask(api, taskRoutes.tasks, { board: id }),
     'task-save': ({ id }, { boardId, ...task }) => ask(api, taskRoutes.save, { board: id, body: task as NewTask }),
     'task-status': ({ id }, { id: task, completed }) =>

@@ -4,7 +4,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { answer } from '../../core/answers.ts';
 import type { Host } from '../../platform/host.ts';
-import { boardBridge } from '../../shell/board-bridge.ts';
+import { appearanceMembers } from '../bridge.ts';
 import { type Appearance, colorModes, readAppearance } from '../color-modes.ts';
 import { themeOf } from '../theme.ts';
 import { appearanceFile } from './stored-appearance.ts';
@@ -32,7 +32,7 @@ export async function setup(host: Pick<Host, 'setTheme'>, profile: string): Prom
     return host.setTheme(css, marks, css);
   };
 
-  answer(boardBridge.theme, async (value?: Appearance) => {
+  answer(appearanceMembers.theme, async (value?: Appearance) => {
     if (value === undefined) return stored ? look : null;
     const next = readAppearance(value);
     // Written in one go, at once: two quick changes must not overtake each other.

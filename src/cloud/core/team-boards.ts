@@ -19,7 +19,7 @@ import type { OnProgress } from '../../media/progress.ts';
 import type { Change } from '../../model/changes.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Asset } from '../../model/scene.ts';
-import { boardBridge } from '../../shell/board-bridge.ts';
+import { liveMembers } from '../bridge.ts';
 import { boardRoutes } from '../routes.ts';
 import { ask } from './ask.ts';
 import { CloudScenes, type CloudScenesOptions } from './cloud-scenes.ts';
@@ -58,7 +58,7 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
   });
   const live = liveBoards({
     ...{ scenes, mediaFolder, accountId: session.accountId },
-    tell: (boardId, event) => canvas.window().tell(boardBridge.onCanvasLive.channel, { boardId, ...event }),
+    tell: (boardId, event) => canvas.window().tell(liveMembers.onCanvasLive.channel, { boardId, ...event }),
     keepBefore: copiesBeforeRemoval(directory, saver.saveInBackground),
     async keepForUser(name, scene) {
       const copy = join(directory, `${randomUUID()}.copy`);
@@ -137,13 +137,13 @@ export function teamBoards({ profile, session, canvas, saver, opener, chooseReco
     return active;
   }
 
-  answer(boardBridge.canvasLive, async ({ boardId, id, changes }) => {
+  answer(liveMembers.canvasLive, async ({ boardId, id, changes }) => {
     const board = shown(boardId, 'Open the live board first.');
     if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Error('Invalid live edits.');
     await board.edit(id, changes as readonly Change[]);
   });
 
-  answer(boardBridge.canvasMedia, async (asked): Promise<Asset[]> => {
+  answer(liveMembers.canvasMedia, async (asked): Promise<Asset[]> => {
     const board = shown(asked.boardId, 'Open this board first.');
     if (asked.action === 'retry') board.media.retry(asked.assetId);
     else if (asked.action === 'status') await board.hearing(asked.revision);

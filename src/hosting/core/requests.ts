@@ -2,12 +2,12 @@
 
 import type { BoardOpener } from '../../boards/core/opening.ts';
 import { answerActions } from '../../core/answers.ts';
-import { boardBridge } from '../../shell/board-bridge.ts';
+import { hostingMembers } from '../bridge.ts';
 import type { Collaboration } from './collaboration.ts';
 import { requireHostable } from './hosted-media.ts';
 
 export function answerHosting(collaboration: Collaboration, opener: Pick<BoardOpener, 'openUntitled'>): void {
-  answerActions(boardBridge.collaborate, {
+  answerActions(hostingMembers.collaborate, {
     host: (data) => collaboration.host(data),
     join: (data) => opener.openUntitled(() => collaboration.join(data)),
     resume: () => opener.openUntitled(() => collaboration.resume()),

@@ -46,7 +46,11 @@ const page = await openPage(
     },
   },
 );
-await prepare(page, () => dialogs.installDialogDismiss());
+await prepare(page, () => {
+  dialogs.installDialogDismiss();
+  // The chat is a page of its own.
+  profiles.writers.add(async () => {});
+});
 beforeEach(() => page.evaluate(() => void (core.asked.length = 0)));
 
 const asked = (action: string) =>

@@ -1,11 +1,11 @@
 // The card of a person: it opens while the pointer rests on a name or a picture, and offers what can be done with them.
 
-import { runInChat } from '../../chat/page/state.ts';
 import { openList } from '../../page/announcement.ts';
 import { make } from '../../page/elements.ts';
 import { placeBeside } from '../../page/floating.ts';
+import { run } from '../../page/results.ts';
 import { signedIn } from './news.ts';
-import { canWrite, openProfile, type Place, writeTo } from './profile.ts';
+import { openProfile, type Place, writers } from './profile.ts';
 
 export type Person = { readonly id: string; readonly name: string };
 
@@ -41,7 +41,7 @@ function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void
     const button = make('button', { type: 'button', className: 'vq-menu-row', role: 'menuitem' }, label);
     button.addEventListener(
       'click',
-      runInChat(() => {
+      run(() => {
         hidePersonCard();
         return act();
       }),
@@ -55,7 +55,7 @@ function showPersonCard(anchor: HTMLElement, person: Person, place: Place): void
     { className: 'vq-menu-surface person-card', role: 'menu', ariaLabel: person.name || 'Teammate', popover: 'manual' },
     make('strong', { dir: 'auto' }, person.name || 'Teammate'),
     row('View profile', () => openProfile(person.id, place)),
-    ...(isOther && canWrite() ? [row('Direct message', () => writeTo(person.id))] : []),
+    ...(isOther ? [...writers].map((write) => row('Direct message', () => write(person.id))) : []),
     ...more.map(({ label, act }) => row(label, () => act(person, place))),
   );
   element.addEventListener('pointerenter', () => clearTimeout(hiding));

@@ -1,16 +1,13 @@
 // What people tell of themselves: somebody else's profile, and one's own to write.
 
-import { askPlace } from '../../chat/page/ask-chat.ts';
-import { conversations, readInbox } from '../../chat/page/inbox.ts';
-import { conversationWanted, loadMembers } from '../../chat/page/state.ts';
 import type { Profile, ProfileFields } from '../../cloud/routes.ts';
-import { announcement } from '../../page/announcement.ts';
+import { announcement, openList } from '../../page/announcement.ts';
 import { make } from '../../page/elements.ts';
 import { labelled } from '../../page/inputs.ts';
 import { call } from '../../page/results.ts';
 import { avatar } from './avatar.ts';
 import { cropField } from './crop-field.ts';
-import { closePeopleDialog, faultLine, fillLater, openPeopleDialog } from './dialog.ts';
+import { faultLine, fillLater, openPeopleDialog } from './dialog.ts';
 import { signedIn } from './news.ts';
 import { linkButtons, socialFields } from './profile-links.ts';
 
@@ -19,6 +16,21 @@ export type Place = { readonly id: string; readonly kind?: 'direct' | 'group' | 
 
 /** The user has changed his own. */
 export const profileChanged = announcement();
+
+/** Each shows the conversation with somebody, where there are conversations between people. */
+export const writers = openList<(id: string) => Promise<unknown>>();
+
+const profileIn = ({ id, kind }: Place, data: { user?: string }) =>
+  call(
+    kind ? board.direct('profile', { conversationId: id, ...data }) : board.chat('profile', { boardId: id, ...data }),
+  );
+
+const saveIn = ({ id, kind }: Place, fields: ProfileFields) =>
+  call(
+    kind
+      ? board.direct('profile-save', { conversationId: id, ...fields })
+      : board.chat('profile-save', { boardId: id, ...fields }),
+  );
 
 export function openProfile(id: string, place: Place): void {
   if (id === signedIn()) {
@@ -29,14 +41,14 @@ export function openProfile(id: string, place: Place): void {
   void fillLater(
     dialog,
     'Loading profile…',
-    () => askPlace('profile', place, { user: id }),
+    () => profileIn(place, { user: id }),
     ({ profile }) => {
       const name = make('strong', { dir: 'auto' }, profile.name);
       const fault = faultLine();
       const head = make('div', { className: 'profile-head' }, avatar(profile), name);
-      if (canWrite()) {
+      for (const write of writers) {
         const message = make('button', { type: 'button' }, 'Message');
-        message.addEventListener('click', () => writeTo(id).catch(fault.say));
+        message.addEventListener('click', () => write(id).catch(fault.say));
         head.append(message);
       }
       dialog.append(head, fault, ...linkButtons(profile));
@@ -44,26 +56,11 @@ export function openProfile(id: string, place: Place): void {
   );
 }
 
-/** Conversations between people aren't shown beside a board's call. */
-export const canWrite = (): boolean => 'direct' in board;
-
-/** Shows the conversation with somebody, which begins with this if there is none. */
-export async function writeTo(id: string): Promise<void> {
-  const { conversation } = await call(board.direct('create', { users: [id], name: '' }));
-  // The chat's own window is told of it by what is known here.
-  await readInbox();
-  closePeopleDialog();
-  conversationWanted.tell(
-    conversations.find((each) => each.id === conversation.id) ?? { ...conversation, kind: 'direct', name: '' },
-  );
-}
-
 /** One's own profile, as the account has it where there is no place. */
 export function openMyProfile(dialog: HTMLDialogElement, place?: Place): void {
-  const read = (): Promise<{ profile: Profile }> =>
-    place ? askPlace('profile', place, {}) : call(board.accountProfile('get'));
+  const read = (): Promise<{ profile: Profile }> => (place ? profileIn(place, {}) : call(board.accountProfile('get')));
   const save = (fields: ProfileFields): Promise<unknown> =>
-    place ? askPlace('profile-save', place, fields) : call(board.accountProfile('save', fields));
+    place ? saveIn(place, fields) : call(board.accountProfile('save', fields));
   void fillLater(dialog, 'Loading profile…', read, ({ profile }) => dialog.append(...editor(dialog, profile, save)));
 }
 
@@ -114,7 +111,6 @@ function editor(
     if (!isSaved) return;
     dialog.close();
     profileChanged.tell();
-    void loadMembers();
   });
   return [make('p', {}, 'Optional. These details are visible to people who share a board with you.'), form];
 }

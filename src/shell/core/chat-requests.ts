@@ -4,7 +4,6 @@ import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardChat } from '../../chat/core/board-chat.ts';
 import { type ChatVideo, chatVideo } from '../../chat/core/chat-video.ts';
-import { chatWindow } from '../../chat/core/chat-window.ts';
 import { directChat } from '../../chat/core/direct-chat.ts';
 import { findGifs, gifPicture } from '../../chat/core/gifs.ts';
 import { linkPreviews, preview } from '../../chat/core/link-previews.ts';
@@ -18,6 +17,7 @@ import type { Notifications } from '../../people/core/notifications.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import type { Calls } from './call-requests.ts';
+import { chatWindow } from './chat-window.ts';
 
 type Parts = {
   host: Host;

@@ -144,8 +144,16 @@ export function start(): void {
   );
   commandsOf(people, 'top-profile');
   const chat = later(
-    async () => (await Promise.all([import('../../chat/page/panel/board.ts'), laterStyle('chat')]))[0],
-    ({ installBoardChat }) => installBoardChat(),
+    () =>
+      Promise.all([
+        import('../../chat/page/panel/board.ts'),
+        import('../../calls/page/install.ts'),
+        laterStyle('chat'),
+      ]),
+    ([{ installBoardChat }, { installCalls }]) => {
+      installCalls();
+      installBoardChat();
+    },
   );
   commandsOf(chat, 'board-chat-open');
   installTables();

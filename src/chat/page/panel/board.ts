@@ -1,6 +1,5 @@
 // The chat on the board's page: its button in the title bar, the board that it is about, and the room that it takes.
 
-import { installCalls } from '../../../calls/page/install.ts';
 import { teamBoard } from '../../../canvas/page/board/access.ts';
 import { addCommand } from '../../../canvas/page/board/command-table.ts';
 import { boardLoaded, nameChanged, sceneName } from '../../../canvas/page/board/scene.ts';
@@ -35,7 +34,6 @@ export function installBoardChat(): void {
   installPopout();
   installChatEvents();
   keepUnsent();
-  installCalls();
   panelParts.add(measureWidth);
   installHover({ isTaken: () => !!reviewId || isTableOpen, isBusy: isAnyUploading });
 

@@ -1,12 +1,15 @@
 // What the chat hears: news of its conversation, of all others, and of another member having signed in.
 
+import { call } from '../../../page/results.ts';
+import { closePeopleDialog } from '../../../people/page/dialog.ts';
+import { profileChanged, writers } from '../../../people/page/profile.ts';
 import type { ChatEvent } from '../../requests.ts';
 import { askPlace } from '../ask-chat.ts';
 import { clearDrafts } from '../composer/drafts.ts';
 import { clearOutgoing } from '../composer/outgoing.ts';
 import { heardProgress } from '../composer/uploads.ts';
 import { forgetEmoji } from '../emoji/text.ts';
-import { conversations, heardInbox, inboxChanged, memberChanged } from '../inbox.ts';
+import { conversations, heardInbox, inboxChanged, memberChanged, readInbox } from '../inbox.ts';
 import { places } from '../messages/feed.ts';
 import { forgetPreviews } from '../messages/image-preview.ts';
 import { forgetPages, refresh } from '../messages/loaded.ts';
@@ -73,7 +76,9 @@ export function installChatEvents(): void {
       else if (context?.kind) hear(event);
     });
     board.onDirectInbox(heardInbox);
+    writers.add(writeTo);
   }
+  profileChanged.hear(() => void loadMembers());
   // Who comes back to the window has read what stands there.
   addEventListener('focus', () => context?.kind && isOpen() && void refresh());
 
@@ -99,4 +104,15 @@ export function installChatEvents(): void {
     if (place === 'board') closeBoardChat(true);
     setContext(canvasBoard);
   });
+}
+
+/** Shows the conversation with somebody, which begins with this if there is none. */
+async function writeTo(id: string): Promise<void> {
+  const { conversation } = await call(board.direct('create', { users: [id], name: '' }));
+  // The chat's own window is told of it by what is known here.
+  await readInbox();
+  closePeopleDialog();
+  conversationWanted.tell(
+    conversations.find((each) => each.id === conversation.id) ?? { ...conversation, kind: 'direct', name: '' },
+  );
 }

@@ -1,7 +1,6 @@
 // The top of the chat's panel: whose conversation it is and what moves the panel, and below it the way to the other
 // conversations and what belongs to this one.
 
-import { callButton } from '../../../calls/page/call-button.ts';
 import { panelLayout } from '../../../chrome/page/panel-layout.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
@@ -13,6 +12,8 @@ import { tabs } from '../navigation/tabs.ts';
 import { context, contextChanged, otherMember, place, stateChanged } from '../state.ts';
 import { bellButton, soundButton } from './bells.ts';
 
+/** Other ways to whom one writes to, such as a call: each is asked once for its element. */
+export const contactButtons = openList<() => HTMLElement>();
 /** What moves the panel: each is asked once for its element. */
 export const panelButtons = openList<() => HTMLElement>();
 
@@ -25,7 +26,13 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
   const bells = [bellButton(), soundButton()];
   const row = make('div', { className: 'bc-tabs', hidden: place === 'call' });
   if (place === 'call') head.append(...bells);
-  else row.append(tabs(), make('span', { className: 'bc-gap' }), callButton(), ...bells);
+  else
+    row.append(
+      tabs(),
+      make('span', { className: 'bc-gap' }),
+      ...[...contactButtons].map((button) => button()),
+      ...bells,
+    );
   if (place === 'board') panelLayout(panel, head, 'chat');
   if (place !== 'window') {
     const button = iconButton(make('button', { type: 'button' }), 'close', 'Close chat')!;

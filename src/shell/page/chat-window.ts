@@ -1,25 +1,25 @@
 // The page of the chat's own window: the same panel, as large as the window.
 
-import '../../../chrome/page/image-surfaces.ts';
-import type { BridgeObject } from '../../../bridge/bridge.ts';
-import { offerCalls } from '../../../calls/page/install.ts';
-import { installDialogDismiss } from '../../../chrome/page/dialogs.ts';
-import { installMenuKeys } from '../../../chrome/page/menu-keys.ts';
-import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
-import { icon, iconButton } from '../../../page/icons.ts';
-import { call, run } from '../../../page/results.ts';
-import type { chatWindowBridge } from '../../../shell/chat-window-bridge.ts';
-import { draftsChanged } from '../composer/drafts.ts';
-import { outgoingChanged } from '../composer/outgoing.ts';
-import { uploadsChanged } from '../composer/uploads.ts';
-import { pagesChanged } from '../messages/loaded.ts';
-import { navigationChanged } from '../navigation/navigation.ts';
-import { installChatEvents } from '../panel/events.ts';
-import { panelButtons } from '../panel/header.ts';
-import { openPanel, setChatBoard } from '../panel/panel.ts';
-import { runInChat, stateChanged } from '../state.ts';
-import { chatSnapshot, isSteady, keepCurrent, restoreChatWindow } from './snapshot.ts';
+import '../../chrome/page/image-surfaces.ts';
+import type { BridgeObject } from '../../bridge/bridge.ts';
+import { offerCalls } from '../../calls/page/install.ts';
+import { draftsChanged } from '../../chat/page/composer/drafts.ts';
+import { outgoingChanged } from '../../chat/page/composer/outgoing.ts';
+import { uploadsChanged } from '../../chat/page/composer/uploads.ts';
+import { pagesChanged } from '../../chat/page/messages/loaded.ts';
+import { navigationChanged } from '../../chat/page/navigation/navigation.ts';
+import { installChatEvents } from '../../chat/page/panel/events.ts';
+import { panelButtons } from '../../chat/page/panel/header.ts';
+import { openPanel, setChatBoard } from '../../chat/page/panel/panel.ts';
+import { runInChat, stateChanged } from '../../chat/page/state.ts';
+import { chatSnapshot, isSteady, keepCurrent, restoreChatWindow } from '../../chat/page/window/snapshot.ts';
+import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
+import { installMenuKeys } from '../../chrome/page/menu-keys.ts';
+import { hearAll } from '../../page/announcement.ts';
+import { make } from '../../page/elements.ts';
+import { icon, iconButton } from '../../page/icons.ts';
+import { call, run } from '../../page/results.ts';
+import type { chatWindowBridge } from '../chat-window-bridge.ts';
 
 /** This window's own, under the name that the canvas page's has. */
 const core = board as unknown as BridgeObject<typeof chatWindowBridge>;

@@ -2,12 +2,12 @@
 // places) is kept here while neither of the two shows it, and is never read.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { ChatSnapshot } from '../../chat/snapshot.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answer } from '../../core/answers.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import { boardBridge } from '../../shell/board-bridge.ts';
-import { chatWindowBridge } from '../../shell/chat-window-bridge.ts';
-import type { ChatSnapshot } from '../snapshot.ts';
+import { boardBridge } from '../board-bridge.ts';
+import { chatWindowBridge } from '../chat-window-bridge.ts';
 
 export type ChatWindowOptions = {
   host: Pick<Host, 'open'>;
