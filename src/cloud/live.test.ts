@@ -285,6 +285,42 @@ test('an undo takes back nothing that somebody else has changed, heard of or not
   expect(settled(service, [ann, bob]).items).toMatchObject([{ x: 9, y: 0 }]);
 });
 
+test('whoever writes keeps his words when somebody deletes the note, whoever is heard first, and it can be deleted again', () => {
+  const note = (text: string) => item('plan', { type: 'note', text });
+  const texts = ({ items }: Shared) => items.map(({ text }) => text);
+  const remove = (scene: Scene) => void (scene.items = []);
+  const write = (scene: Scene) => void (at(scene, 'plan').text += ' Ash!');
+  const others: ((scene: Scene) => void)[] = [
+    (scene) => void (at(scene, 'plan').x = 70),
+    (scene) => void (at(scene, 'plan').noteColor = '#b7ee85'),
+  ];
+  const meet = (what: (scene: Scene) => void, first: 0 | 1, isUnsent: boolean) => {
+    const service = new Service(board({ items: [note('Oak?')] }));
+    const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+    bob.edit(remove);
+    // Ann's note is still open: her page hears of it and hasn't told anybody yet.
+    if (isUnsent) {
+      settled(service, [bob]);
+      ann.ask(false);
+      ann.hear();
+    }
+    ann.edit(what);
+    settled(service, first ? [bob, ann] : [ann, bob]);
+    return { service, ann, bob };
+  };
+  for (const [first, isUnsent] of [
+    [0, false],
+    [1, false],
+    [1, true],
+  ] as const) {
+    const { service, ann, bob } = meet(write, first, isUnsent);
+    expect(texts(service.board)).toEqual(['Oak? Ash!']);
+    bob.edit(remove);
+    expect(texts(settled(service, [bob, ann]))).toEqual([]);
+    for (const other of others) expect(texts(meet(other, first, isUnsent).service.board)).toEqual([]);
+  }
+});
+
 test('two who raise a picture each at the same moment both have it above all others', () => {
   const service = new Service(board({ items: ['cat', 'dog', 'sea', 'sky'].map((id) => item(id)) }));
   const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];

@@ -26,7 +26,7 @@ const fields = fc.dictionary(field, anything, { maxKeys: 4 });
 const id = fc.constantFrom('i0', 'i1', 'i2', 'g0', 'g1', 'g2', 'a0', 'a1', 'l0', 'l1', 'new', 'newer');
 /** What a broken or hostile member might send, as far as it is a list of changes at all. */
 const strangeChange = fc
-  .tuple(fc.constantFrom(...collections), id, fields, fc.array(field), fc.nat(6), fc.array(id), anything)
+  .tuple(fc.constantFrom(...collections), id, fields, fc.array(field), fc.nat(7), fc.array(id), anything)
   .map(([collection, id, set, unset, kind, ids, some]): Change => {
     if (kind === 0) return { collection, id, remove: true };
     if (kind === 1) return { collection, id, create: { ...blank[collection], ...set, id } };
@@ -34,6 +34,8 @@ const strangeChange = fc
     if (kind === 3) return { collection, id: 'order', order: [], moves: [{ ids, after: id }] };
     if (kind === 4) return { collection, id, remove: true, expectedObject: some as never };
     if (kind === 5) return { collection, id, set, unset, had: { checklist: some, ...set }, expected: set as never };
+    if (kind === 6)
+      return { collection, id, set: { ...set, text: 'Oak' }, rest: { ...blank[collection], ...(some as object) } };
     return { collection, id, set, unset };
   });
 const blank = { items: item(''), groups: group(''), annotations: drawing(''), layers: { id: '', name: 'Layer' } };

@@ -59,11 +59,12 @@ function withoutOwn(changes: readonly Change[]): readonly Change[] {
   demand(isList(changes), 'Invalid board changes.');
   demandBrief(changes);
   return changes.map((change) => {
-    const { collection, create, set } = fields(change) as Partial<Change>;
+    const { collection, create, set, rest } = fields(change) as Partial<Change>;
     return {
       ...change,
       ...(isObject(create) && { create: seenByOthers(collection!, create) }),
       ...(isObject(set) && { set: seenByOthers(collection!, set) }),
+      ...(isObject(rest) && { rest: seenByOthers(collection!, rest) }),
     };
   });
 }

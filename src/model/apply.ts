@@ -29,6 +29,11 @@ export type Change = {
    * guard of such a field holds for each of them by itself.
    */
   readonly had?: Fields;
+  /**
+   * Of an edit that brings new words, the other fields of the record: if somebody has removed it meanwhile, it comes back.
+   * Nor does a removal count that doesn't know the words (`had`).
+   */
+  readonly rest?: Fields;
 
   /** By field, what an edit expects there. A field that holds something else stays as it is. */
   readonly expected?: Readonly<Record<string, { readonly value: unknown } | { readonly absent: true }>>;
@@ -71,11 +76,14 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
       const isNew = change.moves ? list.move(readMoves(change.moves)) : list.sort(readOrder(change.order));
       if (isNew) dependents.forget();
     } else if (change.remove) {
-      if (record && !(change.expectedObject && dependents.stayWithout(id))) list.remove(place);
-    } else if (change.create) {
+      if (!record || (change.expectedObject && dependents.stayWithout(id))) continue;
+      const known = own(change.had, 'text');
+      if (known === undefined || !hasNewWords(known, record['text'])) list.remove(place);
+    } else if (change.create || (change.rest && !record)) {
       if (record) continue;
-      if (change.create.id !== id) throw new Error('Invalid object ID.');
-      dependents.note(collection, change.create, list.add(change.create));
+      const created = change.create ?? { ...change.rest, ...change.set, id };
+      if (created.id !== id) throw new Error('Invalid object ID.');
+      dependents.note(collection, created, list.add(created));
     } else if (record) {
       const edited = edit(record, change);
       if (edited === record) continue;
@@ -106,6 +114,12 @@ function readMoves(moves: readonly Move[]): readonly Move[] {
     isList(move?.ids) && move.ids.every((id) => isText(id)) && isId(move.after) && isId(move.before);
   if (!isList(moves) || !moves.every(isMove)) throw new Error('Invalid order.');
   return moves;
+}
+
+/** Has somebody written something since? Blanks and the ticks of a checklist don't count, nor that all words have gone. */
+export function hasNewWords(before: unknown, after: unknown): boolean {
+  const words = (text: unknown): string => (isText(text) ? text.replace(/[☐☑\s]/g, '') : '');
+  return words(after) !== '' && words(before) !== words(after);
 }
 
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);

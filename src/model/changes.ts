@@ -1,7 +1,7 @@
 // The difference between two moments of a board, as a list of changes that others can carry out, and the
 // guarded list that undoes an edit.
 
-import { type Applied, apply, type Change, mediaIn, mostChanges } from './apply.ts';
+import { type Applied, apply, type Change, hasNewWords, mediaIn, mostChanges } from './apply.ts';
 import { idsOf, placesOf } from './ids.ts';
 import { mergedFields } from './merging.ts';
 import { moves } from './moves.ts';
@@ -95,11 +95,17 @@ export function forOthers(before: Shared, after: Shared, isUndo = false): Change
   const changes = differences(before, after).flatMap(({ change, from }) => {
     if (change.order) return [];
     if (isUndo) return guard(change, from, before);
-    const had = from && !change.remove && listsIn(from, change);
-    return had ? { ...change, had } : change;
+    if (!from) return change;
+    if (change.remove) return from['text'] ? { ...change, had: { text: from['text'] } } : change;
+    const had = listsIn(from, change);
+    const rest = hasNewWords(from['text'], change.set!['text']) && untouched(from, change);
+    return { ...change, ...(had && { had }), ...(rest && { rest }) };
   });
   return removalsLast([...changes, ...places(before, after)]);
 }
+
+const untouched = (from: Fields, { set, unset }: Change): Fields =>
+  Object.fromEntries(Object.entries(from).filter(([field]) => !Object.hasOwn(set!, field) && !unset!.includes(field)));
 
 /** The lists that an edit changes in a record, as they were. */
 function listsIn(from: Fields, { set = {}, unset = [] }: Change): Fields | undefined {
