@@ -20,8 +20,8 @@ afterEach(async () => {
   await Promise.all([browser.close(), ...apps.splice(0).map((app) => app.stop())]);
 });
 
-async function start(env: Record<string, string> = {}): Promise<App> {
-  const app = await startApp({ env });
+async function start(): Promise<App> {
+  const app = await startApp();
   apps.push(app);
   return app;
 }
@@ -80,19 +80,23 @@ test('a newcomer signs up, makes boards, asks a colleague in, switches accounts 
   await home.getByRole('link', { name: 'My boards' }).click();
   await home.waitForSelector('.board-tile >> text=Chairs');
 
-  // A colleague who was invited signs in on a profile of his own.
+  // A colleague who was invited pastes the link on his own Home, which knew another service until then.
   await home.click('#home-account > summary');
   await home.click('text=Members and invitations');
   await fill(home, { invite: 'jon@northlight.example' });
   const invitation = await home.inputValue('.link input');
-  const his = await start({ QUILLFEN_SERVICE: new URL(invitation).origin });
-  await (await homeOf(his)).click('#signin');
+  const his = await start();
+  const hisHome = await homeOf(his);
+  await hisHome.fill('#invitation', invitation);
+  await hisHome.waitForSelector(`#team-address:has-text("${new URL(invitation).host}")`);
+  await hisHome.click('#signin');
+  await until(() => his.links[0]);
+  // The page was closed by mistake.
+  await hisHome.click('#signin');
+  await until(() => his.links[1]);
+  expect(his.links.shift()).toBe(his.links[0]);
   const jon = await followLink(his, await browser.newContext());
-  await jon.page.click('text=Create an account');
-  await fill(jon.page, {
-    ...{ name: 'Jon', email: 'jon@northlight.example', password: 'another long one' },
-    invited: invitation,
-  });
+  await fill(jon.page, { name: 'Jon', password: 'another long one' });
   await confirm(jon.page, jon.code);
   await expect.poll(() => heading(his)).toBe('My boards');
   expect(await (await homeOf(his)).isVisible('.board-tile')).toBe(false);

@@ -69,7 +69,7 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   await writeNote(mara, 'Oak or ash?');
   await share(mara);
   await mara.page.click('#collab-host');
-  await expect.poll(() => toast(mara)).toBe('Enter your name first.');
+  await mara.page.waitForSelector('#collab-dialog .field-error:has-text("Enter your name first.")');
   await mara.page.fill('#collab-name', 'Mara');
   await mara.page.click('#collab-host');
   await expect.poll(() => status(mara)).toBe('Untitled board · owner');

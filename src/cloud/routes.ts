@@ -20,6 +20,8 @@ export type Identity = {
   isWorkspaceOwner: boolean;
   canCreateBoards: boolean;
   team: { name: string };
+  /** Where others reach the service. */
+  address: string;
 };
 
 export type Profile = {
@@ -40,6 +42,8 @@ export const accountRoutes = {
   startPairing: post('/auth/desktop/start')<{ answer: { id: string; displayCode: string; verifier: string } }>(),
   /** Without `token` until the sign-in has been confirmed in the browser. */
   pollPairing: post('/auth/desktop/poll')<{ body: { id: string; verifier: string }; answer: { token?: string } }>(),
+  /** Whether an account can be made with the code of an invitation. */
+  invitation: get('/api/invitation')<{ query: { code?: string }; answer: { isOpen: boolean } }>(),
   /** Ends the session of the token that it comes with. */
   signOut: remove('/api/session')<{ answer: Done }>(),
   me: get('/api/me')<{ answer: Identity }>(),

@@ -54,7 +54,7 @@ export const boardBridge = {
   ...hostingMembers,
   recentBoards: request<[], RecentBoard[]>('recent-boards'),
   /** Shows the Home window. With "create", answers the team board that the user makes there, if any. */
-  cloudHome: request<[mode?: 'create'], string | undefined>('cloud-home'),
+  cloudHome: request<[mode?: 'create' | 'people'], string | undefined>('cloud-home'),
   /** Opens a team board; false when the canvas stays as it is. */
   openLinkedBoard: request<[boardId: string], boolean>('chat-open-board'),
   /** The address of the open team board. */

@@ -2,24 +2,25 @@
 // of boards to the canvas.
 
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
-import { answer } from '../../core/answers.ts';
+import { answer, answerActions } from '../../core/answers.ts';
 import { spoken } from '../../core/file-failure.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import { type HomeAction, homeBridge, sitePageBridge } from '../home-bridge.ts';
+import { type HomeAction, homeBridge, sitePageBridge, type Team } from '../home-bridge.ts';
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type Api, signedInAs } from './api.ts';
 import { ask } from './ask.ts';
 import { type CloudFetch, within } from './cloud-fetch.ts';
 import { homeWindow } from './home-window.ts';
-import { pair } from './pairing.ts';
-import { type ServiceAddress, testOrigin } from './service-address.ts';
+import { type Pairing, startPairing } from './pairing.ts';
+import { type ChosenAddress, testOrigin } from './service-address.ts';
 import type { Session } from './session.ts';
+import { teamDoor } from './team-door.ts';
 
 export type AccountOptions = {
-  host: Pick<Host, 'open' | 'openLink' | 'prepareSite' | 'secrets'>;
+  host: Pick<Host, 'clipboard' | 'open' | 'openLink' | 'prepareSite' | 'secrets'>;
   session: Session;
   cloudFetch: CloudFetch;
-  address: ServiceAddress;
+  address: ChosenAddress;
   background(): string;
   /** The source of what runs beside the service's pages. */
   siteScript: string;
@@ -50,7 +51,9 @@ export function setupCloudAccount(options: AccountOptions) {
   const { accounts } = session;
   /** Where a sign-in leads. */
   let goal = '/account';
-  let isPairing = false;
+  /** The sign-in that waits for the user in the browser. */
+  let waiting: { pairing: Promise<Pairing>; end: AbortController } | undefined;
+  const door = teamDoor(cloudFetch, address);
   let isChanging = false;
   /** The board that the user has gone to while `create` waits. */
   let chosen: string | undefined;
@@ -123,21 +126,42 @@ export function setupCloudAccount(options: AccountOptions) {
     if (!(await host.secrets.available())) throw new Error(noStorage());
     let token = await session.token();
     if (!token) {
-      if (!isInteractive || isPairing) return;
-      isPairing = true;
-      try {
-        // What it takes to show the service can be read while the user is in the browser.
-        void host.prepareSite(partition).catch(() => {});
-        const browser = { openLink: host.openLink, tell: home.tell };
-        token = await pair(cloudFetch, await address.origin(), browser, home.isClosed());
-      } finally {
-        isPairing = false;
-      }
+      if (!isInteractive) return;
+      token = await signInWithBrowser();
       if (!token) return;
       await session.keep(token);
+      door.forget();
     }
     await enter(token);
     if (isInteractive) await home.current()?.show();
+  }
+
+  /** Answers the token. Asked again meanwhile, it opens the same page once more, and answers nothing. */
+  async function signInWithBrowser(): Promise<string | undefined> {
+    if (waiting) return void (await openPage(await waiting.pairing));
+    // What it takes to show the service can be read while the user is in the browser.
+    void host.prepareSite(partition).catch(() => {});
+    const end = new AbortController();
+    const pairing = address.origin().then((origin) => startPairing(cloudFetch, origin, door.invited()));
+    const mine = { pairing, end };
+    waiting = mine;
+    home.isClosed().addEventListener('abort', () => end.abort(), { signal: end.signal });
+    try {
+      const begun = await pairing;
+      if (end.signal.aborted) return undefined;
+      await openPage(begun);
+      return await begun.token(end.signal);
+    } finally {
+      end.abort();
+      if (waiting === mine) waiting = undefined;
+    }
+  }
+
+  async function openPage({ code, page }: Pairing): Promise<void> {
+    home.tell(`In your browser, confirm the matching code: ${code}`);
+    home.showCode(code);
+    // Its address can still be copied.
+    await host.openLink(page).catch(() => {});
   }
 
   /** Shows what the account is to see, if the service still knows the token. */
@@ -203,6 +227,33 @@ export function setupCloudAccount(options: AccountOptions) {
     if (shown === 'loading' && !['retry', 'dismiss', 'quit'].includes(action))
       throw new Error('Wait for the board to finish opening.');
     await welcomeActions[action]();
+  });
+
+  /** A sign-in that waits in the browser is for the service before. Whoever was signed in at the new one is again. */
+  async function changeTeam(change: () => unknown): Promise<Team> {
+    if (home.current()?.shown() !== 'home') throw new Error('Unavailable outside the welcome page.');
+    if (isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
+    const before = address.team;
+    await change();
+    waiting?.end.abort();
+    waiting = undefined;
+    if (address.team !== before) {
+      session.moved();
+      if (await session.token()) await connect().catch(fail);
+    }
+    return door.team();
+  }
+
+  answerActions(homeBridge.team, {
+    look: door.team,
+    join: (link) => changeTeam(() => door.join(String(link))),
+    leave: () => changeTeam(door.leave),
+    return: () => changeTeam(door.goBack),
+    async copyPage() {
+      const page = (await waiting?.pairing)?.page;
+      if (page) await host.clipboard.write(new Map([['text/plain', page]]));
+      return door.team();
+    },
   });
 
   answer(sitePageBridge.accounts, async (action, id) => {
@@ -272,6 +323,8 @@ export function setupCloudAccount(options: AccountOptions) {
       await showPage(`/boards/${board}/access`);
     },
     profile: () => showPage('/profile'),
+    /** Members and invitations. */
+    people: () => showPage('/people'),
     /** Answers the board that was made, which opens by itself; nothing if the user has made none. */
     async create(): Promise<string | undefined> {
       chosen = undefined;

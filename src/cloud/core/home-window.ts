@@ -140,5 +140,6 @@ export function homeWindow(options: HomeWindowOptions) {
       if (origin) await current?.clearStorage();
     },
     tell: (sentence: string): void => current?.tell(homeBridge.status.channel, sentence),
+    showCode: (code: string): void => current?.tell(homeBridge.code.channel, code),
   };
 }

@@ -8,16 +8,18 @@ import { type CloudFetch, within } from './cloud-fetch.ts';
 const limit = 30 * 60_000;
 const step = 2500;
 
-type Browser = { openLink(address: string): Promise<void>; tell(sentence: string): void };
+export type Pairing = {
+  /** What the browser shows as well. */
+  code: string;
+  /** The page on which the user confirms it. */
+  page: string;
+  /** The token of the new sign-in; nothing once `signal` has ended the wait. */
+  token(signal: AbortSignal): Promise<string | undefined>;
+};
 
-/** Answers the token of the new sign-in; nothing once `signal` has ended the wait. */
-export async function pair(
-  cloudFetch: CloudFetch,
-  origin: string,
-  { openLink, tell }: Browser,
-  signal: AbortSignal,
-): Promise<string | undefined> {
-  const post = (path: string, body: object): Promise<Response> =>
+/** `invited` is the code of an invitation, whose page is the one for signing up. */
+export async function startPairing(cloudFetch: CloudFetch, origin: string, invited?: string): Promise<Pairing> {
+  const post = (path: string, body: object, signal?: AbortSignal): Promise<Response> =>
     cloudFetch(origin + path, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
@@ -29,20 +31,25 @@ export async function pair(
   if (!started.ok) throw await refused(started);
   const { id, displayCode, verifier } = (await read(started)) as Record<string, string>;
   if (!id || !displayCode || !verifier) throw new Error('Sign-in could not complete.');
-  tell(`In your browser, confirm the matching code: ${displayCode}`);
-  await openLink(`${origin}/auth/signin?desktop=${encodeURIComponent(id)}`);
+  const end = Date.now() + limit;
 
-  for (const end = Date.now() + limit; Date.now() < end; ) {
-    await wait(step, undefined, { signal }).catch(() => {});
-    if (signal.aborted) return undefined;
-    const answer = await post(accountRoutes.pollPairing.path, { id, verifier }).catch(() => undefined);
-    // The user is still busy in the browser; what passes in the meantime is no reason to begin again.
-    if (!answer || answer.status >= 500 || answer.status === 429) continue;
-    if (!answer.ok) throw await refused(answer);
-    const { token } = await read(answer);
-    if (typeof token === 'string' && token) return token;
-  }
-  throw new Error('Sign-in timed out. Open Your boards to try again.');
+  return {
+    code: displayCode,
+    page: `${origin}/auth/signin?${new URLSearchParams({ desktop: id, ...(invited && { invited }) })}`,
+    async token(signal) {
+      while (Date.now() < end) {
+        await wait(step, undefined, { signal }).catch(() => {});
+        if (signal.aborted) return undefined;
+        const answer = await post(accountRoutes.pollPairing.path, { id, verifier }, signal).catch(() => undefined);
+        // The user is still busy in the browser; what passes in the meantime is no reason to begin again.
+        if (!answer || answer.status >= 500 || answer.status === 429) continue;
+        if (!answer.ok) throw await refused(answer);
+        const { token } = await read(answer);
+        if (typeof token === 'string' && token) return token;
+      }
+      throw new Error('Sign-in timed out. Open Your boards to try again.');
+    },
+  };
 }
 
 const refused = async (answer: Response): Promise<Error> =>

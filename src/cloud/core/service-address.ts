@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { usualFolder } from '../../service/settings.ts';
+import { isServiceAddress } from '../team-link.ts';
 import { ownService } from './own-service.ts';
 
 export type ServiceAddress = {
@@ -13,15 +14,40 @@ export type ServiceAddress = {
   expected(): string;
 };
 
+export type ChosenAddress = ServiceAddress & {
+  /** The address that is set; empty while it is the service of this computer. */
+  readonly team: string;
+  /** The team's that was left last for the service of this computer. */
+  readonly lastTeam: string;
+  /** Everything goes there from now on; to the service of this computer when it is empty. */
+  choose(team: string): void;
+};
+
 /** `app` is the folder of the built application. */
-export function serviceAddress(app: string, profile: string, env = process.env): ServiceAddress {
-  const set = choose(profile, env['QUILLFEN_SERVICE']);
+export function serviceAddress(app: string, profile: string, env = process.env): ChosenAddress {
+  let team = choose(profile, env['QUILLFEN_SERVICE']);
   // A test profile keeps everything to itself.
   const folder = env['PELLITON_TEST_PROFILE'] ? join(profile, 'Quillfen Service') : usualFolder();
-  if (!set) return ownService(join(app, 'service/main.js'), folder);
-  const expected = () => readOrigin(set);
-  return { expected, origin: async () => expected() };
+  const own = ownService(join(app, 'service/main.js'), folder);
+  const expected = () => (team ? readOrigin(team) : own.expected());
+  return {
+    expected,
+    origin: async () => (team ? expected() : own.origin()),
+    get team() {
+      return team;
+    },
+    get lastTeam() {
+      return read(join(profile, lastTeamFile));
+    },
+    choose(next) {
+      if (team && !next) writeFileSync(join(profile, lastTeamFile), team);
+      team = choose(profile, next);
+    },
+  };
 }
+
+const lastTeamFile = 'last-service-address';
+const read = (file: string): string => (existsSync(file) ? readFileSync(file, 'utf8') : '');
 
 /**
  * The address is set once, and stays until another one is. Whoever was signed in at the last service is again as soon as
@@ -29,10 +55,10 @@ export function serviceAddress(app: string, profile: string, env = process.env):
  */
 function choose(profile: string, wish: string | undefined): string {
   const file = join(profile, 'service-address');
-  const last = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  const last = read(file);
   if (wish === undefined || wish === last) return last;
   // The user hears of it when there is something to ask there.
-  if (wish && !isOrigin(wish)) return wish;
+  if (wish && !isServiceAddress(wish)) return wish;
   const mark = (address: string): string => createHash('sha256').update(address).digest('hex').slice(0, 12);
   const move = (from: string, to: string): void => {
     if (existsSync(join(profile, from))) renameSync(join(profile, from), join(profile, to));
@@ -45,14 +71,8 @@ function choose(profile: string, wish: string | undefined): string {
   return wish;
 }
 
-/** Tokens leave this computer encrypted or not at all. */
-function isOrigin(text: string): boolean {
-  const { protocol, hostname } = URL.canParse(text) ? new URL(text) : new URL('about:blank');
-  return protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1');
-}
-
 function readOrigin(text: string): string {
-  if (isOrigin(text)) return new URL(text).origin;
+  if (isServiceAddress(text)) return new URL(text).origin;
   throw new Error('The address set in QUILLFEN_SERVICE must look like https://boards.example.com.');
 }
 

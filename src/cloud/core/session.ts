@@ -19,6 +19,8 @@ export type Session = {
   confirm(user: User, token: string): Promise<void>;
   /** The account stays among the saved ones. */
   signOut(): Promise<void>;
+  /** Another service has become the one to ask, which has a sign-in of its own or none. */
+  moved(): void;
   /** Hears of every sign-in, sign-out and switch. Answers how to stop. */
   onChange(listener: () => void): () => void;
 };
@@ -54,6 +56,10 @@ export function accountSession(setting: ApiSetting & { secrets: Secrets }): Sess
     async signOut() {
       user = undefined;
       await rm(file, { force: true });
+      changed();
+    },
+    moved() {
+      user = undefined;
       changed();
     },
     onChange(listener) {

@@ -1,6 +1,7 @@
 // The script of the online service's pages. It runs in browsers and in Home; everything here works on markup that the
 // service has written.
 
+import { installFieldErrors } from '../../chrome/page/field-errors.ts';
 import { counted } from '../../text/counted.ts';
 import { type HomeOrder, homeCookie, homeOrder } from '../home-list.ts';
 import { when } from '../when.ts';
@@ -17,7 +18,9 @@ closeMenus();
 for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
 askFirst();
 sendOnce();
-for (const link of all<HTMLInputElement>('.link > input')) link.addEventListener('focus', () => link.select());
+installFieldErrors();
+copyOnClick();
+for (const field of all<HTMLInputElement>('input[readonly]')) field.addEventListener('focus', () => field.select());
 for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
 
 /** Menus close when the pointer goes down elsewhere, and on Escape. */
@@ -117,6 +120,19 @@ function sendOnce(): void {
   });
   // Its reader has come back to the page.
   addEventListener('pageshow', () => (sent = new WeakSet()));
+}
+
+/** Buttons copy the field beside them. `data-then` is where they lead afterwards. */
+function copyOnClick(): void {
+  for (const button of all<HTMLButtonElement>('[data-copies]'))
+    button.addEventListener('click', async () => {
+      const field = button.parentElement!.querySelector('input')!;
+      field.select();
+      await navigator.clipboard.writeText(field.value);
+      button.textContent = 'Copied';
+      const { then } = button.dataset;
+      if (then) location.href = then;
+    });
 }
 
 const pictureSize = 256;

@@ -161,6 +161,7 @@ export const accounts: Subject = {
           isWorkspaceOwner,
           canCreateBoards: !account.isTest,
           team: { name: teamName(store) },
+          address: service.origin,
         };
       }),
 

@@ -1,10 +1,12 @@
 // The dialog in which a board is hosted for others, or one that others host is joined.
 
+import { sentence } from '../../bridge/bridge.ts';
 import { sceneAccess } from '../../canvas/page/board/access.ts';
 import { sceneName } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
+import { refuseField } from '../../chrome/page/field-errors.ts';
 import { byId } from '../../page/elements.ts';
 import { call, run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
@@ -66,6 +68,12 @@ const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   },
 };
 
+/** The field that a refusal is about; one that is about none stands in a toast. */
+function wrongField(action: string): string | undefined {
+  if (/^(host|join)$/.test(action) && !text('collab-name')) return 'collab-name';
+  return { join: 'collab-code', invite: 'collab-server' }[action];
+}
+
 export function installSharing(): void {
   installHostedBoard();
   const buttons = Object.keys(actions).map((action) => byId<HTMLButtonElement>(`collab-${action}`));
@@ -74,6 +82,10 @@ export function installSharing(): void {
     for (const button of buttons) button.disabled = true;
     try {
       await actions[action]!();
+    } catch (error) {
+      const field = wrongField(action);
+      if (!field) throw error;
+      refuseField(byId<HTMLInputElement>(field), sentence(error));
     } finally {
       for (const button of buttons) button.disabled = false;
     }

@@ -5,7 +5,10 @@ import { stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
+import { publicAddress } from '../../cloud/core/public-address.ts';
 import { uploadFile } from '../../cloud/core/upload-file.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
+import { isOnlyHere } from '../../cloud/team-link.ts';
 import type { Handlers } from '../../core/answers.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -117,15 +120,17 @@ export function reviewActions(options: ReviewsOptions): Handlers<ReviewActions> 
     if (!url) throw new Error('Link not stored on this computer. Publish a new review snapshot.');
     const review = (await ask(api, reviewRoutes.reviews, {})).reviews.find((each) => each.id === id);
     if (!review || !isActive(review, Date.now())) throw new Error('This review link expired or was revoked.');
-    const origin = await options.origin();
     // A team's service often begins on one computer, and has an address for others later.
-    const { pathname, hostname } = URL.canParse(url) ? new URL(url) : new URL('about:blank');
-    return hostname === '127.0.0.1' ? origin + pathname : url;
+    return isOnlyHere(url) ? (await publicAddress(api, options.origin)) + new URL(url).pathname : url;
   }
 
   return {
     publish,
     list,
+    async reach() {
+      const { address, isWorkspaceOwner } = await ask(api, accountRoutes.me, {});
+      return { isOnlyHere: isOnlyHere(address), isOwner: isWorkspaceOwner };
+    },
     async revoke(of) {
       const id = linkOf(of);
       await ask(api, reviewRoutes.revoke, { review: id });
@@ -145,7 +150,8 @@ export function reviewActions(options: ReviewsOptions): Handlers<ReviewActions> 
     async open(of) {
       const url = await address(linkOf(of));
       const { origin, pathname } = new URL(url);
-      if (origin !== (await options.origin()) || !/^\/review\/[\w-]{43}$/.test(pathname))
+      const own = [await options.origin(), await publicAddress(api, options.origin)];
+      if (!own.includes(origin) || !/^\/review\/[\w-]{43}$/.test(pathname))
         throw new Error('Invalid shared review link.');
       await options.openLink(url);
       return true;

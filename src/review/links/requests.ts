@@ -15,6 +15,8 @@ export type ReviewActions = {
     readonly requestId: string;
   }): PublishedReview & { readonly url: string };
   list(): PublishedReview[];
+  /** Whether links only open on this computer, and whether the user owns the workspace and can change that. */
+  reach(): { isOnlyHere: boolean; isOwner: boolean };
   revoke(data: One): boolean;
   'send-threads'(data: One & { readonly operations: readonly ThreadOperation[] }): {
     results: OperationResult[];

@@ -10,6 +10,8 @@ import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { type CloudAccount, setupCloudAccount } from '../../cloud/core/account.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
+import { publicAddress } from '../../cloud/core/public-address.ts';
+import type { ChosenAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { TeamBoards } from '../../cloud/core/team-boards.ts';
 import { homeBridge } from '../../cloud/home-bridge.ts';
@@ -25,7 +27,7 @@ type Parts = {
   host: Host;
   /** The folder of the built application. */
   app: string;
-  setting: ApiSetting;
+  setting: ApiSetting & { address: ChosenAddress };
   session: Session;
   canvas: Canvas;
   showDialog: ShowDialog;
@@ -70,7 +72,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
 
   answer(boardBridge.cloudHome, async (mode) => {
     if (mode === 'create') return account.create();
-    await account();
+    await (mode === 'people' ? account.people() : account());
     return undefined;
   });
   answer(boardBridge.profile, account.profile);
@@ -78,7 +80,10 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     if (!/^[\w-]{36}$/.test(String(id))) throw new Error('Unavailable.');
     return account.openBoard(id);
   });
-  answer(boardBridge.boardLink, async () => `${await setting.address.origin()}/boards/${openBoard().team?.id}`);
+  answer(
+    boardBridge.boardLink,
+    async () => `${await publicAddress(session.api, setting.address.origin)}/boards/${openBoard().team?.id}`,
+  );
   answer(boardBridge.boardAccess, () => {
     const { team } = openBoard();
     if (team?.access !== 'owner') throw new Error('Only the board creator can manage access.');

@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { isServiceAddress } from '../../cloud/team-link.ts';
 import { endGuest, type Introduction, proof, readSettings, usualFolder } from '../../service/settings.ts';
 import { startService } from './start.ts';
 
@@ -38,6 +39,8 @@ try {
 }
 
 async function run(values: { folder?: string; port?: string; address?: string; 'rest-after'?: string }): Promise<void> {
+  if (values.address && !isServiceAddress(values.address))
+    throw new Error('No application goes to this address. Name one that begins with https://.');
   const folder = resolve(values.folder ?? usualFolder());
   const restAfter = values['rest-after'] ? Number(values['rest-after']) * 60_000 : undefined;
   const start = () =>

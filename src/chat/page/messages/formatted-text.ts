@@ -1,6 +1,7 @@
 // A message's text as elements. A link never leads the page anywhere: it opens in the system's browser, or, when it names
 // an object of a team board, on the board.
 
+import { isOnlyHere } from '../../../cloud/team-link.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { formatted, type Piece } from '../../text-format.ts';
@@ -47,6 +48,7 @@ async function boardObject(address: string): Promise<{ boardId: string; id: stri
   const [, folder, boardId] = pathname.split('/');
   if (!id || !boardId || folder !== 'boards') return undefined;
   const own = await board.boardLink();
-  if (!own.ok || new URL(own.value).origin !== origin) return undefined;
+  // Some were copied before the team had an address.
+  if (!own.ok || (new URL(own.value).origin !== origin && !isOnlyHere(origin))) return undefined;
   return { boardId, id, kind: searchParams.get('kind') ?? 'item' };
 }

@@ -165,6 +165,7 @@ export function boardPages(service: Service): Handler[] {
           <label
             ><span>Board name</span
             ><input name="name" value="${name}" placeholder="Name your board" maxlength="150" required autofocus
+              data-wrong="Name your board."
           /></label>
           ${refusal ? html`<p class="field-error" role="alert">${refusal.message}</p>` : html`<p class="hint">Private until you share it.</p>`}
           <footer><button class="primary">Create board</button></footer>

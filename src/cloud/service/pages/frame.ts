@@ -65,12 +65,19 @@ function page({ assets }: Service, { title, kind, status = 200, headers }: Page,
 export const icon = (name: string, look = 'vq-icon'): Markup =>
   html`<svg class="${look}" aria-hidden="true"><use href="#icon-${name}" /></svg>`;
 
-const brand = html`<svg class="vq-brand-icon" aria-hidden="true"><use href="#brand" /></svg>`;
+export const brand = html`<svg class="vq-brand-icon" aria-hidden="true"><use href="#brand" /></svg>`;
 
 /** Home's window has no frame of its own. */
 const closeHome = html`<a class="circle desktop-only" href="/desktop/quit" aria-label="Close" title="Close"
   >${icon('close')}</a
 >`;
+
+/** What can be copied, with the button for it. */
+export const copyRow = (text: string, label: string): Markup =>
+  html`<div class="field-row">
+    <input readonly value="${text}" aria-label="${label}" />
+    <button type="button" data-copies>Copy</button>
+  </div>`;
 
 /** A moment; the page's script puts it into the reader's own time zone. */
 export const moment = (at: number, now: number, withTime = false): Markup =>

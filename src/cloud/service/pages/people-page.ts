@@ -1,20 +1,41 @@
 // The members of the workspace, and invitations to it.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
-import { html } from '../../../service/html.ts';
+import { html, type Markup } from '../../../service/html.ts';
 import { Refusal } from '../../../service/refusal.ts';
 import { Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { isOnlyHere } from '../../team-link.ts';
 import { profileOf, readName, teamName } from '../accounts.ts';
 import { reader, workspaceOwnerOnPage } from '../guards.ts';
 import { type Invitation, invitationLink, invitations, invite, withdraw } from '../invitations.ts';
 import { people, removePerson } from '../members.ts';
 import type { Account } from '../sessions.ts';
-import { asks, formPage, moment, personLine, question } from './frame.ts';
+import { asks, copyRow, formPage, icon, moment, personLine, question } from './frame.ts';
+
+/** The one place that says how to get an address for others. */
+const noAddress = (origin: string): Markup =>
+  html`<section class="card no-address">
+    <div class="only-here">
+      ${icon('alert')}
+      <div>
+        <strong>Only this computer can open your links.</strong>
+        <p>Invitations and review links need an address that others can reach.</p>
+      </div>
+    </div>
+    <ol class="steps">
+      <li>
+        Get an address with https:// in front that leads to port ${new URL(origin).port} of this computer. A tunnel gives
+        you one, or whoever looks after your web server.
+      </li>
+      <li>Start the service with it: ${copyRow('npm run service -- --address https://…', 'Command that starts the service')}</li>
+    </ol>
+  </section>`;
 
 export function peoplePages(service: Service): Handler[] {
   const { store, now } = service;
+  const onlyHere = isOnlyHere(service.origin);
 
   function peoplePage(account: Account, refusal?: Refusal, email = ''): Reply {
     const invited = invitations(service);
@@ -26,8 +47,7 @@ export function peoplePages(service: Service): Handler[] {
           <button class="bare" form="withdraw" name="withdraw" value="${address}">Withdraw</button>
         </div>
         <div class="link">
-          <input readonly value="${invitationLink(service, { email: address, invited_at })}"
-            aria-label="Invitation link for ${address}" />
+          ${copyRow(invitationLink(service, { email: address, invited_at }), `Invitation link for ${address}`)}
         </div>
       </div>`;
     return formPage(
@@ -35,10 +55,11 @@ export function peoplePages(service: Service): Handler[] {
       { title: 'Members and invitations', wide: true, status: refusal?.status },
       html`<h1>Members and invitations</h1>
         <p>${teamName(store)}</p>
+        ${onlyHere && noAddress(service.origin)}
         <h2>Invite somebody</h2>
         <form method="post" class="card add">
           <input name="invite" type="email" value="${email}" placeholder="Email address" aria-label="Email address"
-            maxlength="254" required ${refusal?.about === 'email' && html`class="invalid" autofocus`} />
+            maxlength="254" required data-wrong="Enter an email address." ${refusal?.about === 'email' && html`class="invalid" autofocus`} />
           <button class="primary">Invite</button>
         </form>
         ${refusal && html`<p class="field-error" role="alert">${refusal.message}</p>`}
@@ -47,7 +68,13 @@ export function peoplePages(service: Service): Handler[] {
           html`<h2>Invited <small class="figure">${invited.length}</small></h2>
             <form method="post" id="withdraw"></form>
             <div class="card">${invited.map(invitation)}</div>
-            <p class="hint">Pass the link on yourself; no email is sent. It works wherever this address can be reached.</p>`
+            <p class="hint">
+              ${
+                onlyHere
+                  ? 'These links open on this computer alone.'
+                  : 'Pass the link on yourself; no email is sent. It opens in a browser, and on Quillfen’s Home.'
+              }
+            </p>`
         }
         <h2>Members <small class="figure">${members.length}</small></h2>
         <div class="card">

@@ -7,12 +7,14 @@ import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { type Incoming, readForm, senderOf } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { cookieToken, cookieValue, sessionCookie, visitor } from '../guards.ts';
+import { accountRoutes } from '../../routes.ts';
+import { teamName } from '../accounts.ts';
+import { anyone, cookieToken, cookieValue, reader, sessionCookie, visitor } from '../guards.ts';
 import { hasOwner, invitationOf, signUp } from '../invitations.ts';
 import { findPairing, settlePairing } from '../pairing.ts';
 import { Attempts, isPassword, type Sender } from '../passwords.ts';
 import { closeSession, openSession } from '../sessions.ts';
-import { formPage } from './frame.ts';
+import { brand, formPage } from './frame.ts';
 
 /** What the form sends along from page to page. */
 type Wish = { desktop?: string; invited?: string; next?: string; create?: string; another?: string };
@@ -62,6 +64,9 @@ export function signInPages(service: Service): Handler[] {
     const isKnown = mark === markOf(account, browser);
     return { name: isKnown ? browser : senderOf(request.message, service), isKnown };
   }
+
+  const hasAccount = ({ email = '' }: Fields): boolean =>
+    !!store.get('SELECT 1 FROM accounts WHERE email = ?', email.trim());
 
   async function signIn(request: Pick<Incoming, 'message'>, { email = '', password = '' }: Fields): Promise<string> {
     if (email.trim().length > longestEmail) throw new Refusal(400, 'Enter an email address.', { about: 'email' });
@@ -140,6 +145,24 @@ export function signInPages(service: Service): Handler[] {
     return formPage(service, { title: isConfirmed ? 'Signed in' : 'Not signed in' }, content);
   }
 
+  /** For whoever has signed up in a browser alone: the boards are elsewhere. */
+  function welcomePage(): Reply {
+    const { name: owner } = store.get<{ name: string }>("SELECT name FROM accounts WHERE role = 'owner'")!;
+    return formPage(
+      service,
+      { title: 'Welcome' },
+      html`<h1>Welcome to ${teamName(store)}.</h1>
+        <p class="after-joining">The boards open in Quillfen: click ${brand} at its top left, and paste this address.</p>
+        <div class="address">
+          <input readonly value="${service.origin}" aria-label="Address of your team" />
+          <button class="primary wide" data-copies data-then="quillfen://signin-complete">
+            Copy it and open Quillfen
+          </button>
+        </div>
+        <p class="after">No Quillfen on this computer yet? Ask ${owner} for it.</p>`,
+    );
+  }
+
   function signInPage(wish: Wish, fields: Fields = {}, refusal?: Refusal): Reply {
     const isFirst = !hasOwner(service);
     const invitation = invitationOf(service, wish.invited);
@@ -161,7 +184,13 @@ export function signInPages(service: Service): Handler[] {
       service,
       { title: isNew ? 'Create an account' : 'Sign in', status: refusal?.status ?? 200 },
       html`<h1>${isNew ? 'Create an account' : 'Sign in'}</h1>
-        <p>${isFirst ? 'You are the first here, so this workspace will be yours.' : 'Use your invited email address.'}</p>
+        <p>
+          ${
+            isFirst
+              ? 'You are the first here, so this workspace will be yours. If somebody has invited you, paste their link on Home instead.'
+              : 'Use your invited email address.'
+          }
+        </p>
         <form method="post" action="/auth/signin">
           ${hidden} ${isNew && html`<input type="hidden" name="create" value="1" />`}
           ${
@@ -170,19 +199,22 @@ export function signInPages(service: Service): Handler[] {
               'name',
               'Name',
               html`<input name="name" value="${fields.name ?? ''}" autocomplete="name" maxlength="100" required
-                ${!fields.name && html`autofocus`} />`,
+                data-wrong="Enter a name."
+                ${about === 'name' && html`class="invalid"`} ${!fields.name && html`autofocus`} />`,
             )
           }
           ${field(
             'email',
             'Email',
             html`<input name="email" type="email" value="${email}" autocomplete="username" maxlength="254" required
+              data-wrong="Enter an email address."
               ${!isNew && !email && html`autofocus`} ${about === 'email' && html`class="invalid"`} />`,
           )}
           ${field(
             'password',
             'Password',
             html`<input name="password" type="password" required ${isNew && html`minlength="8"`}
+              data-wrong="${isNew ? 'A password has at least 8 characters.' : 'Enter your password.'}"
               autocomplete="${isNew ? 'new' : 'current'}-password" ${about === 'password' && html`class="invalid"`}
               ${!isNew && email && html`autofocus`} />`,
           )}
@@ -204,6 +236,7 @@ export function signInPages(service: Service): Handler[] {
                   'invited',
                   'Invitation link',
                   html`<input name="invited" value="${wish.invited ?? ''}" required
+                    data-wrong="Paste the link that the owner of your workspace has sent you."
                     placeholder="From the owner of your workspace" ${about === 'invited' && html`class="invalid"`} />`,
                 )
           }
@@ -251,16 +284,22 @@ export function signInPages(service: Service): Handler[] {
         return settledPage(answer === 'yes');
       }
       try {
+        const isJoining = !!fields.create && hasOwner(service) && !hasAccount(fields);
         const account = fields.create
           ? await signUp(service, fields, senderFor(request))
           : await signIn(request, fields);
         const headers = signedIn(account);
-        return desktop ? confirmPage(desktop, account, headers) : redirect(nextPage(fields), headers);
+        if (desktop) return confirmPage(desktop, account, headers);
+        return redirect(isJoining && !fields.next ? '/welcome' : nextPage(fields), headers);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return signInPage(fields, fields, error);
       }
     }),
+
+    on(get('/welcome')<{ answer: Bytes }>(), reader, welcomePage),
+
+    on(accountRoutes.invitation, anyone, ({ query }) => ({ isOpen: !!invitationOf(service, query.code) })),
 
     on(post('/auth/logout')<{ answer: Bytes }>(), visitor, (request) => {
       const token = cookieToken(request);

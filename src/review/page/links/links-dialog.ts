@@ -5,6 +5,7 @@ import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
+import { sayOnlyHere } from './only-here.ts';
 import { listReviews } from './shared-reviews.ts';
 import { importFeedback } from './sync.ts';
 
@@ -76,5 +77,6 @@ async function listReviewLinks(): Promise<void> {
 export async function openReviewLinks(): Promise<void> {
   say('');
   byId<HTMLDialogElement>('review-links-dialog').showModal();
+  void sayOnlyHere(byId('review-links-reach'), 'Only this computer can open these links.').catch(() => {});
   await listReviewLinks().catch((error) => say(sentence(error)));
 }

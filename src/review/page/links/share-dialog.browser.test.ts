@@ -31,6 +31,7 @@ await prepare(page, () => {
       if (name !== 'reviewShare') return Reflect.get(target, name);
       return async (action: string, data: (typeof core.asked)[number]) => {
         if (action === 'list') return { ok: true, value: [] };
+        if (action === 'reach') return { ok: true, value: { isOnlyHere: true, isOwner: true } };
         core.asked.push(data);
         return new Promise((answer) => Object.assign(core, { answer }));
       };
@@ -107,10 +108,14 @@ test('nothing closes the dialog while it publishes, and only its own progress co
   await tell({});
   await tell({ requestId: 'an earlier one', loaded: 0 });
   expect(await label()).toBe('Uploading 1.0 MB / 4.0 MB');
-  const review: Partial<PublishedReview> = { id: 'x', title: 'c', url: 'http://link', sourceIds: ['c'], groupIds: [] };
+  const link = 'http://127.0.0.1:43190/review/x';
+  await page.getByText('Only this computer will be able to open the link.').waitFor();
+  const review: Partial<PublishedReview> = { id: 'x', title: 'c', url: link, sourceIds: ['c'], groupIds: [] };
   await answer({ ok: true, value: { ...review, status: 'published', expires_at: 1e11 } });
   await expect.poll(label).toBe('Published · 100%');
-  expect(await page.inputValue('#share-review-link')).toBe('http://link');
+  expect(await page.inputValue('#share-review-link')).toBe(link);
+  await page.getByText('Only this computer can open this link.').waitFor();
+  expect(await page.getAttribute('#share-review-status', 'class')).toBe('');
   // The dialog is done: its title publishes nothing more.
   await page.press('#share-review-title', 'Enter');
   expect((await asked()).requestId).toBe(requestId);

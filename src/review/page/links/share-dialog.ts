@@ -4,12 +4,14 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { groupSelection, selectedItems } from '../../../canvas/page/board/selection.ts';
 import { menusClose } from '../../../canvas/page/panels/menu-entries.ts';
+import { isOnlyHere } from '../../../cloud/team-link.ts';
 import { ancestors } from '../../../model/layout.ts';
 import type { Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
 import type { PublishProgress, ReviewFolder, ReviewItem } from '../../published.ts';
+import { sayOnlyHere } from './only-here.ts';
 import { setSharedReviews, sharedReviews } from './shared-reviews.ts';
 
 type Chosen = { items: ReviewItem[]; folders: ReviewFolder[]; groupIds: string[] };
@@ -49,6 +51,11 @@ const say = (text: string, look = ''): void => {
   byId('share-review-status').className = look;
 };
 
+/** What there is to know before. */
+const showTerms = (isShown: boolean): void => {
+  for (const terms of document.querySelectorAll<HTMLElement>('#share-review-dialog > .terms')) terms.hidden = !isShown;
+};
+
 export function openShareReview(): void {
   chosen = choose();
   const { items, groupIds } = chosen;
@@ -63,6 +70,9 @@ export function openShareReview(): void {
   button('publish').hidden = false;
   button('cancel').textContent = 'Cancel';
   say('');
+  showTerms(true);
+  // A publish says why it can't be known.
+  void sayOnlyHere(byId('share-review-reach'), 'Only this computer will be able to open the link.').catch(() => {});
   byId<HTMLDialogElement>('share-review-dialog').showModal();
   byId<HTMLInputElement>('share-review-title').select();
 }
@@ -82,7 +92,11 @@ async function publishReviewLink(): Promise<void> {
     link.value = review.url;
     link.hidden = false;
     const expires = new Date(review.expires_at * 1000).toLocaleDateString();
-    say(`Published. Link copied to clipboard. Expires ${expires}.`, 'done');
+    const isHere = isOnlyHere(review.url);
+    if (isHere)
+      byId('share-review-reach').querySelector('strong')?.replaceChildren('Only this computer can open this link.');
+    say(`Published. Link copied to clipboard. Expires ${expires}.`, isHere ? '' : 'done');
+    showTerms(false);
     button('publish').hidden = true;
     button('cancel').textContent = 'Done';
   } catch (error) {

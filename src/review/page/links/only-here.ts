@@ -1,0 +1,21 @@
+// While the online service has no address for others, every place with a review link says that only this computer can
+// open it.
+
+import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
+import { call, run } from '../../../page/results.ts';
+
+/** Whether it is so cannot be known without the service; nothing is said until then. */
+export async function sayOnlyHere(place: HTMLElement, words: string): Promise<void> {
+  place.hidden = true;
+  const { isOnlyHere, isOwner } = await call(board.reviewShare('reach'));
+  place.hidden = !isOnlyHere;
+  // The page about it is the owner's.
+  const how = make('button', { type: 'button', className: 'inline' }, 'How to get one');
+  how.addEventListener(
+    'click',
+    run(() => call(board.cloudHome('people'))),
+  );
+  const advice = make('p', {}, 'Others can once Quillfen has an address with https:// in front. ', isOwner ? how : '');
+  place.replaceChildren(icon('alert'), make('div', {}, make('strong', {}, words), advice));
+}
