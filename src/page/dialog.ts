@@ -70,7 +70,7 @@ export function button(
 }
 
 /** Enter in this field presses the button. */
-export function confirmByEnter(field: HTMLInputElement, submit: HTMLButtonElement): void {
+export function confirmByEnter(field: HTMLElement, submit: HTMLButtonElement): void {
   field.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.isComposing) return;
     event.preventDefault();

@@ -62,6 +62,14 @@ export function openFloating(element: HTMLElement, beside: Beside, { closed, ...
       if (back instanceof HTMLElement && isKeyboardFree()) back.focus({ preventScroll: true });
     closed?.();
   });
+  // The browser would only empty the field first.
+  element.addEventListener('keydown', (event) => {
+    const isSearch = (event.target as Element).matches('[type="search"]');
+    if (event.key !== 'Escape' || !isSearch || event.isComposing || event.defaultPrevented) return;
+    event.preventDefault();
+    event.stopPropagation();
+    element.hidePopover();
+  });
   element.showPopover();
   place();
   sizes.observe(element);

@@ -8,6 +8,7 @@ import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { icon } from '../../../page/icons.ts';
 import { keep, kept } from '../../../page/storage.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
@@ -138,8 +139,20 @@ export async function linkSelected(): Promise<void> {
   const primary = table().columns[0]!;
   const boxes = table().rows.map((row) => {
     const checked = !!row.links?.some((link) => isSameLink(link, object));
-    return { id: row.id, name: display(row, primary) || 'Untitled', box: make('input', { type: 'checkbox', checked }) };
+    const name = display(row, primary) || 'Untitled';
+    const box = make('input', { type: 'checkbox', checked });
+    return { id: row.id, name, box, label: make('label', { className: 'project-tick' }, box, name) };
   });
+  const list = make('div', { className: 'project-ticks' });
+  const search = make('input', { type: 'search', placeholder: 'Find rows', ariaLabel: 'Find rows' });
+  const draw = (): void => {
+    const wanted = search.value.trim().toLocaleLowerCase();
+    list.replaceChildren(
+      ...boxes.flatMap(({ name, label }) => (name.toLocaleLowerCase().includes(wanted) ? label : [])),
+    );
+  };
+  search.addEventListener('input', draw);
+  draw();
   const apply = async (): Promise<void> => {
     dialog.close();
     if (state?.tableId !== tableId) return;
@@ -154,11 +167,7 @@ export async function linkSelected(): Promise<void> {
   };
   const dialog = openDialog(
     'Link object to rows',
-    make(
-      'div',
-      { className: 'project-ticks' },
-      ...boxes.map(({ name, box }) => make('label', { className: 'project-tick' }, box, name)),
-    ),
+    ...[make('label', { className: 'project-find' }, icon('search'), search), list],
     make('footer', {}, cancelButton(), button('Apply links', apply, { className: 'primary' })),
   );
 }

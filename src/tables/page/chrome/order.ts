@@ -39,7 +39,10 @@ export const tools: readonly (() => Block)[] = [
 ];
 
 /** Under the tools, only while there is something to show. */
-export const underTools: readonly (() => Block)[] = [filterChips, selectionTools];
+export const underTools: readonly (() => Block)[] = [filterChips];
+
+/** Under the view, so that it stays where it is when they come. */
+export const underView: readonly (() => Block)[] = [selectionTools];
 
 /** Over the view's right edge: the details of a record. Each hides itself while it has nothing to show. */
 export const besideView: readonly (() => Block)[] = [recordDetails];

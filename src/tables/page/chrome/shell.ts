@@ -34,7 +34,7 @@ import { divider } from './divider.ts';
 import { emptyBoard } from './empty.ts';
 import { heading } from './heading.ts';
 import { confirmTableImpact } from './impact.ts';
-import { type Block, besideView, sidebar, tools, underTools } from './order.ts';
+import { type Block, besideView, sidebar, tools, underTools, underView } from './order.ts';
 import { saveRecovery } from './save-recovery.ts';
 import { viewPlace } from './view-place.ts';
 
@@ -53,13 +53,14 @@ export function installShell(): void {
   const line = made(tools);
   const under = made(underTools);
   const blank = blankTable();
+  const below = made(underView);
   const beside = made(besideView);
   const footer = make('footer', { className: 'project-table-footer' });
   const toolLine = make('div', { className: 'project-grid-tools' }, ...elements(line));
   const content = make(
     'div',
     { className: 'project-content' },
-    ...[views.tabs, toolLine, ...elements(under), views.element, blank.element, footer],
+    ...[views.tabs, toolLine, ...elements(under), views.element, blank.element, ...elements(below), footer],
   );
   const widen = (width: number): void => panel.style.setProperty('--sidebar-width', `${width}px`);
   const edge = divider({
@@ -111,7 +112,7 @@ export function installShell(): void {
         empty.draw();
         return;
       }
-      for (const block of [...ofTable, ...line, ...under, blank]) block.draw();
+      for (const block of [...ofTable, ...line, ...under, blank, ...below]) block.draw();
       views.draw();
       for (const block of beside) block.draw();
       footer.textContent = recordCount(shown().rows.length, table.rows.length);

@@ -68,6 +68,22 @@ test('a change that moves its record, or hides it, leaves the keys where they we
   ]);
 });
 
+test('Shift ticks all records between two presses, and the table stays under the pointer', async () => {
+  await tables.show(
+    tableOf('Shots', { Name: 'text' }, ...['Arch', 'Bowl', 'Cup', 'Dome', 'Elm'].map((name) => [name])),
+  );
+  const tick = (row: string) => page.locator(`.project-record[data-row="${row}"] input[type="checkbox"]`);
+  const ticked = () => page.evaluate(() => [...tableSelection.selectedRows].sort().join(' '));
+  const place = await tick('r2').boundingBox();
+  await tick('r2').click();
+  await page.getByText('1 selected').waitFor();
+  expect(await tick('r2').boundingBox()).toEqual(place);
+  await tick('r4').click({ modifiers: ['Shift'] });
+  expect(await ticked()).toBe('r2 r3 r4');
+  await tick('r3').click({ modifiers: ['Shift'] });
+  expect([await ticked(), await page.evaluate(() => getSelection()!.isCollapsed)]).toEqual(['r2', true]);
+});
+
 /** What the user has selected, as "r1 Note : r3 Takes". */
 const selected = () =>
   page.evaluate(() => {

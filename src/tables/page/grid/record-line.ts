@@ -13,7 +13,7 @@ import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
 import { openRecordId } from '../state/open-record.ts';
 import { type Shown, shown } from '../state/records.ts';
-import { type Bounds, selectedRows, selectRows } from '../state/selection.ts';
+import { type Bounds, selectedRows, tickRow } from '../state/selection.ts';
 import { isCellLocked, isLocked, state } from '../state/tables.ts';
 import { view } from '../state/view.ts';
 import { type ColumnPlace, gutter } from './columns.ts';
@@ -60,13 +60,12 @@ const movingHint = 'Drag to reorder or move sections · Alt+↑/↓ moves within
 
 export function makeRecordLine(row: Row): HTMLElement {
   const tick = make('input', { type: 'checkbox', tabIndex: -1 });
-  tick.addEventListener('change', () => {
-    const others = [...selectedRows].filter((id) => id !== row.id);
-    selectRows(tick.checked ? [...others, row.id] : others);
-  });
+  tick.addEventListener('click', ({ shiftKey }) => tickRow(row.id, tick.checked, shiftKey));
   const grip = make('span', { className: 'project-row-grab', role: 'button', ariaLabel: 'Move row' });
   const side = make('th', { className: 'project-gutter' }, grip, tick);
   side.style.width = `${gutter}px`;
+  // With Shift, the browser marks the text from there to the last press.
+  side.addEventListener('mousedown', (event) => event.shiftKey && event.preventDefault());
   const line = make('tr', { className: 'project-record', role: 'row' }, side);
   line.dataset['row'] = row.id;
   lines.set(line, { cells: new Map(), tick, grip });

@@ -1,6 +1,6 @@
 // Puts records into a section, or into a new one.
 
-import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
+import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { putSection } from '../../records/sections.ts';
 import type { Row, Section } from '../../table.ts';
@@ -57,6 +57,7 @@ export function askForSection(rows: readonly Row[]): void {
     },
     { className: 'primary' },
   );
+  for (const field of [chosen, name]) confirmByEnter(field, apply);
   const dialog = openDialog(
     'Move selected rows to section',
     ...[labelled('Section', chosen), made, error, make('footer', {}, cancelButton(), apply)],

@@ -51,6 +51,19 @@ export function selectRows(ids: Iterable<string>): void {
   selectionChanged.tell();
 }
 
+let lastTicked = '';
+
+/** With `isThrough`, the records between this one and the one before it follow. */
+export function tickRow(id: string, isOn: boolean, isThrough = false): void {
+  const { unfolded, places } = shown();
+  const [from, to] = [places.get(lastTicked), places.get(id)];
+  const isRange = isThrough && from !== undefined && to !== undefined;
+  const ticked = isRange ? unfolded.slice(Math.min(from, to), Math.max(from, to) + 1).map((row) => row.id) : [id];
+  lastTicked = id;
+  const others = [...selectedRows].filter((other) => !ticked.includes(other));
+  selectRows(isOn ? [...others, ...ticked] : others);
+}
+
 /** The range by the places of unfolded records and shown fields; nothing if one of its corners isn't there any more. */
 export function bounds(): Bounds | undefined {
   if (!range) return undefined;
