@@ -1,12 +1,13 @@
 // Holds one sender to what a person does: twenty things at once, then one every three seconds, and 500 a day. So nobody can
 // fill what others use as well.
 
+import { Lasting } from './lasting.ts';
 import { Refusal } from './refusal.ts';
 
 const day = 24 * 60 * 60 * 1000;
 
 export class Pace {
-  readonly #senders = new Map<string, { left: number; at: number; today: number; until: number }>();
+  readonly #senders = new Lasting<{ left: number; at: number; today: number; until: number }>();
 
   /** Counts one more, if there is room for it. Answers whether there was. */
   tryTake(sender: string, now: number): boolean {
@@ -16,9 +17,7 @@ export class Pace {
     // A clock that was ahead and has been put right gives no time, but takes none either.
     const free = Math.min(20, left + Math.max(0, now - at) / 3000);
     if (free < 1 || today >= 500) return false;
-    this.#senders.set(sender, { left: free - 1, at: now, today: today + 1, until });
-    if (this.#senders.size > 10_000)
-      for (const [key, { until }] of this.#senders) if (until <= now) this.#senders.delete(key);
+    this.#senders.set(sender, { left: free - 1, at: now, today: today + 1, until }, now);
     return true;
   }
 

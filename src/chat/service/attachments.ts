@@ -22,7 +22,7 @@ const tables = [
 type Row = { id: string; place: string; account: string; name: string; size: number; file: string | null };
 
 const folder = 'attachments';
-/** Files that no message has come to name go after 90 days. */
+/** Files that no message has come to name go after 90 days, or with the account. */
 const longestWait = 90 * 24 * 60 * 60 * 1000;
 
 const find = (store: Store, id: string): Row | undefined =>
@@ -89,11 +89,10 @@ export const attachments: Subject = {
   ],
 
   tidy({ store, files, now }) {
-    const old = store.all<{ file: string | null }>(
-      'SELECT file FROM attachments WHERE message IS NULL AND created_at < ?',
-      now() - longestWait,
-    );
-    if (old.length) store.run('DELETE FROM attachments WHERE message IS NULL AND created_at < ?', now() - longestWait);
+    const isOld = `message IS NULL AND
+      (created_at < ? OR account IN (SELECT id FROM accounts WHERE left_at IS NOT NULL))`;
+    const old = store.all<{ file: string | null }>(`SELECT file FROM attachments WHERE ${isOld}`, now() - longestWait);
+    if (old.length) store.run(`DELETE FROM attachments WHERE ${isOld}`, now() - longestWait);
     for (const { file } of old) if (file) void files.drop(folder, file).catch(console.error);
   },
 

@@ -9,7 +9,7 @@ import { type HomeAction, homeBridge, sitePageBridge, type Team } from '../home-
 import { accountRoutes, type Identity } from '../routes.ts';
 import { type Api, signedInAs } from './api.ts';
 import { ask } from './ask.ts';
-import { type CloudFetch, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer, within } from './cloud-fetch.ts';
 import { homeWindow } from './home-window.ts';
 import { type Pairing, startPairing } from './pairing.ts';
 import { type ChosenAddress, testOrigin } from './service-address.ts';
@@ -168,7 +168,8 @@ export function setupCloudAccount(options: AccountOptions) {
   async function enter(token: string, asked = askWho(token)): Promise<void> {
     const known = await asked;
     if (known.status === 401) return leaveAccount();
-    const { user } = (known.ok && ((await known.json().catch(() => undefined)) as Partial<Identity> | undefined)) || {};
+    const { user } =
+      (known.ok && ((await readAnswer(known).catch(() => undefined)) as Partial<Identity> | undefined)) || {};
     if (!user?.id) throw new Error('Sign in again to continue.');
     const arrive = testOrigin() ? home.turnTo('home') : home.visit(goal, (window) => setCookie(window, token));
     await Promise.all([session.confirm(user, token), arrive]);

@@ -3,7 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { accountRoutes } from '../routes.ts';
 import { refusalSentence } from './api.ts';
-import { type CloudFetch, within } from './cloud-fetch.ts';
+import { type CloudFetch, readAnswer, within } from './cloud-fetch.ts';
 
 const limit = 30 * 60_000;
 const step = 2500;
@@ -56,4 +56,4 @@ const refused = async (answer: Response): Promise<Error> =>
   new Error((await refusalSentence(answer)) ?? 'Sign-in could not complete.');
 
 const read = async (answer: Response): Promise<Record<string, unknown>> =>
-  Object((await answer.json().catch(() => undefined)) as unknown) as Record<string, unknown>;
+  Object(await readAnswer(answer).catch(() => undefined)) as Record<string, unknown>;

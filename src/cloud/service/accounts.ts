@@ -4,6 +4,7 @@ import { pictureSides } from '../../media/picture-sides.ts';
 import { isText, misleading } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
+import { senderOf } from '../../service/request.ts';
 import type { Store } from '../../service/store.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
 import { idOfRareColor } from '../profile.ts';
@@ -144,8 +145,13 @@ export const accounts: Subject = {
   tables,
   handlers: (service) => {
     const { store } = service;
+    const pairings = new Pace();
     return [
-      on(accountRoutes.startPairing, anyone, () => startPairing(service)),
+      on(accountRoutes.startPairing, anyone, ({ message }) => {
+        // Each is written down, and needs no account.
+        pairings.take(senderOf(message, service), service.now());
+        return startPairing(service);
+      }),
       on(accountRoutes.pollPairing, anyone, async ({ body }) => pollPairing(service, await body(longestPoll))),
 
       on(accountRoutes.signOut, member, ({ token }) => {

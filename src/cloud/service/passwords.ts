@@ -3,6 +3,7 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
 import { lanesOf } from '../../media/lanes.ts';
+import { Lasting } from '../../service/lasting.ts';
 import { Refusal } from '../../service/refusal.ts';
 
 type Cost = { N: number; r: number; p: number };
@@ -50,34 +51,29 @@ export async function isPassword(password: string, kept: string | null | undefin
   return wanted.length === length && timingSafeEqual(found, wanted);
 }
 
-const free = 5;
+const mostAtOnce = 5;
 const longestWait = 60_000;
 
 /** Counts the failures of each key. After a few, each further one doubles the time to wait. */
 export class Attempts {
-  readonly #failures = new Map<string, { count: number; until: number }>();
+  readonly #failures = new Lasting<{ count: number; free: number; until: number }>();
 
   check(key: string, now: number): void {
-    const { until = 0 } = this.#failures.get(key) ?? {};
+    const { free = 0 } = this.#failures.get(key) ?? {};
     // Nobody waits for longer, unless the clock was ahead then.
-    if (until <= now || until > now + longestWait) return;
-    const seconds = Math.ceil((until - now) / 1000);
+    if (free <= now || free > now + longestWait) return;
+    const seconds = Math.ceil((free - now) / 1000);
     throw new Refusal(429, `Too many attempts. Try again in ${seconds === 1 ? 'a second' : `${seconds} seconds`}.`);
   }
 
   /** Call it before the password is looked at: attempts at the same moment count as well. */
   note(key: string, now: number): void {
     const count = (this.#failures.get(key)?.count ?? 0) + 1;
-    const wait = count < free ? 0 : Math.min(longestWait, 1000 * 2 ** (count - free));
-    this.#failures.set(key, { count, until: now + wait });
-    if (this.#failures.size > 10_000) this.#forget(now);
+    const wait = count < mostAtOnce ? 0 : Math.min(longestWait, 1000 * 2 ** (count - mostAtOnce));
+    this.#failures.set(key, { count, free: now + wait, until: now + wait + longestWait }, now);
   }
 
   clear(key: string): void {
     this.#failures.delete(key);
-  }
-
-  #forget(now: number): void {
-    for (const [key, { until }] of this.#failures) if (until + longestWait < now) this.#failures.delete(key);
   }
 }
