@@ -1,6 +1,7 @@
 // The service's database: one file, one process. What a transaction has written is on the disk before anybody is told.
 
 import { type FileHandle, open, rename, rm } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 import Database, { type RunResult, type Statement } from 'better-sqlite3';
 
 type Value = string | number | bigint | Uint8Array | null;
@@ -88,11 +89,17 @@ export class Store {
   /** Makes a whole copy while others go on: to copy the file itself could catch it half written. */
   async copy(to: string): Promise<void> {
     const aside = `${to}.new`;
-    await rm(aside, { force: true });
+    const file = await open(aside, 'w');
+    let isOver = false;
+    // At its end the copy goes to the disk while everybody waits, so most of it should be there by then.
+    const sync = async () => {
+      for (; !isOver; await wait(50)) await file.datasync();
+    };
     try {
-      await this.#database.backup(aside);
+      await Promise.all([this.#database.backup(aside).finally(() => (isOver = true)), sync()]);
       await rename(aside, to);
     } finally {
+      await file.close();
       await rm(aside, { force: true });
     }
   }

@@ -178,7 +178,7 @@ export async function startService({
 
   const holdSpareRoom = () => service.files.holdSpareRoom();
   /** One that fails, on a full disk for instance, keeps nobody from the others. */
-  async function tidy(): Promise<void> {
+  async function tidyAll(): Promise<void> {
     const all = [dropUnfinished, ...subjects.flatMap((subject) => subject.tidy ?? []), copyDaily, holdSpareRoom];
     for (const each of all)
       try {
@@ -188,6 +188,8 @@ export async function startService({
       }
   }
   let isStopped = false;
+  let tidying: Promise<void> | undefined;
+  const tidy = () => (tidying ??= tidyAll().finally(() => (tidying = undefined)));
   const hourly = [setTimeout(tidy, minute), setInterval(tidy, 60 * minute)];
 
   let end: () => void;
