@@ -101,6 +101,11 @@ export class App {
     await this.page.evaluate(() => board.memory());
   }
 
+  /** Asks the board's page as the core does, by the question's channel. */
+  ask(question: string): Promise<unknown> {
+    return answerOf(this.core, question);
+  }
+
   /** The answer to the next file dialog; null is Cancel. */
   answerDialog(paths: string[] | null): void {
     this.#rehearse({ dialog: paths });
@@ -138,6 +143,19 @@ export class App {
     // One that has been killed meanwhile needs no answer.
     this.core.send({ rehearse: message }, () => {});
   }
+}
+
+/** What the first page of an application answers to a question of its core. */
+export function answerOf(core: ChildProcess, ask: string): Promise<unknown> {
+  return new Promise((resolve) => {
+    const hear = ({ rehearsed }: { rehearsed?: Rehearsed }): void => {
+      if (!rehearsed || !('answer' in rehearsed)) return;
+      core.off('message', hear);
+      resolve(rehearsed.answer);
+    };
+    core.on('message', hear);
+    core.send({ rehearse: { ask } satisfies Rehearsal });
+  });
 }
 
 /** Presses what closes a page, and waits until it is gone. */

@@ -70,7 +70,7 @@ async function writeNote(app: App, text: string): Promise<void> {
   await expect.poll(() => contents(app)).toContain(text);
 }
 /** Until the service has all that was done there. The page doesn't say so of what takes less than a second. */
-const saved = ({ page }: App) => expect.poll(() => page.evaluate('prepareCanvasUpdate()')).toBe(true);
+const saved = (app: App) => expect.poll(() => app.ask('save-all')).toBe(true);
 
 test('everybody works as if alone, and all see the same', async () => {
   const id = await teamBoard();

@@ -98,7 +98,7 @@ test('two starts of one test profile run side by side', async () => {
 test('closing an unsaved board asks once, and "Keep editing" keeps it', async () => {
   const app = await start();
   await app.page.evaluate(() => {
-    Object.assign(window, { prepareCanvasUpdate: async () => false });
+    board.onSaveAll(() => false);
     board.dirty(true);
     for (let i = 0; i < 3; i++) board.window('close');
   });
@@ -131,13 +131,10 @@ test('a question about the board can be answered while the board is in an endles
     const spin = (): void => {
       for (;;);
     };
-    Object.assign(window, {
-      prepareCanvasUpdate: async () => false,
-      // The last that the page is asked before the question comes.
-      isHandedOver() {
-        setTimeout(spin);
-        return false;
-      },
+    // The last that the page is asked before the question comes.
+    board.onSaveAll(() => {
+      setTimeout(spin);
+      return false;
     });
     board.dirty(true);
     board.window('close');
@@ -167,7 +164,7 @@ test('work that fails while nobody waits for it leaves the board as it is', asyn
 test('a board that can still be saved closes without a question', async () => {
   const { page, ended } = await start();
   await page.evaluate(() => {
-    Object.assign(window, { prepareCanvasUpdate: async () => true });
+    board.onSaveAll(() => true);
     board.dirty(true);
     board.window('close');
   });

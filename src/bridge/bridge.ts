@@ -7,10 +7,12 @@
 //     theme: plain<[value?: Appearance], Appearance | null>('app-theme'), // answers the value, or rejects
 //     dirty: send<[unsaved: boolean]>('dirty'),                           // one way, page to core; failures are logged
 //     onCommand: event<Command>('command'),                               // one way, core to page
+//     onSaveAll: question<undefined, boolean>('save-all'),                // the core asks, the page answers
 //   };
 //   declare global { const board: BridgeObject<typeof boardBridge> }
 //
-// A member arrives together with the handler that answers it: `answer` and `answerActions` in core/answers.ts.
+// A member arrives together with the handler that answers it: `answer` and `answerActions` in core/answers.ts, where
+// `askPage` asks a question as well.
 // Only a window whose own table has a member can reach its handler, and only from its page's main frame,
 // so a handler never asks who is calling.
 
@@ -53,6 +55,7 @@ type Act<Table extends ActionTable<Table>> = <Name extends keyof Table>(
 ) => Promise<Result<ReturnType<Table[Name]>>>;
 type Send<Args extends unknown[]> = BridgeMember<'send', Args, void>;
 type Event<News> = BridgeMember<'event', [], News>;
+export type Question<Data, Answer> = BridgeMember<'question', [data: Data], Answer>;
 /**
  * A request whose first argument may be tens of megabytes. It leaves the page as JSON text beside the other
  * messages, and the core's handler gets a promise of its bytes, unread, to hand on to a worker. The handler
@@ -79,6 +82,7 @@ export const plain = <Args extends unknown[], Value>(channel: string): Plain<Arg
 });
 export const send = <Args extends unknown[]>(channel: string): Send<Args> => ({ kind: 'send', channel });
 export const event = <News>(channel: string): Event<News> => ({ kind: 'event', channel });
+export const question = <Data, Answer>(channel: string): Question<Data, Answer> => ({ kind: 'question', channel });
 export const bulk = <Large, Rest extends unknown[], Value>(channel: string): Bulk<Large, Rest, Value> => ({
   kind: 'bulk',
   channel,
@@ -99,5 +103,9 @@ export type BridgeObject<Members> = {
             ? (...args: Args) => void
             : Members[Name] extends Event<infer News>
               ? (listener: (news: News) => void) => () => void
-              : never;
+              : Members[Name] extends Question<infer Data, infer Answer>
+                ? /** Whoever says last how to answer is asked. */ (
+                    answer: (data: Data) => Answer | Promise<Answer>,
+                  ) => void
+                : never;
 };

@@ -1,6 +1,6 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
-import type { Actions, ActionTable, BridgeMember, Result } from '../bridge/bridge.ts';
+import type { Actions, ActionTable, BridgeMember, Question, Result } from '../bridge/bridge.ts';
 import type { Answerer, HostWindow } from '../platform/host.ts';
 import { spoken } from './file-failure.ts';
 
@@ -67,6 +67,13 @@ export function answerActions<Table extends ActionTable<Table>>(
   };
   handlers.set(channel, { kind, handler: handler as Handler });
 }
+
+/** Asks a page what only it knows. Fails with its sentence, or when it is gone. */
+export const askPage = <Data, Answer>(
+  window: HostWindow,
+  { channel }: Question<Data, Answer>,
+  data: Data,
+): Promise<Answer> => window.ask(channel, data) as Promise<Answer>;
 
 export const answerPage: Answerer = async ({ window }, channel, args) => {
   const { kind, handler } = handlers.get(channel) ?? missing();

@@ -122,7 +122,10 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
   };
   if (launched.rehearsal) {
     void reportPort(launched.folder);
-    Object.assign(host, rehearse(launched.profile));
+    Object.assign(
+      host,
+      rehearse(launched.profile, () => windows()[0]!),
+    );
   }
   answerFileFields({ devtools, host, windowOf: (session) => pages.around(session) });
   return host;

@@ -136,6 +136,8 @@ export type HostWindow = {
   evaluate(script: string): Promise<unknown>;
   /** Sends a one-way message of its bridge; kept until the page listens. */
   tell(channel: string, news: unknown): void;
+  /** Asks a question of its bridge, once the page can answer. Fails when it loads again, crashes or closes. */
+  ask(channel: string, data: unknown): Promise<unknown>;
   /** The page as it looks, as an image file, at most `width` wide. */
   capture(options?: { area?: Rect; width?: number; type?: 'png' | 'jpeg'; quality?: number }): Promise<Uint8Array>;
   /** Answers false to keep the window open. */

@@ -3,7 +3,7 @@
 
 import { sentence } from '../bridge/bridge.ts';
 import { messageText } from './json-text.ts';
-import type { ToCore, ToPage } from './page/setup.ts';
+import type { Answered, Asked, ToCore, ToPage } from './page/setup.ts';
 
 /** Answers a message; what it returns is sent back, what it throws becomes a sentence. */
 export type Taker = (channel: string, args: unknown[]) => unknown;
@@ -17,6 +17,7 @@ export type Line = {
   on(event: 'message' | 'error' | 'close', listener: (data: unknown) => void): unknown;
 };
 
+type Question = { resolve(value: unknown): void; reject(error: Error): void; isSent: boolean };
 type Body = { arrived: Promise<Uint8Array>; settle(bytes: Uint8Array | Error): void };
 
 export class PageLink {
@@ -24,6 +25,8 @@ export class PageLink {
   readonly #bodies = new Map<string, Body>();
   #socket: Line | undefined;
   #early: ToPage[] = [];
+  readonly #questions = new Map<number, Question>();
+  #next = 1;
 
   constructor(take: Taker) {
     this.#take = take;
@@ -35,14 +38,18 @@ export class PageLink {
     this.#socket = socket;
     for (const body of this.#bodies.values()) body.settle(new Error('The page has loaded again.'));
     this.#bodies.clear();
+    this.#leaveUnanswered('The page has loaded again.');
     for (const message of this.#early.splice(0)) sendMessage(socket, message);
+    for (const question of this.#questions.values()) question.isSent = true;
     socket.on('message', (data) => {
       const message: ToCore = JSON.parse(String(data));
       void this.#answer(socket, message);
     });
     socket.on('error', () => socket.terminate());
     socket.on('close', () => {
-      if (this.#socket === socket) this.#socket = undefined;
+      if (this.#socket !== socket) return;
+      this.#socket = undefined;
+      this.#leaveUnanswered('The page has closed.');
     });
   }
 
@@ -56,8 +63,29 @@ export class PageLink {
     else this.#early.push(message);
   }
 
+  /** Asks the page. Fails when the page that was asked is gone. */
+  ask(channel: string, data: unknown): Promise<unknown> {
+    const { promise, resolve, reject } = withResolvers<unknown>();
+    const id = this.#next++;
+    this.#questions.set(id, { resolve, reject, isSent: !!this.#socket });
+    this.tell(channel, [id, data] satisfies Asked);
+    return promise;
+  }
+
+  answered([id, value, error]: Answered): void {
+    const question = this.#questions.get(id);
+    this.#questions.delete(id);
+    if (error === undefined) question?.resolve(value);
+    else question?.reject(new Error(error));
+  }
+
+  #leaveUnanswered(why: string, all = false): void {
+    for (const [id, { isSent }] of this.#questions) if (isSent || all) this.answered([id, null, why]);
+  }
+
   end(): void {
     this.#socket?.terminate();
+    this.#leaveUnanswered('The window has closed.', true);
     for (const body of this.#bodies.values()) body.settle(new Error('The window has closed.'));
     this.#bodies.clear();
   }

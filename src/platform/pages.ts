@@ -9,6 +9,7 @@ import { Frames, openerAddress } from './frames.ts';
 import { doorOf, isAt } from './gate.ts';
 import type { Answerer, WindowOptions } from './host.ts';
 import {
+  type Answered,
   filesName,
   hostChannel,
   type LostFrame,
@@ -342,13 +343,15 @@ export class Pages {
         return this.#paths(window, Number(args[0]));
       case hostChannel.alive:
         return window.answered();
+      case hostChannel.answer:
+        return window.link.answered(args as Answered);
     }
     const { bridge, site } = window.options;
     const members = [(window.isOutside ? site?.bridge : bridge) ?? []]
       .flat()
       .flatMap((each) => Object.values(each.members));
     // Whatever a page does to its own object, it reaches no more than its table names.
-    if (!members.some((member) => member.channel === channel && member.kind !== 'event'))
+    if (!members.some((member) => member.channel === channel && !['event', 'question'].includes(member.kind)))
       throw new Error('Unavailable.');
     return this.#options.answer({ window }, channel, args);
   }

@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { FileFilter, Host, Notice } from './host.ts';
+import type { FileFilter, Host, HostWindow, Notice } from './host.ts';
 import { fileStore, userSecrets } from './secrets.ts';
 
 export type Rehearsal = {
@@ -14,6 +14,8 @@ export type Rehearsal = {
   clipboard?: ClipboardCopy;
   /** The user clicks the notice that shows this text. */
   clickNotice?: string;
+  /** The first page is asked this question. */
+  ask?: string;
 };
 export type ClipboardCopy = { formats: [type: string, data: string][]; files: string[] };
 /** What the application reports. */
@@ -27,6 +29,8 @@ export type Rehearsed = {
   link?: string;
   /** A notice that shows, and one that has been taken away. */
   notice?: Notice & { isGone?: true };
+  /** What the page has answered, or why it didn't. */
+  answer?: unknown;
 };
 
 const report = (news: Rehearsed): void => void process.send?.({ rehearsed: news });
@@ -43,7 +47,10 @@ export async function debuggingPort(folder: string): Promise<number> {
   }
 }
 
-export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 'secrets' | 'openLink' | 'notice'> {
+export function rehearse(
+  profile: string,
+  first: () => HostWindow,
+): Pick<Host, 'dialogs' | 'clipboard' | 'secrets' | 'openLink' | 'notice'> {
   const answers: (string[] | null)[] = [];
   const waiting: ((paths: string[] | null) => void)[] = [];
   let formats = new Map<string, Uint8Array>();
@@ -57,12 +64,14 @@ export function rehearse(profile: string): Pick<Host, 'dialogs' | 'clipboard' | 
       if (next) next(message.dialog);
       else answers.push(message.dialog);
     }
+    if (message?.ask) void first().ask(message.ask, undefined).then(tell, tell);
     if (message?.clickNotice) notices.get(message.clickNotice)?.(true);
     if (message?.clipboard) {
       formats = new Map(message.clipboard.formats.map(([type, data]) => [type, Buffer.from(data, 'base64')]));
       files = message.clipboard.files;
     }
   });
+  const tell = (answer: unknown): void => report({ answer });
   const answer = (): Promise<string[] | null> =>
     new Promise((resolve) => {
       if (answers.length) resolve(answers.shift()!);

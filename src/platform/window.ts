@@ -301,6 +301,11 @@ export class BrowserWindow implements HostWindow {
     if (this.#open) this.link.tell(channel, news);
   }
 
+  async ask(channel: string, data: unknown): Promise<unknown> {
+    if (!this.#open) throw new Error('The window has closed.');
+    return this.link.ask(channel, data);
+  }
+
   async capture({ area, width, type = 'png', quality }: Capture = {}): Promise<Uint8Array> {
     // The whole window, cut afterwards: asking the browser for a part makes the window flicker.
     const { devtools } = this.#parts;

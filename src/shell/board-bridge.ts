@@ -10,7 +10,7 @@ import type {
   Saved,
   SaveOptions,
 } from '../boards/board-files.ts';
-import { actions, type BridgeObject, bulk, event, filePath, plain, request, send } from '../bridge/bridge.ts';
+import { actions, type BridgeObject, bulk, event, filePath, plain, question, request, send } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
@@ -64,6 +64,10 @@ export const boardBridge = {
   /** Shows the user's profile on Home. */
   profile: request<[], void>('cloud-profile'),
   accountProfile: actions<ProfileActions>('account-profile'),
+  /** The core is about to take the board away: saves all of it, or fails. */
+  onSaveAll: question<undefined, boolean>('save-all'),
+  /** Has the core got all that there is to lose? Asked of team boards. */
+  onHandedOver: question<undefined, boolean>('handed-over'),
   /** Told on every change of it, and after each board that the page has loaded. */
   dirty: send<[unsaved: boolean]>('dirty'),
   /** Without paths, asks the user. Answers null when that is cancelled. */
@@ -130,6 +134,8 @@ export const boardBridge = {
   /** Somebody has signed in or out, or switched accounts. */
   onTestUserIdentity: event<null>('test-user-identity-ready'),
   testUsers: actions<TestUserActions>('desktop-test-users'),
+  /** The view of a test user is about to end: answers false while something is unsaved. */
+  onTestUserReturn: question<undefined, boolean>('test-user-return'),
   /** The board that a test user was sent to shows, or why it doesn't. */
   onTestUserBoard: event<{ error?: string }>('test-user-open-board'),
   onTestUserRecord: event<RecordReference>('test-user-open-record'),

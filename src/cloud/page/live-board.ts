@@ -76,8 +76,7 @@ export function installLiveBoard(arrived?: LiveArrival): void {
       ? undefined
       : { mark: 'Live sync paused', text: 'Live sync paused · changes kept locally', reason: offline },
   );
-  // Then the core has all that there is to lose.
-  Object.assign(globalThis, { isHandedOver: () => !!current?.edits.isHandedOver() });
+  board.onHandedOver(() => !!current?.edits.isHandedOver());
   board.onCanvasLive(hear);
   if (arrived) begin(arrived);
 }

@@ -24,6 +24,13 @@ function call(
       };
     case 'event':
       return (listener: (news: unknown) => void) => socket.hear(channel, listener);
+    case 'question': {
+      let stop = (): void => {};
+      return (answer: (data: unknown) => unknown) => {
+        stop();
+        stop = socket.answer(channel, answer);
+      };
+    }
     case 'bulk':
       return (...args: unknown[]) => socket.askWithBody(channel, args);
     case 'path':

@@ -31,6 +31,10 @@ export const siteWorld = { name: 'quillfen', say: '__quillfenSay', hear: '__quil
 export type ToCore = [id: number, channel: string, args: unknown[], body?: string];
 export type ToPage = [id: number, value: unknown, error?: string] | [id: 0, channel: string, news: unknown];
 
+/** What a question of the core brings, and its answer: the value, or a sentence. */
+export type Asked = [id: number, data: unknown];
+export type Answered = [id: number, value: unknown, error?: string];
+
 /** Messages between the platform's own two ends, beside those of the bridge object. */
 export const hostChannel = {
   /** Page to core: whether it has the focus and can be seen, its size, and where it stands. */
@@ -45,6 +49,8 @@ export const hostChannel = {
   paths: 'host:paths',
   /** Page to core: it is still there. */
   alive: 'host:alive',
+  /** Page to core: the answer to a question. */
+  answer: 'host:answer',
   /** Core to page. */
   theme: 'host:theme',
   ask: 'host:ask',

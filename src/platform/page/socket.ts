@@ -1,7 +1,8 @@
 // The page's end of the bridge: one socket that keeps every message in order, and posts beside it for what is
 // too large to hold up the others.
 
-import type { ToCore, ToPage } from './setup.ts';
+import { sentence } from '../../bridge/bridge.ts';
+import { type Asked, hostChannel, type ToCore, type ToPage } from './setup.ts';
 
 /** What carries the messages: a WebSocket, or anything like it. */
 export type Line = {
@@ -70,6 +71,18 @@ export class BridgeSocket {
     this.#unheard.delete(channel);
     for (const news of unheard) attempt(listener, news);
     return () => listeners.delete(listener);
+  }
+
+  /** Answers what the core asks there, from its first question on. */
+  answer(channel: string, answer: (data: unknown) => unknown): () => void {
+    return this.hear(channel, async (asked) => {
+      const [id, data] = asked as Asked;
+      try {
+        this.tell(hostChannel.answer, [id, await answer(data)]);
+      } catch (error) {
+        this.tell(hostChannel.answer, [id, null, sentence(error)]);
+      }
+    });
   }
 
   #ask(message: (id: number) => ToCore): Promise<unknown> {

@@ -5,7 +5,7 @@ import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
-import { answer } from '../../core/answers.ts';
+import { answer, askPage } from '../../core/answers.ts';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { setupWindowDrag } from './window-drag.ts';
@@ -27,9 +27,8 @@ export function canvasWindow(
   };
 
   async function saveAll(): Promise<boolean> {
-    const script = `typeof prepareCanvasUpdate === 'function' ? prepareCanvasUpdate() : true`;
     const board = openBoard();
-    const saved = (await window().evaluate(script)) === true;
+    const saved = await askPage(window(), boardBridge.onSaveAll, undefined);
     // Set now: what the user does while the queue runs is unsaved again.
     if (saved) board.dirty = false;
     await writesDone();
@@ -55,11 +54,9 @@ export function canvasWindow(
 
   /** Has the page handed over all that it has, and does the board's place keep it? */
   async function isKept(): Promise<boolean> {
-    const script = `typeof isHandedOver === 'function' && isHandedOver()`;
-    const isWhole = await window()
-      .evaluate(script)
-      .catch(() => false);
-    return isWhole === true && !!(await openBoard().place?.isKept?.());
+    if (!openBoard().place?.isKept) return false;
+    const isWhole = askPage(window(), boardBridge.onHandedOver, undefined).catch(() => false);
+    return (await Promise.race([isWhole, wait(longestSync, false)])) && !!(await openBoard().place?.isKept?.());
   }
 
   async function create(): Promise<HostWindow> {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
-import { answerActions } from '../../core/answers.ts';
+import { answerActions, askPage } from '../../core/answers.ts';
 import { spoken } from '../../core/file-failure.ts';
 import type { Host } from '../../platform/host.ts';
 import { testUserHost, type View } from '../../test-users/core/test-user-host.ts';
@@ -47,10 +47,7 @@ export function answerTestUserRequests(parts: Parts): { started(): void } {
       showRecord: (record) => tell(boardBridge.onTestUserRecord, record),
       view: user && {
         user,
-        async isSaved() {
-          const script = `typeof prepareTestUserReturn === 'function' && prepareTestUserReturn()`;
-          return (await canvas.window().evaluate(script)) === true;
-        },
+        isSaved: () => askPage(canvas.window(), boardBridge.onTestUserReturn, undefined),
         leave() {
           tellOwner({ type: 'test-view-return' });
           canvas.allowClose(true);

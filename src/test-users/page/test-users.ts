@@ -32,7 +32,7 @@ export function installTestUsers(): void {
     if (error) toast(error, true);
     else void run(showTables)();
   });
-  Object.assign(globalThis, { prepareTestUserReturn });
+  board.onTestUserReturn(prepareTestUserReturn);
   void look();
 }
 

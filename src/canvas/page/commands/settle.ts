@@ -23,5 +23,5 @@ export async function prepareCanvasUpdate(): Promise<true> {
 }
 
 export function installSettling(): void {
-  Object.assign(globalThis, { prepareCanvasUpdate });
+  board.onSaveAll(prepareCanvasUpdate);
 }
