@@ -49,9 +49,11 @@ export async function openFloor(board: Plain, display?: string): Promise<Floor> 
 
   const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
   if (display) process.env['DISPLAY'] = display;
+  const { port } = server.address() as AddressInfo;
   const { devtools, ended } = startBrowser({
     folder,
-    port: (server.address() as AddressInfo).port,
+    port,
+    door: port,
     address: 'http://floor.localhost/',
     headless: !display,
     attachable: true,

@@ -46,7 +46,10 @@ afterAll(() => {
 
 const members = { where: request<[], string>('where') };
 const common = { title: 'Quillfen', size: { w: 800, h: 600 }, background: '#fff', frame: false };
-const first: WindowOptions = { ...common, page: 'board' };
+const first: WindowOptions = {
+  ...{ ...common, page: 'board' },
+  mayShow: ({ address }) => address.startsWith('http://127.0.0.1:'),
+};
 const home: WindowOptions = {
   ...common,
   page: 'home',
@@ -181,4 +184,31 @@ test('two windows of ours connect to each other directly', async () => {
   } finally {
     await host.quit();
   }
+});
+
+test('frames find the one port that a part of the application serves, and no other', async () => {
+  const { host, board } = await start(true, mkdtempSync(join(folder, 'door-')));
+  const door = host.openDoor(({ url }, response) => {
+    if (url === '/events')
+      return void response.writeHead(200, { 'Content-Type': 'text/event-stream' }).write('data: 7\n\n');
+    const script = `new EventSource('/events').onmessage = async ({ data }) => {
+      const isFound = await fetch('http://127.0.0.1:${port}/', { mode: 'no-cors' }).then(() => true, () => false);
+      parent.postMessage({ data, isFound }, '*');
+    }`;
+    response.writeHead(200, { 'Content-Type': 'text/html' }).end(`<!doctype html><script>${script}</script>`);
+  });
+  const show = (address: string) =>
+    board.evaluate(`new Promise((resolve) => {
+      const frame = document.createElement('iframe');
+      frame.src = ${JSON.stringify(address)};
+      addEventListener('message', ({ source, data }) => source === frame.contentWindow && resolve(data));
+      frame.addEventListener('load', () => setTimeout(resolve, 5000, 'nothing'));
+      document.body.append(frame);
+    })`);
+  expect(() => host.openDoor(() => {})).toThrow('Somebody else');
+  expect(await show(`http://127.0.0.1:${door.port}/`)).toEqual({ data: '7', isFound: false });
+  expect(seen).toEqual([]);
+  door.close();
+  expect((await fetch(`http://127.0.0.1:${door.port}/`)).status).toBe(503);
+  await host.quit();
 });

@@ -68,9 +68,11 @@ await once(server, 'listening');
 async function startEmpty(): Promise<Started> {
   const folder = join(profiles, 'empty');
   const start = Date.now();
+  const { port } = server.address() as AddressInfo;
   const { devtools, ended } = startBrowser({
     folder,
-    port: (server.address() as AddressInfo).port,
+    port,
+    door: port,
     address: 'http://board.localhost/',
     headless: !desktop,
     attachable: true,

@@ -39,6 +39,8 @@ function isInUse(folder: string): boolean {
 export type BrowserStart = {
   folder: string;
   port: number;
+  /** Pages find no other port of 127.0.0.1 than this one. */
+  door: number;
   address: string;
   isDark?: boolean | undefined;
   headless: boolean;
@@ -53,7 +55,7 @@ export type Browser = {
   hasSandbox: boolean;
 };
 
-export function startBrowser({ folder, port, address, isDark, headless, attachable }: BrowserStart): Browser {
+export function startBrowser({ folder, port, door, address, isDark, headless, attachable }: BrowserStart): Browser {
   settleBrowser(folder);
   // The last run's port; a test program would believe it.
   rmSync(join(folder, 'DevToolsActivePort'), { force: true });
@@ -66,7 +68,7 @@ export function startBrowser({ folder, port, address, isDark, headless, attachab
       `--profile-directory=${ownProfile}`,
       `--app=${address}`,
       // Our own addresses are the only ones there are: whatever a widget tries, its words get no further.
-      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP * ~NOTFOUND`,
+      `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}, MAP 127.0.0.1:${door} 127.0.0.1:${door}, MAP * ~NOTFOUND`,
       // Keeps the bar away that would warn of the rules above in every window.
       '--test-type',
       '--hide-crash-restore-bubble',

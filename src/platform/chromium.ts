@@ -66,6 +66,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     const wanted = quitting || !pages.windows.size;
     pages.end();
     server.close();
+    launched.door.close();
     return wanted;
   });
 
@@ -100,6 +101,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     windows,
     focused,
     serve: server.serve,
+    openDoor: launched.door.open,
     setTheme: (css, marks = {}, siteCss = '') => pages.setTheme({ css, marks, siteCss }),
     openLink,
     notice: systemNotices(hidden),

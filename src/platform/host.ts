@@ -2,6 +2,7 @@
 // behind it, src/platform drives an installed Chromium; another host could take its place.
 // A capability that this computer lacks answers so with one sentence, and never pretends.
 
+import type { RequestListener } from 'node:http';
 import type { BridgeTable } from '../bridge/bridge.ts';
 import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Rect, Size } from '../model/scene.ts';
@@ -271,6 +272,11 @@ export type Host = {
   focused(): HostWindow | undefined;
   /** Answers pelmedia:, vqwidget: and vqchat: addresses. */
   serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
+  /**
+   * Answers the requests of http://127.0.0.1:<port>, which frames of our pages find where `mayShow` lets them. So can
+   * every program of this computer: whoever answers has to know its page. One at a time.
+   */
+  openDoor(answer: RequestListener): { readonly port: number; close(): void };
   /**
    * Style text that every themed page has before its first paint, and the data attributes of its root element;
    * setting them again renews the open pages. Pages of a site get `siteCss` instead.

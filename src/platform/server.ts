@@ -4,7 +4,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { promises as files } from 'node:fs';
-import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -78,7 +78,11 @@ export type LoopbackServer = {
 
 const schemeHost = /^(pelmedia|vqchat|vqwidget)(-[\w-]+)?\.localhost$/;
 
-export function answerPort({ server, answer: hear }: Loopback, folder: string, door: BridgeDoor): LoopbackServer {
+export function answerPort(
+  { server, answer: hear, close }: Loopback,
+  folder: string,
+  door: BridgeDoor,
+): LoopbackServer {
   const secret = randomBytes(24).toString('base64url');
   const schemes = new Map<string, (request: SchemeRequest) => Promise<SchemeAnswer>>();
   const pace = pacing();
@@ -203,13 +207,8 @@ export function answerPort({ server, answer: hear }: Loopback, folder: string, d
   return {
     secret,
     serve: (scheme, handler) => schemes.set(scheme, handler),
-    close: () => stop(server),
+    close,
   };
-}
-
-function stop(server: Server): void {
-  server.close();
-  server.closeAllConnections();
 }
 
 function refuse(response: ServerResponse, status: number, text: string): void {
