@@ -16,11 +16,13 @@
 // Only a window whose own table has a member can reach its handler, and only from its page's main frame,
 // so a handler never asks who is calling.
 
+import type { Explanation } from './explained.ts';
+
 /**
  * The answer to almost every request of a page to the core. The sentence is shown to the user as it stands; the status
- * is that of the online service, where it has refused.
+ * is that of the online service, where it has refused. More comes with an `Explained` failure alone.
  */
-export type Result<T> = { ok: true; value: T } | { ok: false; error: string; status?: number };
+export type Result<T> = { ok: true; value: T } | ({ ok: false; error: string } & Explanation);
 
 /** What the user reads of a failure. */
 export function sentence(error: unknown): string {

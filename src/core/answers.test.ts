@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
-import { actions, type BridgeObject } from '../bridge/bridge.ts';
+import { actions, type BridgeObject, request } from '../bridge/bridge.ts';
+import { Explained } from '../bridge/explained.ts';
 import type { HostWindow } from '../platform/host.ts';
-import { answerActions, answerPage, workingOn } from './answers.ts';
+import { answer, answerActions, answerPage, workingOn } from './answers.ts';
 
 type Kiln = { fire(to: { degrees: number }): string; cool(): boolean };
-const table = { kiln: actions<Kiln>('kiln', 'No such kiln.') };
+const table = { kiln: actions<Kiln>('kiln', 'No such kiln.'), shard: request<[number: number], void>('shard') };
 
 test('each action of a member has its handler; no other name reaches anything', async () => {
   const own = { id: 'own' } as HostWindow;
@@ -34,4 +35,15 @@ test('each action of a member has its handler; no other name reaches anything', 
     kiln('fire'),
   ];
   expect(typed).toThrow();
+});
+
+test('only a failure that was made for it tells a page more than its sentence', async () => {
+  const more = { status: 409, code: 'NO_CLAY', failure: { next: 'Buy some.' } };
+  const failures = [new Explained('No clay.', more), Object.assign(new Error('Sign in.'), more)];
+  answer(table.shard, (number) => {
+    throw failures[number];
+  });
+  const ask = (number: number) => answerPage({ window: {} } as never, 'shard', [number]);
+  expect(await ask(0)).toEqual({ ok: false, error: 'No clay.', ...more });
+  expect(await ask(1)).toEqual({ ok: false, error: 'Sign in.', status: 409 });
 });

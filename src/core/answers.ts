@@ -1,6 +1,7 @@
 // The core's side of every bridge object: one handler for each channel of the tables in shell/*-bridge.ts.
 
 import type { Actions, ActionTable, BridgeMember, Question, Result } from '../bridge/bridge.ts';
+import { Explained } from '../bridge/explained.ts';
 import type { Answerer, HostWindow } from '../platform/host.ts';
 import { spoken } from './file-failure.ts';
 
@@ -81,8 +82,9 @@ export const answerPage: Answerer = async ({ window }, channel, args) => {
   try {
     return { ok: true, value: await handler(window, ...args) } satisfies Result<unknown>;
   } catch (error) {
-    const { status } = Object(error) as { status?: number };
-    return { ok: false, error: spoken(error), ...(status && { status }) } satisfies Result<unknown>;
+    const { status, code, failure } = Object(error) as Explained;
+    const more = { ...(status && { status }), ...(error instanceof Explained && { code, failure }) };
+    return { ok: false, error: spoken(error), ...more } as Result<unknown>;
   }
 };
 

@@ -6,8 +6,9 @@ import { toast } from './toast.ts';
 
 export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
   const result = await answer;
-  if (!result.ok) throw Object.assign(new Error(result.error), result.status && { status: result.status });
-  return result.value;
+  if (result.ok) return result.value;
+  const { ok, error, ...more } = result;
+  throw Object.assign(new Error(error), more);
 }
 
 /** Makes handlers whose failure, now or later, is told to the user instead of thrown. */
