@@ -48,6 +48,29 @@ test('two who write at the same place, letter by letter, keep their words whole'
   fc.assert(fc.property(order, write));
 });
 
+test('two who begin alike at the same place keep their words whole, a few letters at a time', () => {
+  const said = [
+    'I think oak is fine.',
+    'I like the ash in it.',
+    'It has to be cheaper.',
+    'This one is too thin.',
+    'Then take oak.',
+  ];
+  const letters = fc.array(fc.integer({ min: 7, max: 9 }), { minLength: 10, maxLength: 10 });
+  const write = (both: readonly string[], speeds: readonly number[]): void => {
+    let text = 'Oak?';
+    const had = [text, text];
+    for (const [turn, speed] of speeds.entries()) {
+      const who = turn % 2;
+      const next = `Oak? ${both[who]}`.slice(0, had[who]!.length + speed);
+      text = mergeText(had[who]!, next, text, false);
+      had[who] = next;
+    }
+    for (const words of both) expect(text).toContain(words);
+  };
+  fc.assert(fc.property(fc.shuffledSubarray(said, { minLength: 2, maxLength: 2 }), letters, write));
+});
+
 test('styles stay with their words', () => {
   const bold = { key: 'bold', value: true } as const;
   expect(runsAfter([{ ...bold, start: 4, end: 7 }], 'Oak ash', '😀 Oak or ash?')).toEqual([

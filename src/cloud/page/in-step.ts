@@ -23,6 +23,11 @@ export type InStep = ReturnType<typeof keepInStep>;
 
 /** In milliseconds. */
 const patience = 100;
+/**
+ * What somebody types goes to the others a few letters at a time. Two who write at the same place often begin alike, and
+ * single letters say too little of whose words they continue.
+ */
+const pause = 500;
 
 /** `scene` is how the others have the board at that revision. */
 export function keepInStep(scene: Shared | Scene, revision: number, way: Way) {
@@ -31,6 +36,7 @@ export function keepInStep(scene: Shared | Scene, revision: number, way: Way) {
   const flights = new Set<Promise<unknown>>();
   let timer = 0;
   let isDue = false;
+  let typingTimer = 0;
   let isOver = false;
 
   function send(next: Shared, isUndo = false): void {
@@ -64,6 +70,13 @@ export function keepInStep(scene: Shared | Scene, revision: number, way: Way) {
       send(after, true);
     }),
     boardMarked.hear(() => {
+      if (busy()) {
+        typingTimer ||= window.setTimeout(() => {
+          typingTimer = 0;
+          sync();
+        }, pause);
+        return;
+      }
       if (isDue) return;
       isDue = true;
       queueMicrotask(() => {
@@ -93,6 +106,7 @@ export function keepInStep(scene: Shared | Scene, revision: number, way: Way) {
     stop(): void {
       isOver = true;
       clearTimeout(timer);
+      clearTimeout(typingTimer);
       for (const stop of stops) stop();
     },
   };
