@@ -1,6 +1,7 @@
 // Schedules of tables for calendar applications, which can't sign in: whoever has the address may read.
 
 import { randomBytes } from 'node:crypto';
+import { mayOpen } from '../../cloud/service/board-access.ts';
 import { anyone, editor } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -21,7 +22,7 @@ const tables = [
   // Who has made the address: it ends with the account.
   'ALTER TABLE table_calendars ADD COLUMN account TEXT',
 ];
-type Row = { board: string; project_table: string; start_field: string; end_field: string };
+type Row = { board: string; project_table: string; start_field: string; end_field: string; account: string | null };
 
 export const tableCalendars: Subject = {
   name: 'table calendars',
@@ -56,7 +57,9 @@ export const tableCalendars: Subject = {
         `SELECT c.* FROM table_calendars c JOIN boards b ON b.id = board WHERE hash = ? AND deleted_at IS NULL`,
         hash(path.feed.replace(/\.ics$/, '')),
       );
-      const stored = found && currentTable(store, found.board, found.project_table);
+      // It shows no more than its maker may see.
+      const isShared = found && (!found.account || mayOpen(store, found.board, found.account));
+      const stored = isShared && currentTable(store, found.board, found.project_table);
       if (!stored) throw new Refusal(404, 'This calendar is not shared any more.');
       const { table, changedAt } = stored;
       const text = calendarText(attachRelations(table, relatedTables(store, found.board, table)), {

@@ -131,15 +131,20 @@ test('each role may do its part, and the service itself refuses the rest', async
   expect(await statusOf(read(stranger, board))).toBe(404);
 });
 
-test('a calendar ends with the account that has made it', async () => {
+test('a calendar shows nothing that its maker may not see, and ends with the account', async () => {
   const board = await newBoard(plan());
   const leo = service.member('Leo');
   setRole(service.service, row(board), leo.id, 'editor');
   const body = { tableId: 'plan', startColumn: 'Due' };
   const { url } = await ask(leo, calendarRoutes.subscribe, { board, body });
-  expect((await fetch(url)).status).toBe(200);
+  const status = async () => (await fetch(url)).status;
+  expect(await status()).toBe(200);
+  setRole(service.service, row(board), leo.id, null);
+  expect(await status()).toBe(404);
+  setRole(service.service, row(board), leo.id, 'editor');
+  expect(await status()).toBe(200);
   await removePerson(service.service, leo.id);
-  expect((await fetch(url)).status).toBe(404);
+  expect(await status()).toBe(404);
 });
 
 test('a transaction counts once, only over what its sender has seen, and whole or not at all', async () => {
