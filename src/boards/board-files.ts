@@ -32,6 +32,8 @@ export type SaveOptions =
 export type Saved =
   /** `homeSaved`: the file belongs to the library that Home shows. */
   { path: string; name: string; homeSaved: boolean } | { name: string; cloud: true; live?: true; opened?: BoardLoad };
+/** Drawings that follow each other: their place in the last autosave, or how many bytes of their text come along. */
+export type SentDrawings = { last: number } | { bytes: number };
 export type Autosaved = { path: string | null } | { cloud: true; name?: string; live?: true; viewer?: true };
 
 /** What the core tells the canvas to do. A name is that of a button. */

@@ -53,12 +53,31 @@ export async function inSlices<T>(value: unknown): Promise<T> {
       written.push(new Blob([bytes.subarray(0, filled)]), piece);
       filled = 0;
     }
-    if (performance.now() < end) continue;
-    await scheduler.postTask(() => {});
-    end = performance.now() + slice;
+    if (performance.now() >= end) end = await nextSlice();
   }
   write();
   return new Blob([...written, bytes.subarray(0, filled)]) as T;
+}
+
+/**
+ * The text of such a list without its brackets, in stretches of records that follow each other: as long as all of a
+ * stretch is the same, so is its text. Nothing for a short list.
+ */
+export async function stretchesOf(list: readonly object[]): Promise<Blob[] | undefined> {
+  if (list.length < shortest) return undefined;
+  const written: Blob[] = [];
+  let end = 0;
+  for (const piece of steadyPieces(list)) {
+    if (typeof piece !== 'string') written.push(piece);
+    if (performance.now() >= end) end = await nextSlice();
+  }
+  return written;
+}
+
+/** Lets others have their turn, and answers when they shall have the next one. */
+async function nextSlice(): Promise<number> {
+  await scheduler.postTask(() => {});
+  return performance.now() + slice;
 }
 
 const utf8 = new TextEncoder();

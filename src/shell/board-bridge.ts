@@ -9,6 +9,7 @@ import type {
   SaveChoice,
   Saved,
   SaveOptions,
+  SentDrawings,
 } from '../boards/board-files.ts';
 import { actions, type BridgeObject, bulk, event, filePath, plain, question, request, send } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
@@ -37,7 +38,11 @@ type Memory = { bytes: number; total: number };
 export const boardBridge = {
   /** `choice` is for the first save of a board without a file. Answers null when the user cancels. */
   save: bulk<Scene, [as?: boolean, choice?: SaveChoice], Saved | null>('save'),
-  autosave: bulk<Scene, [], Autosaved>('autosave'),
+  /**
+   * A board of this computer sends its drawings apart, after the scene's own text: they are most of it, and only what is
+   * new has to come along.
+   */
+  autosave: bulk<Scene, [drawings?: readonly SentDrawings[]], Autosaved>('autosave'),
   saveBoardOptions: request<[], SaveOptions>('save-board-options'),
   /** Fails with the sentence that a save would fail with. */
   validateScene: bulk<Scene, [], true>('validate-scene'),

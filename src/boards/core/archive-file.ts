@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { fsyncSync, ftruncateSync } from 'node:fs';
 import { extname } from 'node:path';
-import { crc32, deflateRawSync } from 'node:zlib';
 import { copyBytes, type Place, writeBytes } from './copy-bytes.ts';
+import type { PackedText } from './packed-text.ts';
 
 /** What the archive's directory says of one entry; its header stands at `at`, its bytes behind that. */
 type Entry = { name: string; at: number; size: number; packed: number; crc: number; method: 0 | 8 };
@@ -39,16 +39,8 @@ export function nameMedium(archive: number, medium: StoredMedium): void {
   writeBytes(localHeader(asStored(medium)), { file: archive, at: medium.at });
 }
 
-export type PackedScene = { bytes: Buffer; size: number; crc: number };
-
-export function packScene(text: Buffer): PackedScene {
-  // The fastest level: it makes a scene five times smaller in less time than the disk needs for the rest.
-  const bytes = deflateRawSync(text, { level: 1 });
-  return { bytes, size: text.length, crc: crc32(text) };
-}
-
 /** Writes all that follows the media, cuts off what an earlier version had there, and waits for the disk. */
-export function finishArchive(archive: number, media: StoredMedium[], scene: PackedScene): void {
+export function finishArchive(archive: number, media: StoredMedium[], scene: PackedText): void {
   const { size, crc } = scene;
   const entry: Entry = {
     name: 'scene.json',

@@ -28,11 +28,11 @@ import {
   finishArchive,
   mediumName,
   nameMedium,
-  type PackedScene,
   type StoredMedium,
   storeMedium,
 } from './archive-file.ts';
 import { fileStatus, versionOf } from './file-version.ts';
+import type { PackedText } from './packed-text.ts';
 
 /**
  * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is gone, an
@@ -103,7 +103,7 @@ export async function writeVersion(
   temporary: string,
   destination: string,
   needed: ReadonlyMap<string, Medium>,
-  scene: PackedScene,
+  scene: PackedText,
   earlier: EarlierSaves,
 ): Promise<SavedMedium[]> {
   const base = reuse(temporary, destination, needed, earlier);

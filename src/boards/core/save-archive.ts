@@ -1,5 +1,6 @@
 // Writes a board as a portable scene file. Under its name a file only ever appears whole.
 
+import { randomUUID } from 'node:crypto';
 import { accessSync, chmodSync, constants, lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { isOn } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -8,9 +9,10 @@ import type { AssetRecord } from '../../media/core/assets.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
-import { mediumName, type PackedScene, packScene } from './archive-file.ts';
+import { mediumName } from './archive-file.ts';
 import { attempt, type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
 import { fileStatus, versionOf } from './file-version.ts';
+import { joinPacked, type PackedText, packText } from './packed-text.ts';
 
 type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
 
@@ -22,24 +24,28 @@ export const saveArchive = (destination: string, scene: Scene, getAsset: GetAsse
 /** What happens around each file. */
 type Steps = { before?(destination: string): Promise<unknown>; after?(): void };
 
-/** Writes the same board to several files, one after the other; none after one that fails. */
+/**
+ * Writes the same board to several files, one after the other; none after one that fails. `drawings` are its drawings if
+ * the scene comes without them.
+ */
 export async function saveArchives(
   destinations: string[],
   scene: Scene,
   getAsset: GetAsset,
   earlier: EarlierSaves,
   steps: Steps = {},
+  drawings: readonly PackedText[] = [],
 ): Promise<void> {
   validateScene(scene);
   const items = scene.items.filter(({ type }) => type !== 'note');
   const originals = new Map(items.map((item) => [item, getAsset(item.assetId ?? '')?.path ?? '']));
   const names = new Map<string, string>();
   for (const path of originals.values()) names.set(path, mediumName(path));
-  let packed: PackedScene | undefined;
+  let packed: PackedText | undefined;
   for (const destination of destinations) {
     await steps.before?.(destination);
     const media = neededMedia(originals, names, earlier);
-    packed ??= packScene(sceneText(scene, (item) => names.get(originals.get(item) ?? '')));
+    packed ??= packScene(scene, drawings, (item) => names.get(originals.get(item) ?? ''));
     await write(destination, media, packed, earlier).catch((error) => {
       throw fileFailure(error, 'save this scene');
     });
@@ -50,7 +56,7 @@ export async function saveArchives(
 async function write(
   path: string,
   media: Map<string, Medium>,
-  scene: PackedScene,
+  scene: PackedText,
   earlier: EarlierSaves,
 ): Promise<void> {
   // The file behind a link is replaced, not the link.
@@ -104,13 +110,35 @@ function neededMedia(
 }
 
 /** The scene as it is stored: its items name their media within the archive. */
-function sceneText(scene: Scene, mediaName: (item: Item) => string | undefined): Buffer {
+function packScene(
+  scene: Scene,
+  drawings: readonly PackedText[],
+  mediaName: (item: Item) => string | undefined,
+): PackedText {
   const items = scene.items.map((item) => ({ ...item, assetId: undefined, media: mediaName(item) }));
-  const text = Buffer.from(JSON.stringify({ ...scene, items }));
-  if (text.length <= ARCHIVE_LIMITS.metadata) return text;
+  const most = drawings.reduce((left, { size }) => left - size - 1, ARCHIVE_LIMITS.metadata);
+  const text = sceneText({ ...scene, items }, drawings.length > 0);
+  if (lengthOf(text) <= most) return join(text, drawings);
   // The page makes the videos' thumbnails again. Without them almost every board fits.
   const bare = items.map((item) => ({ ...item, thumbnail: undefined, thumbnailVersion: undefined }));
-  const shorter = Buffer.from(JSON.stringify({ ...scene, items: bare }));
-  if (shorter.length > ARCHIVE_LIMITS.metadata) throw tooLarge();
-  return shorter;
+  const shorter = sceneText({ ...scene, items: bare }, drawings.length > 0);
+  if (lengthOf(shorter) > most) throw tooLarge();
+  return join(shorter, drawings);
+}
+
+const lengthOf = (parts: readonly Buffer[]): number => parts.reduce((sum, { length }) => sum + length, 0);
+
+const mark = randomUUID();
+
+/** In two parts if the drawings are still to come between them. */
+const sceneText = (scene: object, isOpen: boolean): Buffer[] =>
+  JSON.stringify(isOpen ? { ...scene, annotations: [mark] } : scene)
+    .split(`"${mark}"`)
+    .map((part) => Buffer.from(part));
+
+function join(text: readonly Buffer[], drawings: readonly PackedText[]): PackedText {
+  const comma = packText(Buffer.from(','));
+  const between = drawings.flatMap((part, at) => (at ? [comma, part] : [part]));
+  const [first, last] = text;
+  return last ? joinPacked([packText(first!), ...between, packText(last, true)]) : packText(first!, true);
 }

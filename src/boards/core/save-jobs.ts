@@ -3,7 +3,7 @@
 
 import { basename } from 'node:path';
 import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/assets.ts';
-import type { Scene } from '../../model/scene.ts';
+import { limits, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { archiveExtension } from '../archive.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
@@ -11,10 +11,13 @@ import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { fateOf, fileStatus, type KnownFile, knownFile } from './file-version.ts';
 import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
+import { type PackedText, packText } from './packed-text.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
 import { rescue, rescueRemoved } from './rescue.ts';
 import { saveArchives } from './save-archive.ts';
+
+export type PackedDrawings = PackedText & { count: number };
 
 export type SaveJob = {
   destinations: string[];
@@ -23,10 +26,12 @@ export type SaveJob = {
   earlier: EarlierSaves;
   cacheDir: string;
   own?: OwnFile | undefined;
+  /** The drawings if they stand apart: packed ones, and of those that follow the scene's own text how many bytes each. */
+  drawings?: readonly (PackedDrawings | number)[];
 };
 
 /** The text once it has been read, and after each destination what later saves can build on. */
-export type SaveNews = { scene: BoardText } | { earlier: EarlierSaves };
+export type SaveNews = { scene: BoardText } | { earlier: EarlierSaves } | { drawings: readonly PackedDrawings[] };
 
 export type SaveAnswer = {
   /** What the last destination is now. */
@@ -52,19 +57,21 @@ export type OpenedBoard = {
 
 export const jobs = {
   async save(
-    { destinations, scene, assets, earlier, cacheDir, own }: SaveJob,
+    { destinations, scene, assets, earlier, cacheDir, own, drawings = [] }: SaveJob,
     tell?: (news: SaveNews) => void,
   ): Promise<SaveAnswer> {
     const records = new Map(assets.map((asset) => [asset.id, asset]));
-    const board = scene instanceof Uint8Array ? (readBoard(scene) as Scene) : scene;
+    const { board, packed } = scene instanceof Uint8Array ? readParts(scene, drawings) : { board: scene, packed: [] };
+    if (packed.length) tell?.({ drawings: packed });
     if (scene instanceof Uint8Array) tell?.({ scene });
     const needed = new Set(board.items.map(({ assetId = '' }) => records.get(assetId)?.path ?? ''));
     const paths = assets.map(({ path }) => path);
     const moved = await rescueRemoved(needed, paths, earlier, cacheDir);
-    await saveArchives(destinations, board, (id) => records.get(id), earlier, {
-      before: async (path) => path === own?.path && (await giveWay(own)),
+    const steps = {
+      before: async (path: string) => path === own?.path && (await giveWay(own)),
       after: () => tell?.({ earlier }),
-    });
+    };
+    await saveArchives(destinations, board, (id) => records.get(id), earlier, steps, packed);
     return { file: knownFile(destinations.at(-1)!), moved };
   },
   isThere: async (path: string): Promise<boolean> => !!fileStatus(path),
@@ -89,6 +96,25 @@ export const jobs = {
   preserveRecovery,
 };
 export type Jobs = typeof jobs;
+
+/** Checks and packs the drawings that are new. */
+function readParts(
+  text: BoardText,
+  drawings: readonly (PackedDrawings | number)[],
+): { board: Scene; packed: PackedDrawings[] } {
+  let end = text.length - drawings.reduce<number>((sum, part) => sum + (typeof part === 'number' ? part : 0), 0);
+  const board = readBoard(text.subarray(0, end)) as Scene;
+  const packed = drawings.map((part) => {
+    if (typeof part !== 'number') return part;
+    const own = Buffer.from(text.buffer, text.byteOffset + end, part);
+    end += part;
+    const { annotations } = validateScene({ version: 1, items: [], annotations: JSON.parse(`[${own}]`) });
+    return { ...packText(own), count: annotations.length };
+  });
+  if (packed.reduce((sum, { count }) => sum + count, 0) > limits.annotations)
+    throw new Error('This scene is too large to open.');
+  return { board, packed };
+}
 
 /** Another program's version may matter to somebody. It may give way, but isn't lost. */
 async function giveWay({ path, known, keepIn }: OwnFile): Promise<void> {

@@ -3,9 +3,11 @@ import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, utimes, writeF
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
+import { board as boardOf, drawing } from '../../../tests/small-scene.ts';
 import { findAsset } from '../../media/core/assets.ts';
 import { releaseFiles } from '../../media/core/held-files.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
+import type { Scene } from '../../model/scene.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { keepAutosave } from './last-autosave.ts';
@@ -111,6 +113,29 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
   assert.equal(await read(path), 'c');
   // Opened as a file, it still has its name.
   assert.equal((await openFile(path))?.name, 'Trip');
+});
+
+test('an autosave is sent only the drawings that are new, and holds all of them', async () => {
+  const stroke = (id: string, width = 3) => JSON.stringify(drawing(id, { width }));
+  const autosave = (drawings: (string | number)[]) => {
+    const added = drawings.filter((part) => typeof part === 'string');
+    const text = Buffer.concat([writeBoard(boardOf()), ...added.map((part) => Buffer.from(part))]);
+    const sent = drawings.map((part) =>
+      typeof part === 'number' ? { last: part } : { bytes: Buffer.byteLength(part) },
+    );
+    return saver.autosave(Promise.resolve(new Uint8Array(text)), sent);
+  };
+  const strokes = async () => {
+    const { jobs } = await import('./save-jobs.ts');
+    const { scene } = await jobs.open(join(profile, 'recovery.pelliton'), profile);
+    return (readBoard(scene) as Scene).annotations.map(({ id }) => id).join(' ');
+  };
+  await autosave([`${stroke('a')},${stroke('é')}`, stroke('c')]);
+  assert.equal(await strokes(), 'a é c');
+  await autosave([1, stroke('d'), 0]);
+  assert.equal(await strokes(), 'c d a é');
+  await assert.rejects(autosave([0, stroke('e', -1)]), { message: 'Invalid annotation width.' });
+  assert.equal(await strokes(), 'c d a é');
 });
 
 test('a first save that the library can not enter leaves the board unnamed, and no file', async () => {

@@ -11,7 +11,7 @@ import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { portableSceneName, withArchiveExtension } from '../archive.ts';
-import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions } from '../board-files.ts';
+import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions, SentDrawings } from '../board-files.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
@@ -21,7 +21,7 @@ import { markUnnamed, requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
-import type { OwnFile, SaveNews } from './save-jobs.ts';
+import type { OwnFile, PackedDrawings, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
 type Account = { readonly canCreateBoards: boolean; readonly user: { id: string }; readonly team: { name: string } };
@@ -48,6 +48,8 @@ const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 export function boardSaver(options: SavingOptions) {
   const { profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted } = options;
   let earlier: EarlierSaves = { profile, archives: [] };
+  /** As the last autosave had them. */
+  let lastDrawings: readonly PackedDrawings[] = [];
 
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
   function keepFound({ archives }: EarlierSaves): void {
@@ -60,6 +62,7 @@ export function boardSaver(options: SavingOptions) {
     destinations: string | string[],
     scene: Scene | BoardText,
     own?: OwnFile,
+    drawings?: readonly (PackedDrawings | number)[],
   ): Promise<KnownFile | undefined> {
     const paths = [destinations].flat();
     const assets = [...assetRecords()];
@@ -68,12 +71,21 @@ export function boardSaver(options: SavingOptions) {
     // The thread gives it back before it goes to any drive.
     const hear = (news: SaveNews): void => {
       if ('scene' in news) text = news.scene;
+      else if ('drawings' in news) lastDrawings = news.drawings;
       else keepFound(news.earlier);
     };
     for (;;) {
       const lost = lostDrives();
       const reached = paths.filter((path) => !isOn(lost, path));
-      const job = { destinations: reached, scene: text, assets, earlier: found(lost), cacheDir, own };
+      const job = {
+        destinations: reached,
+        scene: text,
+        assets,
+        earlier: found(lost),
+        cacheDir,
+        own,
+        ...(drawings && { drawings }),
+      };
       const needed = files.filter((file) => !isOn(lost, file));
       try {
         if (reached.length) {
@@ -168,7 +180,8 @@ export function boardSaver(options: SavingOptions) {
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
   }
 
-  async function autosave(scene: Promise<BoardText>): Promise<Autosaved> {
+  /** `sent` are the drawings if they stand apart from the scene. */
+  async function autosave(scene: Promise<BoardText>, sent?: readonly SentDrawings[]): Promise<Autosaved> {
     const board = shownBoard();
     // A board that was only looked at goes into the recovery copy, but its file stays as it is.
     const { dirty, place } = board;
@@ -178,6 +191,7 @@ export function boardSaver(options: SavingOptions) {
       const text = await scene;
       requireStillOpen(board);
       const { path, file } = board;
+      const drawings = sent?.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!));
       const kept = requireKept(profile);
       if (path && dirty) {
         // Where the last autosave has to stay, this board is still safe in its own file.
@@ -185,10 +199,10 @@ export function boardSaver(options: SavingOptions) {
           () => [autosaveFile(profile), path],
           () => [path],
         );
-        board.file = await saveInBackground(places, text, { path, known: file });
+        board.file = await saveInBackground(places, text, { path, known: file }, drawings);
       } else {
         await kept;
-        await saveInBackground(autosaveFile(profile), text);
+        await saveInBackground(autosaveFile(profile), text, undefined, drawings);
       }
       return { path };
     });

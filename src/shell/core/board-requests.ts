@@ -4,7 +4,7 @@ import { accountRoutes } from '../../cloud/routes.ts';
 
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { BoardLoad, LocalBoard } from '../../boards/board-files.ts';
+import type { BoardLoad, LocalBoard, SentDrawings } from '../../boards/board-files.ts';
 import type { BoardText } from '../../boards/core/board-text.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
@@ -79,7 +79,9 @@ export function answerBoardRequests(
     isHosted,
   });
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
-  answer(boardBridge.autosave, (scene) => saver.autosave(scene as Promise<BoardText>));
+  answer(boardBridge.autosave, (scene, drawings) =>
+    saver.autosave(scene as Promise<BoardText>, drawings as readonly SentDrawings[]),
+  );
   answer(boardBridge.saveBoardOptions, saver.saveBoardOptions);
   answer(boardBridge.validateScene, async (scene) => {
     await inBackground([], 'check', (await scene) as BoardText);

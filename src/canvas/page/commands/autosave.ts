@@ -1,9 +1,10 @@
 // The board saves itself a moment after the first change since the last time. A save that fails is tried again, ever
 // more seldom, until one succeeds; the user hears of it once.
 
+import type { SentDrawings } from '../../../boards/board-files.ts';
 import type { Item, Scene } from '../../../model/scene.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
-import { inSlices, neverChanging } from '../../../page/json-in-slices.ts';
+import { inSlices, neverChanging, stretchesOf } from '../../../page/json-in-slices.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess, uploads } from '../board/access.ts';
@@ -61,6 +62,7 @@ export function installAutosave(): void {
   boardLeaves.hear(() => {
     cancelAutosave();
     flight = undefined;
+    written = [];
     setProblem();
   });
 }
@@ -122,10 +124,12 @@ async function saveAutomatic(): Promise<void> {
   const isHere = thisBoard();
   const saving = revision;
   try {
-    const text = await inSlices<Scene>(snapshot());
+    const text = await newText();
     if (!isHere()) return;
-    await call(board.autosave(text));
+    await call(board.autosave(text.scene, text.drawings));
+    written = text.stretches ?? [];
   } catch (error) {
+    written = [];
     // An unchanged board may well come from a disk that can't be written.
     if (!isHere() || !dirty) return;
     if (opening) return scheduleAutosave();
@@ -138,6 +142,27 @@ async function saveAutomatic(): Promise<void> {
   if (!isHere()) return;
   setProblem();
   if (!markSaved(saving)) scheduleAutosave();
+}
+
+/** The drawings of the last autosave, which the core still has. */
+let written: readonly Blob[] = [];
+
+type NewText = { scene: Scene; drawings?: SentDrawings[]; stretches?: Blob[] };
+
+/** The board's text without the drawings that the core knows. Team boards are sent whole, and others if they have few. */
+async function newText(): Promise<NewText> {
+  const board = snapshot();
+  const { annotations, ...rest } = board;
+  const stretches = sceneAccess ? undefined : await stretchesOf(annotations as Scene['annotations']);
+  if (!stretches) return { scene: await inSlices<Scene>(board) };
+  const places = new Map(written.map((stretch, at) => [stretch, at]));
+  const scene = await inSlices<Blob>({ ...rest, annotations: [] });
+  const drawings = stretches.map((stretch): SentDrawings => {
+    const last = places.get(stretch);
+    return last === undefined ? { bytes: stretch.size } : { last };
+  });
+  const added = stretches.filter((stretch) => !places.has(stretch));
+  return { scene: new Blob([scene, ...added]) as unknown as Scene, drawings, stretches };
 }
 
 /** The board with all that belongs to it, half-typed texts too. Later edits don't change it. */
