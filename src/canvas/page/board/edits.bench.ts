@@ -6,6 +6,7 @@ import { drawing } from '../../../../tests/small-scene.ts';
 import { accepted } from '../../../model/accepted.ts';
 import type { Shared } from '../../../model/changes.ts';
 import { limits } from '../../../model/scene.ts';
+import { loadRest } from '../../../page/later.ts';
 import { edit, now, receive } from './edits.ts';
 import { undo } from './history.ts';
 import { replaceScene, scene } from './scene.ts';
@@ -30,6 +31,8 @@ const cases: readonly (readonly [name: string, work: () => void, prepare?: () =>
   ['What somebody else drew', () => receive(theirs), () => (theirs = drawn(now()))],
   ['Undo of a moved item', undo, () => edit(() => (scene.items[next()]!.x += 5))],
 ];
+// Those of undo, which a page has long before anybody needs them.
+await loadRest();
 const stringify = median(() => JSON.stringify(scene), undefined, 11);
 for (const [name, work, prepare] of cases)
   report(`${name} on a full board / JSON.stringify of it`, median(work, prepare) / stringify, 0.5);
