@@ -1,12 +1,13 @@
-// A window that shows the pages of an online service beside our own.
+// What pages reach outside: in a window that shows an online service beside our own, in frames, and where nobody sees them.
 
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { request } from '../src/bridge/bridge.ts';
+import { unseenReader } from '../src/media/core/unseen-reader.ts';
 import { type Chromium, hostOn } from '../src/platform/chromium.ts';
 import type { HostWindow, WindowOptions } from '../src/platform/host.ts';
 import { launch } from '../src/platform/launch.ts';
@@ -210,5 +211,34 @@ test('frames find the one port that a part of the application serves, and no oth
   expect(seen).toEqual([]);
   door.close();
   expect((await fetch(`http://127.0.0.1:${door.port}/`)).status).toBe(503);
+  await host.quit();
+});
+
+test('a page that nobody sees reads one file, its pictures too, and nothing else', async () => {
+  const { host } = await start(true, mkdtempSync(join(folder, 'unseen-')));
+  const film = resolve('tests/media/red-then-blue.mp4');
+  host.serve('pelmedia', async () => ({ status: 200, headers: { 'Access-Control-Allow-Origin': '*' }, body: 'board' }));
+  const read = unseenReader(host);
+  const reading = { page: 'loading', longest: 20_000, late: 'Too late.', missing: 'No reader.' };
+  const frame = `(async (address, time) => {
+    const video = Object.assign(document.createElement('video'), { crossOrigin: 'anonymous', muted: true, src: address });
+    await new Promise((go) => (video.onloadeddata = go));
+    video.currentTime = time;
+    await new Promise((go) => (video.onseeked = go));
+    const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 36 });
+    canvas.getContext('2d').drawImage(video, 0, 0, 64, 36);
+    return canvas.toDataURL('image/jpeg').slice(0, 23);
+  })`;
+  const seen = await Promise.all([
+    read(film, { ...reading, work: frame, data: [0.1] }),
+    read(film, { ...reading, work: `(async (address) => (await (await fetch(address)).arrayBuffer()).byteLength)` }),
+    read(film, { ...reading, work: `(() => fetch('http://pelmedia.localhost/').catch(() => 'nothing'))` }),
+  ]);
+  expect(seen).toEqual(['data:image/jpeg;base64,', statSync(film).size, 'nothing']);
+  await expect(read(film, { ...reading, work: 'readTeaLeaves' })).rejects.toThrow('No reader.');
+  await expect(read(film, { ...reading, work: '(() => new Promise(() => {}))', longest: 9 })).rejects.toThrow(
+    'Too late.',
+  );
+  await expect(read(film, { ...reading, work: "(() => { throw new Error('Torn.') })" })).rejects.toThrow(/^Torn\.$/);
   await host.quit();
 });

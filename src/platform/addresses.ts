@@ -5,7 +5,9 @@ import type { WindowOptions } from './host.ts';
 /** They may be let use the microphone and the camera. Permissions belong to a host, so each has one of its own. */
 export const callPages: readonly string[] = ['call', 'direct-call'];
 const apart = ['board', ...callPages];
-export const pageHosts = [...apart, 'shell'].map((name) => `${name}.localhost`);
+/** Of pages without a window, which read files of strangers. */
+export const unseenHost = 'unseen.localhost';
+export const pageHosts = [...[...apart, 'shell'].map((name) => `${name}.localhost`), unseenHost];
 
 export const hostOf = (page: string): string => `${apart.includes(page) ? page : 'shell'}.localhost`;
 

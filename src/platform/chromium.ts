@@ -19,6 +19,7 @@ import { systemSharing } from './sharing.ts';
 import { SiteProfiles } from './site-profiles.ts';
 import type { Watched } from './surfaces.ts';
 import { drawingTrials } from './trials.ts';
+import { openUnseenPage } from './unseen-page.ts';
 
 import type { BrowserWindow } from './window.ts';
 
@@ -105,6 +106,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     setTheme: (css, marks = {}, siteCss = '') => pages.setTheme({ css, marks, siteCss }),
     openLink,
     notice: systemNotices(hidden),
+    openUnseen: (page) => openUnseenPage(devtools, page),
     async openPrivately(page) {
       const { openPrivatePage } = await import('./private-page.ts');
       return openPrivatePage(page);

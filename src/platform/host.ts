@@ -264,13 +264,20 @@ export type PrivatePage = {
   close(): Promise<void>;
 };
 
+/** A page of ours without a window. */
+export type UnseenPage = {
+  /** Runs a script in the page and awaits its promise, for at most so many milliseconds. */
+  evaluate(script: string, longest?: number): Promise<unknown>;
+  close(): Promise<void>;
+};
+
 export type Host = {
   open(options: WindowOptions): Promise<HostWindow>;
   /** Spares the first window with a site of this partition the time to read what is kept for it. */
   prepareSite(partition: string): Promise<void>;
   windows(): readonly HostWindow[];
   focused(): HostWindow | undefined;
-  /** Answers pelmedia:, vqwidget: and vqchat: addresses. */
+  /** Answers pelmedia:, vqwidget:, vqchat: and vqfile: addresses. */
   serve(scheme: string, handler: (request: SchemeRequest) => Promise<SchemeAnswer>): void;
   /**
    * Answers the requests of http://127.0.0.1:<port>, which frames of our pages find where `mayShow` lets them. So can
@@ -285,6 +292,8 @@ export type Host = {
   openLink(address: string): Promise<void>;
   /** Shows a silent notice of the system. Resolves when it has gone, with true if the user clicked it. */
   notice(notice: Notice, signal?: AbortSignal): Promise<boolean>;
+  /** Resolves once the page, a row of the table in scripts/build.mjs, has loaded. It reaches "vqfile" addresses alone. */
+  openUnseen(page: string): Promise<UnseenPage>;
   openPrivately(options: PrivatePageOptions): Promise<PrivatePage>;
   /**
    * Draws a picture where it can hold up nobody, and answers how long that kept the processor busy, in milliseconds:

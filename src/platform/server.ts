@@ -9,7 +9,7 @@ import { dirname, extname, join, normalize } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { callPages, hostOf, pageHosts } from './addresses.ts';
+import { callPages, hostOf, pageHosts, unseenHost } from './addresses.ts';
 import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
@@ -41,6 +41,14 @@ const callPolicy = pagePolicy
   .replace("connect-src 'self'", `$& https://*.${callHost} wss://*.${callHost}`)
   .replace("worker-src 'self'", '$& blob:')
   .replace('trusted-types worker', '$& default');
+
+const isOfCall = (host: string): boolean => callPages.some((name) => hostOf(name) === host);
+
+/** Whatever a stranger's file makes of the page, it reaches nothing but that file. */
+const unseenPolicy = pagePolicy
+  .replaceAll('http://pelmedia.localhost', 'http://vqfile.localhost')
+  .replaceAll(' http://vqchat.localhost', '')
+  .replace(/frame-src [^;]+/, "frame-src 'none'");
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -76,7 +84,7 @@ export type LoopbackServer = {
   close(): void;
 };
 
-const schemeHost = /^(pelmedia|vqchat|vqwidget)(-[\w-]+)?\.localhost$/;
+const schemeHost = /^(pelmedia|vqchat|vqfile|vqwidget)(-[\w-]+)?\.localhost$/;
 
 export function answerPort(
   { server, answer: hear, close }: Loopback,
@@ -106,7 +114,7 @@ export function answerPort(
     if (!pageHosts.includes(host)) return refuse(response, 403, 'Unavailable');
     if (url.pathname === '/bridge/body') return takeBody(request, response, url);
     if (request.method !== 'GET') return refuse(response, 405, 'Unavailable');
-    return page(response, url, callPages.some((name) => hostOf(name) === host) ? callPolicy : pagePolicy);
+    return page(response, url, host === unseenHost ? unseenPolicy : isOfCall(host) ? callPolicy : pagePolicy);
   }
 
   /** What a document asks for first, read while the browser isn't ready for the document itself. */
@@ -153,8 +161,9 @@ export function answerPort(
   ): Promise<void> {
     const handler = schemes.get(scheme);
     const [, key, ...path] = url.pathname.split('/');
-    // A widget can read its own address. That has a secret number already, and must not tell the one of the media.
-    if (!handler || (key !== secret && scheme !== 'vqwidget')) return refuse(response, 403, 'Unavailable');
+    // These pages can read their own addresses. Those have a secret number already, and must not tell the one of the media.
+    if (!handler || (key !== secret && scheme !== 'vqwidget' && scheme !== 'vqfile'))
+      return refuse(response, 403, 'Unavailable');
     const method = request.method ?? 'GET';
     const range = request.headers.range && pace(url.pathname, request.headers.range);
     const reply = await handler({ method, url: `${scheme}://${path.join('/')}${url.search}`, ...(range && { range }) });

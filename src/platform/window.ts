@@ -6,6 +6,7 @@ import { hostOf } from './addresses.ts';
 import { Course } from './course.ts';
 import type { Devtools } from './devtools.ts';
 import { type Edge, pulled } from './edge-resize.ts';
+import { evaluate } from './evaluate.ts';
 import type { Cookie, HostWindow, WindowNews, WindowOptions, WindowState } from './host.ts';
 import { hostChannel, type PageState } from './page/setup.ts';
 import { type PageLink, withResolvers } from './page-link.ts';
@@ -286,15 +287,8 @@ export class BrowserWindow implements HostWindow {
     await this.#parts.devtools.send('Memory.simulatePressureNotification', { level: 'critical' }, this.session);
   }
 
-  async evaluate(script: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#parts.devtools.send(
-      'Runtime.evaluate',
-      { expression: script, awaitPromise: true, returnByValue: true },
-      this.session,
-    );
-    if (exceptionDetails)
-      throw new Error(plainSentence(exceptionDetails.exception?.description ?? exceptionDetails.text));
-    return result.value;
+  evaluate(script: string): Promise<unknown> {
+    return evaluate(this.#parts.devtools, this.session, script);
   }
 
   tell(channel: string, news: unknown): void {
@@ -409,9 +403,4 @@ export class BrowserWindow implements HostWindow {
     if (state !== 'normal' && windowState !== 'normal' && state !== windowState) await set('normal');
     await set(windowState);
   }
-}
-
-/** The sentence of a page's error, without its name and stack. */
-function plainSentence(description: string): string {
-  return description.split('\n    at ')[0]!.replace(/^(Uncaught \(in promise\) )?\w*Error: /, '');
 }
