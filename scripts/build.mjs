@@ -15,6 +15,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const core = {
   'core/application': 'src/shell/core/application.ts',
   'core/save-worker': 'src/boards/core/save-worker.ts',
+  'core/state-worker': 'src/assistant/conversation/core/state-worker.ts',
   'core/screen-worker': 'src/platform/screen-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
   'service/main': 'src/shell/service/main.ts',

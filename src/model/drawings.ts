@@ -113,7 +113,7 @@ function turnBy(drawing: Annotation, degrees: number): void {
 }
 
 /** What the assistant says of a drawing that it wants on the board. */
-type DrawingAction = {
+export type DrawingAction = {
   readonly shape: Shape | 'line' | 'pen' | 'highlighter' | 'arrow' | 'text';
   readonly points: Points;
   readonly color?: string;

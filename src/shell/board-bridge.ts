@@ -1,5 +1,6 @@
 // The bridge object `board` of the canvas page. A row arrives together with the handler that answers it.
 
+import { assistantMembers } from '../assistant/bridge.ts';
 import type {
   Autosaved,
   BoardLoad,
@@ -36,6 +37,7 @@ type WindowCommand = 'minimize' | 'maximize' | 'close';
 type Memory = { bytes: number; total: number };
 
 export const boardBridge = {
+  ...assistantMembers,
   /** `choice` is for the first save of a board without a file. Answers null when the user cancels. */
   save: bulk<Scene, [as?: boolean, choice?: SaveChoice], Saved | null>('save'),
   /**

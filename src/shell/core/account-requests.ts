@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { AssistantService } from '../../assistant/core/assistant.ts';
 import { emptyCanvas, emptyForSwitch } from '../../boards/core/account-switch.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
@@ -35,10 +36,12 @@ type Parts = {
   localBoards: LocalBoards;
   teamBoards: Pick<TeamBoards, 'open' | 'hasPending'>;
   calls: Pick<Calls, 'refuse'>;
+  assistant: Pick<AssistantService, 'isBusy'>;
 };
 
 export function answerAccountRequests(parts: Parts): CloudAccount {
-  const { host, app, setting, session, canvas, showDialog, collaboration, localBoards, teamBoards, calls } = parts;
+  const { host, app, setting, session, canvas, showDialog, collaboration, localBoards, teamBoards, calls, assistant } =
+    parts;
   const account = setupCloudAccount({
     host,
     session,
@@ -52,6 +55,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     onReport: () => canvas.window().tell(boardBridge.onOpenBugReport.channel, null),
     onBoard: teamBoards.open,
     async prepareSwitch() {
+      if (assistant.isBusy()) throw new Error('Wait for the Assistant request before switching accounts.');
       if (collaboration.session) throw new Error('Leave the hosted session before switching accounts.');
       await emptyForSwitch(setting.profile, canvas, teamBoards.hasPending, () =>
         calls.refuse('Leave your call before switching accounts.'),

@@ -5,6 +5,7 @@ import { totalmem } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { assistantService } from '../../assistant/core/assistant.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { keepAutosave } from '../../boards/core/last-autosave.ts';
@@ -21,6 +22,7 @@ import { Collaboration } from '../../hosting/core/collaboration.ts';
 import { localHost } from '../../hosting/core/local-host.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
+import type { FrameNavigation } from '../../platform/host.ts';
 import type { Watched } from '../../platform/surfaces.ts';
 import { reportActions } from '../../reports/core/reports.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
@@ -50,7 +52,7 @@ export async function startServices(
     size: { w: 1360, h: 900 },
     least: { w: 720, h: 560 },
     background: windowBackground(),
-    mayShow: mayLoadWidget,
+    mayShow: (frame: FrameNavigation) => mayLoadWidget(frame) || assistant.allowsFrame(frame.address),
     bridge: { name: 'board', members: boardBridge },
   };
   const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
@@ -91,8 +93,9 @@ export async function startServices(
   const events = accountEvents(session);
   const calls = answerCallRequests({ host, session, events, canvas, notifications });
   answerChatRequests({ host, session, events, canvas, notifications, calls });
+  const assistant = assistantService({ host, app, profile, session, getWindow: canvas.window });
   const account = answerAccountRequests({
-    ...{ host, app, setting, session, canvas, showDialog, collaboration, calls },
+    ...{ host, app, setting, session, canvas, showDialog, collaboration, calls, assistant },
     ...boards,
   });
   answerUpdateRequests({

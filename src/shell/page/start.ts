@@ -157,4 +157,8 @@ export function start(): void {
   );
   commandsOf(chat, 'board-chat-open');
   installTables();
+  later(
+    () => import('../../assistant/page/board/install.ts'),
+    ({ installAssistant }) => installAssistant(),
+  );
 }

@@ -26,6 +26,12 @@ const rest = later(
 export const openTableRecord = async (tableId: string, recordId: string): Promise<void> =>
   (await rest()).openTableRecord(tableId, recordId);
 
+/** What the assistant works with on the open board's tables; nothing where it can't have any. */
+export async function assistantTables() {
+  await checked;
+  return isAvailable ? (await rest()).tablesForAssistant() : undefined;
+}
+
 /** Whether the open board may have tables. */
 let isAvailable = false;
 /** Settles when that is known. */

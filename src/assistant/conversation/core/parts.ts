@@ -1,10 +1,9 @@
 // What the parts of the conversation need of each other and of the application, put together once in host.ts.
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Api } from '../../../cloud/core/api.ts';
 import type { Fields } from '../../../model/reading.ts';
 import type { ProviderKey } from '../../core/provider-keys.ts';
-import type { AssistantProgress, ImportService } from '../../imported.ts';
+import type { AssistantProgress } from '../../imported.ts';
 import type { Inspected, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
 import type { Attachment, OwnerState, Run, StoredConversation, ToolResult } from '../conversation.ts';
@@ -74,31 +73,24 @@ export type Managed = {
   response(run: ActiveRun, request: Fields): Promise<Response>;
 };
 
-export type WorkbenchOptions = {
-  appearance(): Promise<Record<string, string>>;
+/** What the engine is made of. */
+export type RuntimeOptions = {
+  /** Of the server. */
+  origin: string;
+  publish: Publish;
   store: Store;
-  getOwner(): Promise<string>;
-  getConfig(provider: string): Promise<ProviderKey>;
-  saveConfig(request: Routes['configure']['sent']): Promise<void>;
   tools: Tools;
   native: Native;
   managed: Managed;
-  screenshot(): Promise<ToolResult>;
-  /** The program that lets the Codex tool call the tools. */
-  mcpScript: string;
-  videoStore: VideoStore;
+  getConfig(provider: string): Promise<ProviderKey>;
+  saveConfig(request: Routes['configure']['sent']): Promise<void>;
   /** Through the system's network settings. */
   fetch: typeof fetch;
-  /** Runs `mcpScript`. */
-  node: string;
-  /** The Codex tool. */
-  executable: string;
-  cwd: string;
+  screenshot(): Promise<ToolResult>;
+  appearance(): Promise<Record<string, string>>;
   clipboard(request: Routes['clipboard']['sent']): Promise<Routes['clipboard']['answered']>;
-  surface(owner: string, request: Routes['surface']['sent']): Promise<Routes['surface']['answered']>;
   onOpenExternal(address: string): Promise<void>;
-  /** One action of the assistant's channel, as if the board's page had asked. */
-  legacy(action: string, data?: Fields): Promise<unknown>;
+  videoStore?: VideoStore;
 };
 
 /** The engine. It is made once the server listens. */
@@ -112,7 +104,6 @@ export type Runtime = {
   active: ReadonlyMap<string, ActiveRun>;
   close(): Promise<void>;
 };
-export type RuntimeOptions = WorkbenchOptions & { origin: string; publish: Publish };
 
 /** The running server. */
 export type Workbench = {
@@ -123,10 +114,4 @@ export type Workbench = {
   pause(): void;
   resume(): void;
   close(): Promise<void>;
-};
-
-/** What the assistant's service hands over. */
-export type HostOptions = {
-  imports: ImportService;
-  api: Api;
 };

@@ -98,7 +98,10 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     Promise.all(
       (isList(given, 100) ? given : []).map((attachment) => {
         const { kind, name, url, text } = fields(attachment);
-        if (kind === 'video') return videoStore.validate(owner, fields(attachment));
+        if (kind === 'video') {
+          demand(!!videoStore, 'Video references are unavailable here.');
+          return videoStore.validate(owner, fields(attachment));
+        }
         demand(isText(name, 1000), 'Unknown attachment.');
         if (kind === 'text' && isText(text)) return { kind, name, text };
         demand(
@@ -202,12 +205,14 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     },
     context: (_, { kind }) => boardAttachment(kind, options),
     clipboard: (_, body) => options.clipboard(body as Routes['clipboard']['sent']),
-    surface: (owner, body) => options.surface(owner, body as Routes['surface']['sent']),
     external: async (_, { url }) => {
       await options.onOpenExternal(String(url));
       return done;
     },
-    'video-link': async (owner, { id }) => ({ path: await videoStore.playback(owner, id) }),
+    async 'video-link'(owner, { id }) {
+      demand(!!videoStore, 'Video references are unavailable here.');
+      return { path: await videoStore.playback(owner, id) };
+    },
     'managed-allowance': (_, body) => managed.allowance(body as Routes['managed-allowance']['sent']),
     configure: async (_, body) => {
       await options.saveConfig(body as Routes['configure']['sent']);

@@ -10,7 +10,7 @@ import type { Runtime, RuntimeOptions, VideoStore, Workbench } from './parts.ts'
 
 export type ServerOptions = {
   /** Answers the port's requests from now on. The port is one of 127.0.0.1 alone. */
-  listen(answer: RequestListener): Promise<{ port: number; close(): Promise<void> }>;
+  listen(answer: RequestListener): Promise<{ port: number; close(): void }>;
   /** The page's own files by their paths, "/" for its document. Nothing else is ever read. */
   page: PageFiles;
   getOwner(): Promise<string>;
@@ -118,7 +118,7 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
   try {
     runtime = await options.createRuntime({ origin: known, publish });
   } catch (error) {
-    await port.close();
+    port.close();
     throw error;
   }
   origin = known;
@@ -144,7 +144,7 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
       clearInterval(timer);
       await engine.close();
       for (const { response } of listeners) response.end();
-      await port.close();
+      port.close();
     },
   };
 }

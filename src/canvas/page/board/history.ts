@@ -42,3 +42,9 @@ function travelHistory(direction: Direction): void {
 
 export const undo = (): void => travelHistory('undo');
 export const redo = (): void => travelHistory('redo');
+
+/** The same for whoever has to know that it is done. */
+export async function undoNow(): Promise<void> {
+  await rules();
+  undo();
+}

@@ -22,10 +22,12 @@ type Ids = ReadonlySet<string>;
  */
 export const beforeDelete = openList<(items: Ids, groups: Ids) => Promise<boolean>>();
 
+/** What `deleteSelected` would delete: a group goes as a whole or stays, and nothing that is locked goes. */
+export const deletionOfSelection = () =>
+  withSceneIndex(scene, () => deletionSelection(scene, selected, selectedAnnotations, groupSelection, isLocked));
+
 export const deleteSelected = oneAtATime(async () => {
-  const plan = withSceneIndex(scene, () =>
-    deletionSelection(scene, selected, selectedAnnotations, groupSelection, isLocked),
-  );
+  const plan = deletionOfSelection();
   if (!plan.items.size && !plan.annotations.size && !plan.groups.size) return;
   requireEdit();
   if ((plan.items.size || plan.groups.size) && !(await mayGo(plan.items, plan.groups))) return;

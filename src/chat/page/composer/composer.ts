@@ -147,12 +147,7 @@ export function makeComposer(): Composer {
 
   return {
     element,
-    focus() {
-      if (document.activeElement === input) return;
-      input.focus({ preventScroll: true });
-      // The browser would put the caret before what is half written.
-      restoreSelection(input, draft?.rich.text.length ?? 0);
-    },
+    focus: () => input.focus({ preventScroll: true }),
     selection: () =>
       document.activeElement === input ? { start: input.selectionStart, end: input.selectionEnd } : undefined,
     select({ start, end }) {

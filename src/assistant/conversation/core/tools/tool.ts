@@ -2,7 +2,6 @@
 
 import type { Api } from '../../../../cloud/core/api.ts';
 import type { Fields } from '../../../../model/reading.ts';
-import type { ImportService } from '../../../imported.ts';
 import type { Inspected, Native } from '../../../native.ts';
 import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
@@ -25,7 +24,6 @@ export type ToolCall = { run: ActiveRun; args: Fields; at: ToolServices };
 export type ToolServices = {
   native: Native;
   api: Api;
-  imports: ImportService;
   screenshot(): Promise<ToolResult>;
   videoStore?: VideoStore | undefined;
   inspect(run: ActiveRun): Promise<Inspected>;

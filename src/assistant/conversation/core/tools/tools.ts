@@ -2,7 +2,6 @@
 
 import type { Api } from '../../../../cloud/core/api.ts';
 import { demand, type Fields, isText } from '../../../../model/reading.ts';
-import type { ImportService } from '../../../imported.ts';
 import type { Native } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
@@ -45,7 +44,6 @@ export const readOnly: ReadonlySet<string> = new Set(tools.flatMap(({ name, chan
 export function createTools(services: {
   native: Native;
   api: Api;
-  imports: ImportService;
   getOwner(): Promise<string>;
   screenshot(): Promise<ToolResult>;
   /** Does the application carry something out for the assistant that this conversation knows nothing of? */

@@ -1,0 +1,23 @@
+// What the board's page and the core ask of each other for the assistant.
+
+import { actions, event, question, request } from '../bridge/bridge.ts';
+import type { AssistantProgress } from './imported.ts';
+import type { Capture, NativeAnswer, NativeRequest } from './native.ts';
+
+export type AssistantActions = {
+  /** The board's window as it looks. */
+  'workbench-capture'(): Capture;
+  /** Where the assistant's page is. If it has a window of its own, that has come to the front. */
+  'workbench-open'(): { url: string; detached: boolean };
+};
+
+/** The conversation has moved into a window of its own, or back to the board. */
+export type SurfaceNews = { surface: 'popout' | 'dock' };
+
+export const assistantMembers = {
+  ai: actions<AssistantActions>('ai-assistant', 'Unknown assistant action.'),
+  /** May the signed-in account use the assistant? */
+  kestleEntitlement: request<[], boolean>('kestle-entitlement'),
+  onAssistantCommand: question<NativeRequest, NativeAnswer>('assistant-native-command'),
+  onAssistantProgress: event<AssistantProgress | SurfaceNews>('assistant-progress'),
+};

@@ -1,0 +1,97 @@
+// Puts the conversation together, once: what is kept, what a model can do, and the server of its page.
+
+import { randomUUID } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SurfaceNews } from '../../bridge.ts';
+import type { AssistantParts } from '../../core/assistant.ts';
+import type { ProviderKeys } from '../../core/provider-keys.ts';
+import type { AssistantProgress } from '../../imported.ts';
+import type { Native } from '../../native.ts';
+import { palette } from '../appearance.ts';
+import { useClipboard } from './clipboard.ts';
+import { managedClient } from './models/managed.ts';
+import { pageFiles } from './page-files.ts';
+import type { Workbench } from './parts.ts';
+import { createRuntime } from './runtime.ts';
+import { startServer } from './server.ts';
+import { createStore } from './store.ts';
+import { createTools } from './tools/tools.ts';
+
+type Given = AssistantParts & {
+  native: Native;
+  keys: ProviderKeys;
+  getOwner(): Promise<string>;
+  tell(news: AssistantProgress | SurfaceNews): void;
+};
+
+export type WorkbenchHost = {
+  /** Once for all who ask. After a failure the next one tries again. */
+  start(): Promise<Workbench>;
+  isBusy(): boolean;
+  allowsFrame(address: string): boolean;
+  close(): Promise<void>;
+};
+
+export function workbenchHost(given: Given): WorkbenchHost {
+  let starting: Promise<Workbench> | undefined;
+  let service: Workbench | undefined;
+
+  return {
+    start() {
+      starting ??= begin(given).then(
+        (workbench) => (service = workbench),
+        (error) => {
+          starting = undefined;
+          throw error;
+        },
+      );
+      return starting;
+    },
+    isBusy: () => service?.runtime.isBusy() === true,
+    allowsFrame: (address) => service?.url === address,
+    close: async () => service?.close(),
+  };
+}
+
+async function begin({ host, app, profile, session, getWindow, native, keys, getOwner }: Given): Promise<Workbench> {
+  const { api } = session;
+  const folder = join(profile, 'assistant-workbench');
+  await mkdir(folder, { recursive: true });
+  const store = createStore({ folder, secrets: host.secrets, earlier: join(profile, 'assistant-conversations') });
+  const screenshot = async () => {
+    const answer = await native(randomUUID(), null, 'capture', {});
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.value;
+  };
+  const tools = createTools({ native, api, getOwner, screenshot, legacyBusy: () => false });
+
+  return startServer({
+    listen: async (answer) => host.openDoor(answer),
+    page: await pageFiles(join(app, 'pages/assistant')),
+    getOwner,
+    native,
+    createRuntime: (served) =>
+      createRuntime({
+        ...{ store, tools, native, screenshot, fetch, ...served },
+        managed: managedClient(api),
+        getConfig: keys.of,
+        saveConfig: keys.save,
+        async appearance() {
+          const window = getWindow();
+          return palette(window.isOpen() ? ((await window.evaluate(boardColors)) as object) : {});
+        },
+        clipboard: (request) => useClipboard(host.clipboard, request),
+        async onOpenExternal(address) {
+          if (new URL(address).protocol !== 'https:') throw new Error('Only HTTPS links can be opened.');
+          await host.openLink(address);
+        },
+      }),
+  });
+}
+
+const boardColors = `(() => {
+  const style = getComputedStyle(document.documentElement);
+  const color = (name) => style.getPropertyValue('--canvas-' + name).trim();
+  return { surface: color('surface'), text: color('text'), accent: color('accent'), bg: color('bg') };
+})()`;

@@ -1,0 +1,102 @@
+// The assistant's part of the core: who may use it, what the board's page asks for it, and the conversation that it opens
+// when somebody first wants one.
+
+import type { Api } from '../../cloud/core/api.ts';
+import { ask } from '../../cloud/core/ask.ts';
+import type { Session } from '../../cloud/core/session.ts';
+import { accountRoutes } from '../../cloud/routes.ts';
+import { answer, answerActions, type Handlers } from '../../core/answers.ts';
+import type { Host, HostWindow } from '../../platform/host.ts';
+import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
+import type { WorkbenchHost } from '../conversation/core/host.ts';
+import type { AssistantProgress } from '../imported.ts';
+import { assistantRoutes } from '../routes.ts';
+import { nativeRequests } from './native.ts';
+import { providerKeys } from './provider-keys.ts';
+
+export type AssistantParts = {
+  host: Host;
+  /** The folder of the built application. */
+  app: string;
+  profile: string;
+  session: Session;
+  /** The board's window. */
+  getWindow(): HostWindow;
+};
+
+export type AssistantService = {
+  /** While it works, nobody may switch accounts. */
+  isBusy(): boolean;
+  /** Is this the address of its page? */
+  allowsFrame(address: string): boolean;
+  /** Ends what is under way, as well as it can. */
+  close(): Promise<void>;
+};
+
+export function assistantService(parts: AssistantParts): AssistantService {
+  const { host, profile, session, getWindow } = parts;
+  const { api } = session;
+  let workbench: Promise<WorkbenchHost> | undefined;
+  let opened: WorkbenchHost | undefined;
+
+  const tell = (news: AssistantProgress | SurfaceNews) =>
+    getWindow().tell(assistantMembers.onAssistantProgress.channel, news);
+
+  /** All of it is loaded when somebody first wants it. */
+  const open = (): Promise<WorkbenchHost> => {
+    workbench ??= import('../conversation/core/host.ts').then(({ workbenchHost }) => {
+      opened = workbenchHost({
+        ...parts,
+        tell,
+        native: nativeRequests(getWindow),
+        keys: providerKeys(profile, host.secrets, fetch),
+        getOwner: () => ownerOf(session),
+      });
+      return opened;
+    });
+    return workbench;
+  };
+
+  const handlers: Handlers<AssistantActions> = {
+    async 'workbench-capture'() {
+      const data = Buffer.from(await getWindow().capture()).toString('base64');
+      return { content: [{ type: 'image', mimeType: 'image/png', data }] };
+    },
+    async 'workbench-open'() {
+      const { url } = await (await open()).start();
+      return { url, detached: false };
+    },
+  };
+
+  answer(assistantMembers.kestleEntitlement, () => isEntitled(api));
+  answerActions(assistantMembers.ai, guarded(handlers, api));
+
+  return {
+    isBusy: () => opened?.isBusy() === true,
+    allowsFrame: (address) => opened?.allowsFrame(address) === true,
+    close: async () => opened?.close(),
+  };
+}
+
+/** The service decides, each time anew. Whoever isn't signed in, or can't ask, may not. */
+const isEntitled = (api: Api): Promise<boolean> =>
+  ask(api, assistantRoutes.status, {}).then(
+    ({ owner, kestleAccess }) => owner === true || kestleAccess === true,
+    () => false,
+  );
+
+function guarded<Table extends object>(handlers: Table, api: Api): Table {
+  const guard =
+    (handler: (...args: unknown[]) => unknown) =>
+    async (...args: unknown[]) => {
+      if (!(await isEntitled(api))) throw new Error('Kestle is not enabled for this account.');
+      return handler(...args);
+    };
+  return Object.fromEntries(Object.entries(handlers).map(([name, handler]) => [name, guard(handler)])) as Table;
+}
+
+/** Whose conversations are shown: those of the account, or of this computer where nobody is signed in. */
+async function ownerOf(session: Session): Promise<string> {
+  if (!(await session.token())) return 'local-device';
+  return (await session.accountId()) ?? (await ask(session.api, accountRoutes.me, {})).user.id;
+}

@@ -1,0 +1,155 @@
+// Carries out a plan of the assistant on the open board, by the board's own functions: undo, autosave and the team follow
+// as after any edit. A plan is of one family of actions, and each family knows what it has to look at before it begins.
+
+import { isViewer, requireEdit, viewOnly } from '../../../canvas/page/board/access.ts';
+import { centerPoint } from '../../../canvas/page/board/camera.ts';
+import { press } from '../../../canvas/page/board/command-table.ts';
+import { editTo, revision } from '../../../canvas/page/board/edits.ts';
+import { prefs } from '../../../canvas/page/board/preferences.ts';
+import { assets, scene } from '../../../canvas/page/board/scene.ts';
+import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
+import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
+import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
+import { layerBranch } from '../../../model/layers.ts';
+import { demand, isOneOf } from '../../../model/reading.ts';
+import type { Scene } from '../../../model/scene.ts';
+import { uid } from '../../../page/ids.ts';
+import { call } from '../../../page/results.ts';
+import { assistantTables } from '../../../tables/page/panel.ts';
+import { applyLayout, type LayoutResult, layoutKinds } from '../../plan/arrangement.ts';
+import { applyCreations } from '../../plan/created.ts';
+import { type EditAction, editKinds } from '../../plan/edit-check.ts';
+import { type PlanIdentity, refreshAssistantState } from '../../plan/identity.ts';
+import { commandControls } from '../../plan/kinds.ts';
+import { applyObjectEdits } from '../../plan/object-edits.ts';
+import type { Action, Plan } from '../../plan/plan.ts';
+import { validateTargets } from '../../plan/targets.ts';
+import { boardKey } from './context.ts';
+
+export type ExecutionIdentity = PlanIdentity & { readonly executionRun: string };
+
+/** Answers what came of it, for the model to read. What it refuses has changed nothing. */
+export async function carryOut(plan: Plan, seen: ExecutionIdentity): Promise<unknown> {
+  const tables = await assistantTables();
+  const table = tables?.context().identity;
+  const identity = {
+    ...refreshAssistantState(plan, seen, scene, revision, boardKey(), table),
+    executionRun: seen.executionRun,
+  };
+  const { actions } = plan;
+  const some = (belongs: (action: Action) => boolean, sentence: string): boolean => {
+    if (!actions.some(belongs)) return false;
+    demand(actions.every(belongs), sentence);
+    return true;
+  };
+
+  if (some(({ kind }) => kind.startsWith('table-'), 'Apply table changes separately.')) {
+    demand(!!tables && scene === identity.scene, 'The board changed. Ask again.');
+    return tables.apply(actions, identity.table as never);
+  }
+  requireUnchanged(identity, 'The board changed. Ask again on this board.');
+  if (some(({ kind }) => isOneOf(kind, layoutKinds), 'Run layout separately from other edits.')) {
+    requireEdit();
+    const { scene: next, results } = applyLayout(scene, actions);
+    await replace(next, identity, 'The board changed. Inspect its current state before arranging.');
+    return results.map(told).join(' ');
+  }
+  if (some(({ kind }) => isOneOf(kind, editKinds), 'Apply object editing separately from creation or commands.'))
+    return editObjects(actions as readonly EditAction[], identity);
+  return create(actions, identity);
+}
+
+function requireUnchanged(identity: PlanIdentity, sentence: string): void {
+  demand(scene === identity.scene && revision === identity.revision, sentence);
+}
+
+/** Has the core check the board that was worked out, and puts it in place if nobody has changed anything meanwhile. */
+async function replace(next: Scene, identity: PlanIdentity, sentence: string): Promise<void> {
+  await call(board.validateScene(next));
+  requireUnchanged(identity, sentence);
+  editTo(next);
+}
+
+function told(result: LayoutResult): string {
+  if (result.kind !== 'fit-groups') return `Arranged ${result.moved} objects using ${result.kind}.`;
+  const { fitted, collapsedPreserved } = result;
+  const preserved = collapsedPreserved > 0 ? ` Preserved ${collapsedPreserved} collapsed group(s).` : '';
+  return `Fitted ${fitted} group boundaries to their contents without moving assets.${preserved}`;
+}
+
+const byBoard = ['select', 'delete', 'duplicate'];
+
+async function editObjects(actions: readonly EditAction[], identity: PlanIdentity): Promise<string> {
+  for (const action of actions) validateTargets(scene, action);
+  const [{ kind }] = actions as [EditAction];
+  if (actions.some((action) => byBoard.includes(action.kind))) {
+    demand(
+      actions.every((action) => action.kind === kind),
+      'Review selection, deletion and duplication separately.',
+    );
+    if (kind !== 'select') requireEdit();
+    const count = select(actions);
+    if (kind === 'select') return `Selected ${count} objects.`;
+    if (kind === 'delete') return remove();
+    duplicateSelected();
+    return 'Duplicated selected objects.';
+  }
+  requireEdit();
+  await replace(applyObjectEdits(scene, actions), identity, 'The board changed. Ask again.');
+  return `Updated ${actions.reduce((sum, { ids }) => sum + ids.length, 0)} objects.`;
+}
+
+/** Answers how many objects were named. A layer stands for the items on it. */
+function select(actions: readonly EditAction[]): number {
+  const named = { items: new Set<string>(), groups: new Set<string>(), annotations: new Set<string>() };
+  for (const { collection, ids } of actions)
+    if (collection !== 'layers') for (const id of ids) named[collection].add(id);
+    else {
+      const layers = new Set(ids.flatMap((id) => [...layerBranch(scene, id)]));
+      for (const { id, layerId } of scene.items) if (layers.has(layerId!)) named.items.add(id);
+    }
+  const { items, groups, annotations } = named;
+  setSelection(items, groups);
+  selectAnnotations(annotations);
+  updateSelection();
+  return items.size + groups.size + annotations.size;
+}
+
+async function remove(): Promise<string> {
+  const { items, annotations, groups } = deletionOfSelection();
+  await deleteSelected();
+  const isThere = (records: readonly { id: string }[], ids: ReadonlySet<string>) =>
+    records.some(({ id }) => ids.has(id));
+  demand(
+    items.size + annotations.size + groups.size > 0 &&
+      !isThere(scene.items, items) &&
+      !isThere(scene.annotations, annotations) &&
+      !isThere(scene.groups, groups),
+    'Deletion did not finish. Your objects are preserved; check locks or linked-table cleanup.',
+  );
+  const counts = [
+    counted(items.size, 'board item'),
+    counted(annotations.size, 'drawing'),
+    counted(groups.size, 'group'),
+  ].filter(Boolean);
+  return `Deleted ${counts.join(', ')}. You can undo this.`;
+}
+
+const counted = (count: number, name: string) => (count ? `${count} ${name}${count === 1 ? '' : 's'}` : '');
+
+async function create(actions: readonly Action[], identity: PlanIdentity): Promise<string> {
+  demand(!isViewer(), viewOnly);
+  requireEdit();
+  const isCommand = ({ kind }: Action): boolean => kind === 'command';
+  if (actions.some(isCommand)) {
+    demand(actions.every(isCommand), 'Run commands separately from object creation.');
+    for (const { command } of actions) press(commandControls[command as keyof typeof commandControls]);
+    return 'Requested controls opened. Do not claim external sharing, publication or account changes completed.';
+  }
+  const next = applyCreations(scene, actions, {
+    ...{ assets, uid, center: centerPoint, noteColor: prefs.noteColor },
+    drawingColor: (document.getElementById('color') as HTMLInputElement).value,
+  });
+  await replace(next, identity, 'The board changed. Inspect its current state before creating.');
+  return `Created or moved ${actions.length} objects.`;
+}

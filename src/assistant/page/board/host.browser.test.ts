@@ -1,0 +1,137 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import type { Executed, NativeAnswer } from '../../native.ts';
+import type { Action } from '../../plan/plan.ts';
+
+declare const host: typeof import('./host.ts');
+declare const access: typeof import('../../../canvas/page/board/access.ts');
+declare const selection: typeof import('../../../canvas/page/board/selection.ts');
+declare const boardEdits: typeof import('../../../canvas/page/board/edits.ts');
+declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
+declare const boardHistory: typeof import('../../../canvas/page/board/history.ts');
+
+const view = await openBoard({
+  host: '../src/assistant/page/board/host.ts',
+  access: '../src/canvas/page/board/access.ts',
+  selection: '../src/canvas/page/board/selection.ts',
+});
+const { page } = view;
+
+let last = 0;
+/** A run that has just looked at the board. */
+const look = async () => {
+  const runId = `run${++last}`;
+  await page.evaluate(
+    (runId) => host.answerAssistant({ runId, boardKey: null, operation: 'inspect', args: {} }),
+    runId,
+  );
+  return runId;
+};
+const carryOut = (runId: string, actions: object[], callId = `call${++last}`) =>
+  page.evaluate(
+    ({ runId, callId, actions }) =>
+      host.answerAssistant({
+        ...{ runId, boardKey: boardScene.scene.colorLibraryId, operation: 'execute' },
+        args: { callId, plan: { summary: '', actions: actions as Action[] } },
+      }),
+    { runId, callId, actions },
+  ) as Promise<NativeAnswer<Executed>>;
+const takeBack = (guard: string) =>
+  page.evaluate(
+    (guard) =>
+      host.answerAssistant({
+        ...{ runId: 'undo', boardKey: boardScene.scene.colorLibraryId, operation: 'undo' },
+        args: { guard },
+      }),
+    guard,
+  );
+const result = (answer: NativeAnswer<Executed>) => (answer.ok ? answer.value.result : answer.error);
+
+await page.evaluate(() => host.installAssistantNative());
+beforeEach(() => view.show('a300,300 b500,300 !c700,300'));
+
+const note = { kind: 'note', text: 'Brass' };
+test.each([
+  [[{ kind: 'note', text: 'Brass', x: 100, y: 500 }], 'Created or moved 1 objects.'],
+  [[{ kind: 'align', itemIds: ['a', 'b'], alignment: 'left' }], 'Arranged 2 objects using align.'],
+  [[{ kind: 'update', collection: 'items', ids: ['a', 'b'], patch: { y: 20 } }], 'Updated 2 objects.'],
+  [[{ kind: 'duplicate', collection: 'items', ids: ['a'] }], 'Duplicated selected objects.'],
+  [[{ kind: 'delete', collection: 'items', ids: ['a'] }], 'Deleted 1 board item. You can undo this.'],
+  [[{ kind: 'group', name: 'Two', memberIds: ['a', 'b'] }], 'Created or moved 1 objects.'],
+])('%j is one step, which can be taken back by itself', async (actions, said) => {
+  const before = await view.text();
+  const answer = await carryOut(await look(), actions);
+  expect(result(answer)).toBe(said);
+  expect(await view.text()).not.toBe(before);
+  expect(await takeBack((answer as { value: Executed }).value.undoGuard!)).toMatchObject({ ok: true });
+  expect(await view.text()).toBe(before);
+});
+
+test.each([
+  ['a mixed plan', [note, { kind: 'select', collection: 'items', ids: ['a'] }], 'Apply object editing separately'],
+  ['a locked target', [{ kind: 'delete', collection: 'items', ids: ['c'] }], 'locked'],
+  ['a missing one', [{ kind: 'move', id: 'x', x: 1 }], 'A reference is missing or locked.'],
+  ['media that nobody has', [{ kind: 'reference', assetId: 'x' }], 'The requested media is unavailable.'],
+])('refuses %s, and changes nothing', async (_, actions, sentence) => {
+  const before = await view.text();
+  expect(result(await carryOut(await look(), actions))).toContain(sentence);
+  expect(await view.text()).toBe(before);
+});
+
+test('the same call makes one note, also when it comes again at once', async () => {
+  const run = await look();
+  const answers = await page.evaluate((runId) => {
+    const boardKey = boardScene.scene.colorLibraryId;
+    const args = { callId: 'once', plan: { summary: '', actions: [{ kind: 'note', text: 'Brass' }] } };
+    const ask = () => host.answerAssistant({ runId, boardKey, operation: 'execute', args });
+    return Promise.all([ask(), ask()]);
+  }, run);
+  expect(answers.map(({ ok }) => ok)).toEqual([true, false]);
+  expect(await carryOut(run, [note], 'once')).toEqual(answers[0]);
+  expect((await view.scene()).items).toHaveLength(4);
+});
+
+test('a plan that was made before somebody worked on creates nothing, but moves what still lies as it was', async () => {
+  const run = await look();
+  await view.drag('b', 50, 0);
+  expect(await carryOut(run, [note])).toMatchObject({ ok: false, status: 409, code: 'STALE_TARGET' });
+  expect(result(await carryOut(run, [{ kind: 'move', id: 'a', x: 20, y: 30 }]))).toBe('Created or moved 1 objects.');
+  expect(result(await carryOut(run, [{ kind: 'move', id: 'b', x: 20, y: 30 }]))).toBe('Created or moved 1 objects.');
+});
+
+test('once anybody has worked on, the last change is left to the normal undo', async () => {
+  const answer = await carryOut(await look(), [note]);
+  await view.drag('a', 50, 0);
+  const refusal = await takeBack((answer as { value: Executed }).value.undoGuard!);
+  expect(refusal).toMatchObject({ ok: false, error: expect.stringContaining('normal Undo') });
+  expect((await view.scene()).items).toHaveLength(4);
+});
+
+test('what is made without a place stands beside each other, not on top', async () => {
+  await carryOut(await look(), [note, { kind: 'checklist', items: ['One', 'Two'] }, note]);
+  const [first, second, third] = (await view.scene()).items.slice(3);
+  expect(second!.x).toBeGreaterThanOrEqual(first!.x + first!.w);
+  expect(third!.x).toBeGreaterThanOrEqual(second!.x + second!.w);
+});
+
+test('who may only look can have things selected, and nothing else', async () => {
+  await page.evaluate(() => access.setAccess('viewer'));
+  const run = await look();
+  expect(result(await carryOut(run, [{ kind: 'select', collection: 'items', ids: ['a', 'b'] }]))).toBe(
+    'Selected 2 objects.',
+  );
+  expect(await page.evaluate(() => [...selection.selected])).toEqual(['a', 'b']);
+  for (const action of [note, { kind: 'delete', collection: 'items', ids: ['a'] }])
+    expect(result(await carryOut(run, [action]))).toBe('This board is view only.');
+  await page.evaluate(() => access.setAccess(undefined));
+});
+
+test('tells what has changed, groups around it included', async () => {
+  await carryOut(await look(), [{ kind: 'group', name: 'Two', memberIds: ['a', 'b'] }]);
+  const [group] = (await view.scene()).groups;
+  const answer = await carryOut(await look(), [{ kind: 'move', id: 'a', x: 0, y: 0 }]);
+  expect((answer as { value: Executed }).value.changes).toMatchObject({
+    items: { created: [], removed: [], updated: ['a'] },
+    groups: { updated: [group!.id] },
+  });
+});

@@ -1,0 +1,200 @@
+// Answers what the core asks of the board for the assistant. Each change is carried out once, however often it is asked
+// for, and only on the board that it was meant for.
+
+import { sentence } from '../../../bridge/bridge.ts';
+import { requireEdit } from '../../../canvas/page/board/access.ts';
+import { boardChanged, revision, standing } from '../../../canvas/page/board/edits.ts';
+import { undoNow } from '../../../canvas/page/board/history.ts';
+import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
+import { past } from '../../../canvas/page/board/steps.ts';
+import { changes, type Shared } from '../../../model/changes.ts';
+import { groupBounds } from '../../../model/layout.ts';
+import { fields } from '../../../model/reading.ts';
+import { type Collection, collections, type Rect } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
+import { uid } from '../../../page/ids.ts';
+import { call } from '../../../page/results.ts';
+import { assistantTables } from '../../../tables/page/panel.ts';
+import type { Executed, NativeAnswer, NativeRequest } from '../../native.ts';
+import type { PlanIdentity } from '../../plan/identity.ts';
+import type { Plan } from '../../plan/plan.ts';
+import { carryOut } from './carry-out.ts';
+import { boardKey, lookAtBoard } from './context.ts';
+
+/** A request of the user: the board as it last saw it, and what came of its calls. */
+type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
+const runs = new Map<string, RunRecord>();
+const mostRuns = 8;
+
+/** The last change that can be taken back. Whatever else happens on the board ends that. */
+let guard: { id: string; kind: 'board' | 'table'; tables: unknown } | undefined;
+
+const instruction =
+  'Inspect current objects, correct the target or operation, and continue independent work. Do not repeat a completed action.';
+
+export function installAssistantNative(): void {
+  const forget = (): void => {
+    if (guard?.kind === 'board') guard = undefined;
+  };
+  boardChanged.hear(forget);
+  boardLeaves.hear(() => (guard = undefined));
+}
+
+export async function answerAssistant(request: NativeRequest): Promise<NativeAnswer> {
+  try {
+    return await answer(request);
+  } catch (error) {
+    const { status, code } = fields(error) as { status?: number; code?: string };
+    return {
+      ok: false,
+      error: sentence(error),
+      ...(status && { status }),
+      ...(code && { code }),
+      recoverable: true,
+      instruction,
+    };
+  }
+}
+
+async function answer(request: NativeRequest): Promise<NativeAnswer> {
+  const { runId, boardKey: wanted, operation } = request;
+  if (wanted !== null && wanted !== boardKey())
+    throw new Error('You switched boards. Return to the original board before continuing.');
+  if (operation === 'capture') return { ok: true, value: await capture() };
+  if (operation === 'inspect') {
+    const { identity, data } = await lookAtBoard(request.args.only);
+    recordOf(runId, identity).identity = identity;
+    return { ok: true, value: { boardKey: identity.boardKey, revision: identity.revision, data } };
+  }
+  if (wanted === null) throw new Error('Bind editing to a specific board first.');
+  if (operation === 'open-board') return open(request.args.boardKey);
+  if (operation === 'undo') return takeBack(request.args.guard);
+  if (operation !== 'execute') throw new Error('Unsupported native request.');
+  const { callId, plan } = request.args;
+  const record = runs.get(runId) ?? recordOf(runId, (await lookAtBoard('tables')).identity);
+  return record.results.get(callId) ?? execute(runId, record, callId, plan);
+}
+
+function recordOf(runId: string, identity: PlanIdentity): RunRecord {
+  const known = runs.get(runId);
+  if (known) return known;
+  const record = { identity, results: new Map<string, NativeAnswer>() };
+  runs.set(runId, record);
+  const [oldest] = runs.keys();
+  if (runs.size > mostRuns) runs.delete(oldest!);
+  return record;
+}
+
+async function execute(runId: string, record: RunRecord, callId: string, plan: Plan): Promise<NativeAnswer> {
+  const unknown = 'This action is already running or its result is uncertain. Inspect the board before continuing.';
+  // Before anything waits. It stays if this fails: nobody may carry the plan out a second time.
+  record.results.set(callId, { ok: false, error: unknown, recoverable: true, instruction });
+  const key = boardKey();
+  const tables = (await assistantTables())?.signature();
+  const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
+  const result = await carryOut(plan, { ...record.identity, executionRun: runId });
+  if (boardKey() !== key)
+    throw new Error('The board changed during execution. Earlier completed actions are preserved.');
+
+  const now = await lookAtBoard('tables');
+  const tablesNow = (await assistantTables())?.signature();
+  const kind = plan.actions.every((action) => action.kind.startsWith('table-')) ? 'table' : 'board';
+  const isChanged =
+    kind === 'board' ? past.at(-1) !== before.step : !isSame(tables, tablesNow) || revision !== before.revision;
+  const value: Executed = {
+    executed: true,
+    result: result ?? 'Native operation completed.',
+    changes: changesSince(before.board, before.frames),
+    revision,
+    ...tableSummary(now.data['table']),
+  };
+  if (isChanged && plan.actions.length > 0 && !plan.actions.some((action) => lasting.has(action.kind))) {
+    guard = { id: uid(), kind, tables: tablesNow };
+    value.undoGuard = guard.id;
+  }
+  record.identity = now.identity;
+  const answer: NativeAnswer = { ok: true, value };
+  record.results.set(callId, answer);
+  return answer;
+}
+
+/** What no step of the board's or the tables' history takes back. */
+const lasting: ReadonlySet<string> = new Set([
+  ...['command', 'select', 'import-media', 'dropbox-upload', 'table-select', 'table-work-policy'],
+  ...['table-share-records', 'table-revoke-sharing', 'table-undo', 'table-redo'],
+]);
+
+async function takeBack(id: string): Promise<NativeAnswer> {
+  const tables = await assistantTables();
+  const { kind } = (guard?.id === id && isSame(guard.tables, tables?.signature()) && guard) || {};
+  if (!kind)
+    throw new Error(
+      'The board or table changed since this Assistant action. Use the normal Undo history to choose the change.',
+    );
+  guard = undefined;
+  if (kind === 'table') await tables!.undo();
+  else {
+    requireEdit();
+    await undoNow();
+  }
+  return { ok: true, value: { undone: true } };
+}
+
+/** Tables are never changed in place, but may be read again as they were. */
+const isSame = (before: unknown, now: unknown): boolean =>
+  before === now || JSON.stringify(before) === JSON.stringify(now);
+
+/** In milliseconds. */
+const [look, longest] = [50, 5000];
+
+async function open(id: string): Promise<NativeAnswer> {
+  if (!(await call(board.openLinkedBoard(id)))) throw new Error('This board could not be opened.');
+  for (let waited = 0; boardKey() !== id; waited += look) {
+    if (waited >= longest) throw new Error('The board is still opening. Inspect its identity before continuing.');
+    await new Promise((resolve) => setTimeout(resolve, look));
+  }
+  return { ok: true, value: undefined };
+}
+
+/** The picture shows the board, not the conversation about it. */
+async function capture(): Promise<unknown> {
+  const panel = document.getElementById('ai-panel');
+  const { visibility = '' } = panel?.style ?? {};
+  if (panel) panel.style.visibility = 'hidden';
+  try {
+    for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame);
+    return await call(board.ai('workbench-capture'));
+  } finally {
+    if (panel) panel.style.visibility = visibility;
+  }
+}
+
+const groupFrames = (): ReadonlyMap<string, Rect> =>
+  withSceneIndex(scene, () => new Map(scene.groups.map((group) => [group.id, { ...groupBounds(scene, group) }])));
+
+function changesSince(before: Shared, frames: ReadonlyMap<string, Rect>): Executed['changes'] {
+  const all = changes(before, standing());
+  const now = groupFrames();
+  const list = (collection: Collection) => {
+    const { added, updated, removed } = all[collection];
+    const changed = new Set(updated.map(({ is }) => is.id));
+    // A group's frame follows what is in it.
+    if (collection === 'groups')
+      for (const [id, frame] of now) if (frames.has(id) && !isSame(frames.get(id), frame)) changed.add(id);
+    return {
+      created: added.map((record) => ({ id: record.id, ...('name' in record && { name: record.name }) })),
+      removed: removed.map(({ id }) => id),
+      updated: [...changed],
+    };
+  };
+  return Object.fromEntries(collections.map((collection) => [collection, list(collection)])) as Executed['changes'];
+}
+
+function tableSummary(data: unknown): Pick<Executed, 'table'> {
+  if (!data) return {};
+  const { enabled, activeTableId, tables, table } = fields(data);
+  const { name, rows, columns } = fields(table);
+  const count = (list: unknown) => (Array.isArray(list) ? list.length : undefined);
+  const summary = { enabled, id: activeTableId, tables, name, rows: count(rows), columns: count(columns) };
+  return { table: JSON.parse(JSON.stringify(summary)) as NonNullable<Executed['table']> };
+}

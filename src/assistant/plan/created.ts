@@ -1,0 +1,122 @@
+// What a plan adds to the board, as records. It is worked out on a copy of the board.
+
+import { noteName } from '../../canvas/note-name.ts';
+import { itemLocked } from '../../canvas/visibility.ts';
+import { type DrawingAction, drawingRecord } from '../../model/drawings.ts';
+import { checklistText } from '../../model/rows.ts';
+import type { Annotation, Asset, Item, Point, Rect, Scene } from '../../model/scene.ts';
+import { copyScene } from '../../model/scene-copy.ts';
+import type { Action } from './plan.ts';
+
+/** What only the board's page knows. */
+export type Surroundings = {
+  assets: ReadonlyMap<string, Asset>;
+  uid(): string;
+  center(): Point;
+  noteColor: string;
+  drawingColor: string;
+};
+
+/** The board with the plan's records. Those that were moved or made have their actions' places. */
+export function applyCreations(scene: Scene, actions: readonly Action[], around: Surroundings): Scene {
+  requireThere(scene, actions, around);
+  const copy = copyScene(scene);
+  const taken: Rect[] = [];
+  for (const action of actions) {
+    const { kind } = action;
+    if (kind === 'move') move(copy, action);
+    else if (kind === 'drawing') copy.annotations.push(drawing(action, around));
+    else if (kind === 'group') addGroup(copy, action, around);
+    else copy.items.push(placed(item(action, around), action, around, taken));
+  }
+  return copy;
+}
+
+/** Before anything changes. */
+function requireThere(scene: Scene, actions: readonly Action[], { assets }: Surroundings): void {
+  const items = new Map(scene.items.map((item) => [item.id, item]));
+  const isFree = (id: unknown) => {
+    const found = items.get(id as string);
+    return !!found && !itemLocked(scene, found);
+  };
+  for (const { kind, id, assetId, memberIds = [] } of actions) {
+    if (kind === 'move' && !isFree(id)) throw new Error('A reference is missing or locked.');
+    if (kind === 'reference' && !assets.has(assetId as string)) throw new Error('The requested media is unavailable.');
+    if (kind === 'group' && !(memberIds as string[]).every(isFree))
+      throw new Error('A group member is missing or locked.');
+  }
+}
+
+function move(scene: Scene, { id, x, y, w, h }: Action): void {
+  const found = scene.items.find((item) => item.id === id)!;
+  for (const [field, value] of Object.entries({ x, y }))
+    if (Number.isFinite(value)) Object.assign(found, { [field]: value });
+  for (const [field, value] of Object.entries({ w, h })) if (value) Object.assign(found, { [field]: value });
+}
+
+const drawing = (action: Action, { uid, drawingColor: color }: Surroundings): Annotation =>
+  drawingRecord(action as unknown as DrawingAction, { id: uid(), color }) as Annotation;
+
+function addGroup(scene: Scene, { name = 'Group', memberIds = [], color, x, y }: Action, around: Surroundings): void {
+  const center = around.center();
+  const id = around.uid();
+  scene.groups.push({
+    id,
+    name: name as string,
+    x: (x as number) ?? center.x,
+    y: (y as number) ?? center.y,
+    collapsed: false,
+    keepEmpty: true,
+    ...(color ? { color: color as string } : {}),
+  });
+  const wanted = new Set(memberIds as string[]);
+  for (const item of scene.items) if (wanted.has(item.id)) item.groupId = id;
+}
+
+type Made = Omit<Item, 'x' | 'y'>;
+
+function item(action: Action, { assets, uid, noteColor }: Surroundings): Made {
+  const { kind, name, groupId, color } = action as Action & { name?: string; groupId?: string; color?: string };
+  const card = { id: uid(), type: 'note' as const, name: name ?? kind, w: 320, h: 320, locked: false, noteColor };
+  const common = { ...card, ...(groupId && { groupId }) };
+  if (kind === 'note') {
+    const text = action['text'] as string;
+    return { ...common, name: noteName(text), text, h: 220 };
+  }
+  if (kind === 'widget') {
+    const { html = '', css = '', js = '' } = action as { html?: string; css?: string; js?: string };
+    return { ...common, text: `Widget: ${common.name}`, widget: { version: 1, html, css, js } };
+  }
+  if (kind === 'palette') {
+    const colors = [...(action['colors'] as string[])];
+    return { ...common, text: 'Color palette', h: 160, palette: { version: 1, colors } };
+  }
+  if (kind === 'checklist') {
+    const items = (action['items'] as string[]).map((text) => ({ id: uid(), text, checked: false }));
+    const checklist = { version: 1 as const, items };
+    return { ...common, noteColor: color ?? noteColor, fontSize: 18, checklist, text: checklistText({ checklist }) };
+  }
+  const asset = assets.get(action['assetId'] as string)!;
+  const { id, w, h, locked } = common;
+  return {
+    ...{ id, type: asset.type, name: name ?? asset.name, w, h, locked, assetId: asset.id },
+    ...(groupId && { groupId }),
+    ...(asset.type === 'pdf' && { page: 1 }),
+    ...(asset.type === 'video' && { playback: { paused: true, muted: true, loop: false, time: 0, volume: 1 } }),
+  };
+}
+
+const gap = 40;
+
+/** Where the action says, else in the middle of the view: the first one there, and the others of the plan beside it. */
+function placed(made: Made, { x, y, w, h }: Action, { center }: Surroundings, taken: Rect[]): Item {
+  const at = center();
+  const size = { w: (w as number) || made.w, h: (h as number) || made.h };
+  const box = { x: (x as number) ?? at.x, y: (y as number) ?? at.y, ...size };
+  if (x === undefined && y === undefined) {
+    const last = taken.at(-1);
+    if (last) Object.assign(box, { x: last.x + last.w + gap, y: last.y });
+    taken.push(box);
+  }
+  return { ...made, ...box };
+}
