@@ -57,7 +57,7 @@ test('takes new members by their invitation alone', async () => {
   const odile = { name: 'Odile', email: 'odile@saltandclay.example', password: 'correct horse', create: '1' };
   expect((await send('/auth/signin', odile)).text).toContain('This invitation link isn’t valid.');
   expect((await send('/auth/signin', { ...odile, invited, email: 'o@x.example' })).text).toContain('isn’t invited yet');
-  expect(await send('/auth/signin', { ...odile, invited })).toMatchObject({ status: 303, to: '/account' });
+  expect(await send('/auth/signin', { ...odile, invited })).toMatchObject({ status: 303, to: '/welcome' });
   expect((await send('/auth/signin', { ...odile, invited })).text).toContain('This invitation link isn’t valid.');
 });
 
