@@ -37,6 +37,8 @@ afterEach(async () => {
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const status = ({ page }: App) => page.textContent('#collab-status');
+/** Below the field that it is about. */
+const refusal = (sentence: string): string => `#collab-dialog .field-error:text-is("${sentence}")`;
 const toast = ({ page }: App) => page.textContent('#toast');
 /** By the alphabet: each computer has them in the order in which they came there. */
 const notes = async ({ page }: App) => (await page.locator('.reference:not(:has(img))').allTextContents()).sort();
@@ -69,13 +71,13 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   await writeNote(mara, 'Oak or ash?');
   await share(mara);
   await mara.page.click('#collab-host');
-  await mara.page.waitForSelector('#collab-dialog .field-error:has-text("Enter your name first.")');
+  await mara.page.waitForSelector(refusal('Enter your name first.'));
   await mara.page.fill('#collab-name', 'Mara');
   await mara.page.click('#collab-host');
   await expect.poll(() => status(mara)).toBe('Untitled board · owner');
   await mara.page.fill('#collab-server', 'http://example.com');
   await mara.page.click('#collab-invite');
-  await expect.poll(() => toast(mara)).toBe('Internet connections require an HTTPS address.');
+  await mara.page.waitForSelector(refusal('Internet connections require an HTTPS address.'));
   await mara.page.fill('#collab-server', `http://127.0.0.1:${port}`);
   await mara.page.click('#collab-invite');
   await expect.poll(() => mara.page.inputValue('#collab-invitation')).toMatch(/^PN1\./);
@@ -84,7 +86,7 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
 
   await share(ilse);
   await joinWith(ilse, 'let me in');
-  await expect.poll(() => toast(ilse)).toBe('Paste a Quillfen invitation.');
+  await ilse.page.waitForSelector(refusal('Paste a Quillfen invitation.'));
   await joinWith(ilse, code);
   await expect.poll(() => status(ilse)).toBe('Untitled board · editor');
   await expect.poll(() => ilse.page.textContent('#collab-people')).toBe('Mara (owner) · Ilse (editor)');
