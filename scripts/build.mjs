@@ -112,7 +112,8 @@ async function checkFirstScript(file) {
 const compact = (text) => text.replace(/<!--.*?-->/gs, '').replace(/\s*\n\s*/g, '\n');
 
 /** What most texts are written in. Fetched at once, it is there when the page is drawn for the first time. */
-const firstFonts = /(radio-canada-big-latin-(400|500|600)|jetbrains-mono-latin-wght)-[^/]*\.woff2$/;
+const firstFonts =
+  /(radio-canada-latin-600|radio-canada-big-latin-(400|500|600)|jetbrains-mono-latin-wght)-[^/]*\.woff2$/;
 
 const withFonts = (text, outputs) =>
   text.replace(

@@ -1,6 +1,7 @@
 // How texts on a board look unless they say otherwise, and the board's three text styles. Board text is every
 // canvas text and every note that is neither a widget nor a palette card.
 
+import { readableInk } from '../model/colors.ts';
 import { textFontSize } from '../model/drawings.ts';
 import type { Annotation, Font, Item, Scene, TextStyle } from '../model/scene.ts';
 
@@ -14,8 +15,8 @@ export const presets: Readonly<Record<TextRole, { readonly fontSize: number; rea
 export const textRoles = Object.keys(presets) as TextRole[];
 
 export const noteColor = '#e8d9aa';
-/** Of checklists, whatever the colour of their card. */
-export const noteInk = '#252321';
+/** What a checklist is written in: its own colour, or what can be read on its card. */
+export const checklistInk = (item: Item): string => item.color ?? readableInk(item.noteColor ?? noteColor);
 export const textColor = '#b7ee85';
 
 export type BoardText = Item | Annotation;

@@ -227,14 +227,18 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       'div',
       { className: 'widget-actions', role: 'toolbar', ariaLabel: 'Widget' },
       appearance,
-      button('Rename', rename),
-      button('Code', openCode),
-      button('Preview', start),
+      iconButton(button('', rename), 'edit', 'Rename')!,
+      iconButton(button('', openCode), 'code', 'Code')!,
+      iconButton(button('', start), 'play', 'Preview')!,
+      iconButton(button('', pause), 'pause', 'Stop')!,
+      iconButton(button('', pin), 'image', 'Set thumbnail')!,
+      iconButton(
+        button('', async () => (await library()).saveToLibrary(item.name, widget)),
+        'save',
+        'Save to library',
+      )!,
+      iconButton(button('', replace), 'grid', 'My widgets')!,
       button('Done', finish, 'bare widget-done'),
-      button('Stop', pause),
-      button('Set thumbnail', pin),
-      button('Save to library', async () => (await library()).saveToLibrary(item.name, widget)),
-      button('My widgets', replace),
     ),
     body,
   );
@@ -275,5 +279,5 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   };
 }
 
-const button = (label: string, act: () => unknown, look = 'bare'): HTMLButtonElement =>
+const button = (label: string, act: () => unknown, look = ''): HTMLButtonElement =>
   make('button', { type: 'button', className: `small ${look}`, onclick: run(act) }, label);

@@ -60,7 +60,8 @@ const widget = (code: Partial<Widget> = {}, fields: Partial<Item> = {}): Item =>
   });
 const record = async () => (await board.scene()).items.at(-1)!;
 const undoSteps = () => page.evaluate(() => steps.past.length);
-const press = (label: string) => page.locator('.widget-reference').getByText(label, { exact: true }).click();
+const press = (label: string) =>
+  page.locator('.widget-reference').getByRole('button', { name: label, exact: true }).click();
 const frame = page.frameLocator('.widget-body iframe');
 const isRunning = async () => (await page.locator('.widget-body iframe').count()) === 1;
 
@@ -102,7 +103,7 @@ test('the picture that the user has set shows until the widget runs again', asyn
   await board.show({ items });
   await press('Resume');
   await frame.getByText('Hello').waitFor();
-  await page.getByLabel('Set thumbnail').click();
+  await page.locator('.widget-reference > header').getByLabel('Set thumbnail').click();
   await page.getByText('Widget thumbnail saved.').waitFor();
   await board.show({ items });
   await page.getByAltText('Last widget preview').waitFor();

@@ -5,7 +5,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
-import { fontSize, noteColor, noteInk } from '../../text-style.ts';
+import { checklistInk, fontSize, noteColor } from '../../text-style.ts';
 import { cameraMoved, viewport } from '../board/camera.ts';
 import { boardChanged, edit } from '../board/edits.ts';
 import { boardLeaves, scene } from '../board/scene.ts';
@@ -45,7 +45,7 @@ export function checklistFormat(item: Item, element: HTMLElement): void {
   const fill = (): void => {
     font.value = item.fontFamily ?? 'Segoe UI';
     size.valueAsNumber = fontSize(item);
-    ink.value = item.color ?? noteInk;
+    ink.value = checklistInk(item);
     card.value = item.noteColor ?? noteColor;
   };
   fill();

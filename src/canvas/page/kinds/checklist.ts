@@ -7,7 +7,7 @@ import { make } from '../../../page/elements.ts';
 import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
 import { fontStack } from '../../../text/fonts.ts';
-import { fontSize, noteColor, noteInk } from '../../text-style.ts';
+import { checklistInk, fontSize, noteColor } from '../../text-style.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
 import { busyWith } from '../board/busy.ts';
 import { beginEdit, type Edit } from '../board/edits.ts';
@@ -107,7 +107,7 @@ export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistU
     element.style.backgroundColor = card;
     // Ticks are cut out of their circle.
     style.setProperty('--card', card);
-    style.color = item.color ?? noteInk;
+    style.color = checklistInk(item);
     style.fontFamily = fontStack(item.fontFamily);
     style.fontSize = `${fontSize(item)}px`;
     if (isBuilt) drawRows();

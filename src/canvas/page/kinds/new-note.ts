@@ -1,13 +1,11 @@
 // New sticky notes and checklists.
 
-import { readableInk } from '../../../model/colors.ts';
 import { checklistData } from '../../../model/rows.ts';
 import type { Item, Rect } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { noteName } from '../../note-name.ts';
 import { noteAbout } from '../../placing.ts';
-import { noteInk } from '../../text-style.ts';
 import { addItems } from '../board/add-items.ts';
 import { centerPoint } from '../board/camera.ts';
 import { prefs } from '../board/preferences.ts';
@@ -28,10 +26,8 @@ export const addTextNote = (text = ''): Item => createNote(text, noteAbout(cente
 
 /** A checklist with one empty row, ready to be written in. */
 export function createChecklist(rect: Rect): Item {
-  const ink = readableInk(prefs.noteColor);
   const fields = { name: 'Checklist', text: '', ...box(rect), fontSize: 18, checklist: checklistData() };
-  // Unlike a note, a list keeps its ink whatever its card: it begins with one that can be read.
-  const list = add({ ...fields, ...(ink !== noteInk && { color: ink }) });
+  const list = add(fields);
   openChecklist(list);
   return list;
 }

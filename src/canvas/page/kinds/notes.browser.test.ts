@@ -216,6 +216,15 @@ describe('a checklist', () => {
     expect(await page.isVisible('.checklist-format')).toBe(true);
   });
 
+  test('is written in what can be read on its card, unless it has a colour of its own', async () => {
+    const dark = { ...list('milk'), noteColor: '#20242c' };
+    const ink = () => page.locator('.checklist-row textarea').evaluate((field) => getComputedStyle(field).color);
+    await board.show({ items: [dark] });
+    expect(await ink()).toBe('rgb(255, 255, 255)');
+    await board.show({ items: [{ ...dark, color: '#b7ee85' }] });
+    expect(await ink()).toBe('rgb(183, 238, 133)');
+  });
+
   test('splits a row at the cursor and drops what was selected', async () => {
     await board.show({ items: [list('milk eggs')] });
     await page.click('.checklist-row textarea');

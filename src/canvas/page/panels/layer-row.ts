@@ -11,7 +11,17 @@ import { selected, setSelection, updateSelection } from '../board/selection.ts';
 import { renameField } from '../view/rename-field.ts';
 import { layerActions } from './layer-actions.ts';
 import { layerEdit, wireDrag, wireItemDrop, wireLayerDrop } from './layer-drop.ts';
-import { colorField, drawColor, drawFold, drawState, foldButton, nameButton, part, rowButton } from './row-parts.ts';
+import {
+  colorField,
+  drawColor,
+  drawFold,
+  drawState,
+  foldButton,
+  nameButton,
+  nameButtons,
+  part,
+  rowButton,
+} from './row-parts.ts';
 
 type LayerPlace = {
   readonly layer: Layer;
@@ -75,6 +85,7 @@ function drawLayer(row: HTMLElement, { layer, depth, count, isHolding, canFold, 
   total.textContent = String(count);
   total.ariaLabel = counted(count, 'asset');
   drawState(part(row, '.row-eye'), isVisible, isVisible ? 'eye' : 'eyeoff', isVisible ? 'Hide layer' : 'Show layer');
+  nameButtons(row, '.row-fold, .row-color, .row-eye', layer.name);
   const more = part(row, '.row-more');
   more.title = more.ariaLabel = `Layer actions: ${layer.name}`;
 }
@@ -131,11 +142,12 @@ function drawItem(row: HTMLElement, { item, depth, isFirst, isLast }: ItemPlace)
   const name = part(row, '.row-name');
   name.textContent = item.name || item.type;
   name.title = `Select ${name.textContent}`;
+  nameButtons(row, '.row-up, .row-down', name.textContent);
   part<HTMLButtonElement>(row, '.row-up').disabled = isFirst;
   part<HTMLButtonElement>(row, '.row-down').disabled = isLast;
 }
 
-export const emptyRow = ({ id }: Layer, depth: number): Row => ({
+export const emptyRow = ({ id, name }: Layer, depth: number): Row => ({
   key: `empty ${id}`,
   make() {
     const remove = (): unknown => layerEdit(() => (scene.layers = scene.layers.filter((layer) => layer.id !== id)));
@@ -148,5 +160,8 @@ export const emptyRow = ({ id }: Layer, depth: number): Row => ({
     wireLayerDrop(row, id, true);
     return row;
   },
-  draw: (row) => row.style.setProperty('--depth', String(depth)),
+  draw(row) {
+    row.style.setProperty('--depth', String(depth));
+    nameButtons(row, '.row-remove', name);
+  },
 });

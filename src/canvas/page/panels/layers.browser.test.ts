@@ -63,7 +63,7 @@ const cases: readonly [name: string, before: string, after: string, act: () => P
   ['a layer lands above another', 'K(a) L(b) M(c)', 'M(c) K(a) L(b)', drag('Select layer M', 'Select layer K', 0.1)],
   ['or below it', 'K(a) L(b) M(c)', 'L(b) K(a) M(c)', drag('Select layer K', 'Select layer L', 0.9)],
   ['or in it, on top', 'K(L(b) a) M(c)', 'K(M(c) L(b) a)', drag('Select layer M', 'Select layer K', 0.5)],
-  ['an empty layer can be removed', 'K(a) L()', 'K(a)', click('Remove empty layer')],
+  ['an empty layer can be removed', 'K(a) L()', 'K(a)', click('Remove empty layer: L')],
 ];
 for (const [name, before, after, act] of cases)
   test(name, async () => {

@@ -20,6 +20,9 @@ export const reviewers = openList<Reviewer>();
 /** Whoever publishes reviews answers the way to copy the link of one that shows the item. */
 export const reviewLinks = openList<(item: Item) => (() => unknown) | undefined>();
 
+/** As wide as "Review", in pixels. */
+const narrowest = 88;
+
 const isReviewable = ({ type }: Item): boolean => type === 'image' || type === 'video';
 
 /** The item under the pointer. */
@@ -70,6 +73,8 @@ function reviewed(): Item | undefined {
   const item = under && isReviewable(under) ? under : selected.size === 1 ? selectedItems()[0] : undefined;
   if (!item || !isReviewable(item) || isHidden(item) || (assetFocus && assetFocus.id !== item.id)) return undefined;
   const { x, y, w, h } = seenBox(item);
+  // It would lie over what is beside something so small.
+  if (w < narrowest) return undefined;
   return x + w >= 0 && y + h >= 0 && x <= viewport.w && y <= viewport.h ? item : undefined;
 }
 

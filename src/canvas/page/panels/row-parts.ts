@@ -69,6 +69,11 @@ export function drawColor(field: HTMLInputElement, color = ''): void {
   field.value = color || '#b7ee85';
 }
 
+/** Says whose buttons these are to whoever can't see the row around them. */
+export function nameButtons(row: HTMLElement, selector: string, name: string): void {
+  for (const button of row.querySelectorAll<HTMLElement>(selector)) button.ariaLabel = `${button.title}: ${name}`;
+}
+
 /** Finds the parts of a row again. */
 export const part = <E extends HTMLElement>(row: HTMLElement, selector: string): E => row.querySelector<E>(selector)!;
 
