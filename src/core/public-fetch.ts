@@ -1,4 +1,4 @@
-// Reads public pages in nobody's name. Links come from messages, so whoever writes one chooses where this computer looks:
+// Asks for public pages and files in nobody's name. Links come from messages, so whoever writes one chooses where this computer looks:
 // never at itself or at what stands beside it, whatever a name resolves to, and whenever it is asked.
 
 import { lookup } from 'node:dns/promises';
@@ -20,9 +20,19 @@ export type Wish = {
   signal?: AbortSignal;
   /** In bytes. */
   limit?: number;
-  redirects?: number;
   /** A part of it, such as "bytes=0-99". */
   range?: string;
+};
+/** In what manner links are asked for, and what is said where that fails. */
+export type Manner = {
+  readonly headers: Readonly<Record<string, string>>;
+  readonly longestLink: number;
+  /** For one link, redirects included. */
+  readonly requests: number;
+  /** In milliseconds. */
+  readonly longestSilence: number;
+  readonly isPublic: (ip: string) => boolean;
+  readonly says: { readonly [About in 'link' | 'host' | 'address' | 'redirect' | 'silence']: string };
 };
 /** How names are resolved and connections made. */
 export type Network = {
@@ -31,12 +41,9 @@ export type Network = {
 };
 
 const internet: Network = {
-  resolve: async (host) => (await lookup(host, { all: true })).map(({ address }) => address),
+  resolve: async (host) => (await lookup(host, { all: true, order: 'ipv4first' })).map(({ address }) => address),
   request: httpsRequest,
 };
-
-/** In milliseconds. */
-const longestSilence = 6000;
 
 const networks = (...all: readonly string[]): BlockList => {
   const list = new BlockList();
@@ -60,36 +67,65 @@ export function publicAddress(ip: string): boolean {
   return family === 4 ? !closed.check(ip) : worldwide.check(ip, 'ipv6') && !closed.check(ip, 'ipv6');
 }
 
+const previews: Manner = {
+  headers: {
+    'User-Agent': 'Quillfen-LinkPreview/1.0',
+    Accept: 'text/html,application/json,image/*;q=0.8',
+    'Accept-Encoding': 'identity',
+  },
+  longestLink: 2048,
+  requests: 4,
+  longestSilence: 6000,
+  isPublic: publicAddress,
+  says: {
+    link: 'Public HTTPS link required.',
+    host: 'Private link.',
+    address: 'Private destination.',
+    redirect: 'Redirect unavailable.',
+    silence: 'Preview timed out.',
+  },
+};
+
+/** Nearly all of these networks is for examples. */
+const examples = networks('198.51.0.0/16', '203.0.0.0/16');
+const notPublic = 'This link points to a private or reserved address.';
+/** For files that the user wants to have. */
+export const downloads: Manner = {
+  headers: { 'User-Agent': 'QuillfenProjectImporter/0.83', Accept: '*/*' },
+  longestLink: Infinity,
+  requests: 7,
+  longestSilence: 180_000,
+  isPublic: (ip) => publicAddress(ip) && !(isIP(ip) === 4 && examples.check(ip)),
+  says: {
+    link: 'Use a public HTTPS download link.',
+    host: notPublic,
+    address: notPublic,
+    redirect: 'The download redirect is missing.',
+    silence: 'Download timed out.',
+  },
+};
+
 const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[|\]$|\.$/g, '');
 
-export function publicURL(value: unknown): URL {
-  const url = typeof value === 'string' && value.length <= 2048 && URL.canParse(value) ? new URL(value) : undefined;
-  if (url?.protocol !== 'https:' || url.username || url.password || url.port || url.href.length > 2048)
-    throw new Error('Public HTTPS link required.');
+export function publicURL(value: unknown, { longestLink, isPublic, says }: Manner = previews): URL {
+  const url =
+    typeof value === 'string' && value.length <= longestLink && URL.canParse(value) ? new URL(value) : undefined;
+  if (url?.protocol !== 'https:' || url.username || url.password || url.port || url.href.length > longestLink)
+    throw new Error(says.link);
   const host = hostOf(url);
   const isNamed = host.includes('.') && !/(^|\.)(local|internal|localhost|test|invalid)$/.test(host);
-  if (isIP(host) ? !publicAddress(host) : !isNamed) throw new Error('Private link.');
+  if (isIP(host) ? !isPublic(host) : !isNamed) throw new Error(says.host);
   return url;
 }
 
 export async function readPublic(value: string, wish: Wish = {}, network: Network = internet): Promise<Found> {
-  const { signal, limit = 512 * 1024, redirects = 3, range } = wish;
-  const url = publicURL(value);
-  const host = hostOf(url);
-  const addresses = isIP(host) ? [host] : await network.resolve(host);
-  if (!addresses.length || !addresses.every(publicAddress)) throw new Error('Private destination.');
-  signal?.throwIfAborted();
-
-  const answer = await connect(network, url, addresses[0]!, { ...(signal && { signal }), ...(range && { range }) });
+  const { signal, limit = 512 * 1024, range } = wish;
+  const manner = range ? { ...previews, headers: { ...previews.headers, Range: range } } : previews;
+  const { url, answer } = await openPublic(value, manner, signal, network);
   const { statusCode = 0, headers } = answer;
-  if ([301, 302, 303, 307, 308].includes(statusCode)) {
-    answer.destroy();
-    if (!redirects || !headers.location) throw new Error('Redirect unavailable.');
-    return readPublic(new URL(headers.location, url).href, { ...wish, redirects: redirects - 1 }, network);
-  }
   if (statusCode !== 200 && !(range && statusCode === 206)) {
     answer.destroy();
-    throw new Error('Preview unavailable.');
+    throw new Error(isRedirect(statusCode) ? previews.says.redirect : 'Preview unavailable.');
   }
   const bytes = await readWithin(answer, limit, 'Preview too large.');
   const [type = '', ...parameters] = (headers['content-type'] ?? '').toLowerCase().split(';');
@@ -98,30 +134,56 @@ export async function readPublic(value: string, wish: Wish = {}, network: Networ
   return { url, type: type.trim(), charset, bytes, size };
 }
 
-function connect(
-  { request }: Network,
+const isRedirect = (status: number): boolean => [301, 302, 303, 307, 308].includes(status);
+
+/**
+ * Answers with whatever stands at a public link after its redirects, and where that is. Nothing of the answer has been
+ * read: whoever asked reads it, or destroys it. Its status is a redirect's where there were too many.
+ */
+export async function openPublic(
+  link: string,
+  manner: Manner,
+  signal?: AbortSignal,
+  network: Network = internet,
+): Promise<{ url: URL; answer: IncomingMessage }> {
+  let url = publicURL(link, manner);
+  for (let request = 1; ; request++) {
+    const answer = await ask(url, manner, signal, network);
+    const { statusCode = 0, headers } = answer;
+    if (!isRedirect(statusCode) || request === manner.requests) return { url, answer };
+    answer.destroy();
+    const { location } = headers;
+    if (!location) throw new Error(manner.says.redirect);
+    url = publicURL(URL.canParse(location, url.href) && new URL(location, url).href, manner);
+  }
+}
+
+async function ask(
   url: URL,
-  address: string,
-  { signal, range }: Pick<Wish, 'signal' | 'range'>,
+  { headers, longestSilence, isPublic, says }: Manner,
+  signal: AbortSignal | undefined,
+  { resolve: addressesOf, request }: Network,
 ): Promise<IncomingMessage> {
+  const host = hostOf(url);
+  const addresses = isIP(host) ? [host] : await addressesOf(host);
+  const [address] = addresses;
+  if (!address || !addresses.every(isPublic)) throw new Error(says.address);
+  signal?.throwIfAborted();
   const family = isIP(address);
   const options: RequestOptions = {
     // A connection of its own, to the very address that was looked at. The name still has to match its certificate.
     agent: false,
     lookup: (_, { all }, done) => (all ? done(null, [{ address, family }]) : done(null, address, family)),
-    headers: {
-      'User-Agent': 'Quillfen-LinkPreview/1.0',
-      Accept: 'text/html,application/json,image/*;q=0.8',
-      'Accept-Encoding': 'identity',
-      ...(range && { Range: range }),
-    },
+    headers,
     timeout: longestSilence,
     ...(signal && { signal }),
   };
   return new Promise((resolve, reject) => {
-    const asked = request(url, options, resolve);
-    asked.once('timeout', () => asked.destroy(new Error('Preview timed out.')));
-    asked.once('error', reject);
+    let answer: IncomingMessage | undefined;
+    const asked = request(url, options, (arrived) => resolve((answer = arrived)));
+    // Whoever reads the answer hears of it there.
+    asked.on('timeout', () => (answer ?? asked).destroy(new Error(says.silence)));
+    asked.on('error', reject);
     asked.end();
   });
 }
