@@ -189,6 +189,8 @@ export function openPickList(list: PickList): OpenPickList {
   addEventListener('scroll', follow, { capture: true, passive: true });
   draw();
   anchor.ariaExpanded = 'true';
+  // The focus comes back to the cell, whose keys lead on, not to the button in it.
+  anchor.focus({ preventScroll: true });
   const close = openFloating(element, anchor, {
     ...placing,
     closed() {

@@ -49,6 +49,11 @@ test('a change that moves its record, or hides it, leaves the keys where they we
   await keys('!', 'Tab');
   expect(await selected()).toBe('r3 State : r3 State');
 
+  // A list that is closed without a choice leads on, too, at the first Escape.
+  await tables.cell('r3', 'State').locator('button').click();
+  await keys('D', 'Escape', 'ArrowDown');
+  expect(await selected()).toBe('r4 State : r4 State');
+
   // A value that is picked hides the record: the list stays where it is, and the keys go on with the next.
   await show({ filters: [{ column: 'State', operator: 'any-of', values: ['Open'] }] });
   await tables.cell('r2', 'State').locator('button').click();
