@@ -41,6 +41,8 @@ let looks = 0;
 
 /** Milliseconds of a frame for drawings that can wait for the next one. */
 const share = 3;
+/** The same while a board fills, and nothing moves yet. */
+const largeShare = 40;
 /** As many elements as the browser moves with ease. Fewer needn't go when they leave the view. */
 const many = 3000;
 /** So many can change at once and be drawn in the same frame. */
@@ -73,7 +75,11 @@ export function installDrawings(): void {
     } else nextFrame(follow);
   });
   shownChanged.hear(request);
-  boardLoaded.hear(request);
+  boardLoaded.hear(() => {
+    // Thousands of strokes would hold up the pictures.
+    isFilling = scene.annotations.length > few;
+    request();
+  });
   boardLeaves.hear(() => {
     preview = undefined;
     for (const id of views.keys()) drop(id);
@@ -104,6 +110,8 @@ let covered: Rect = { x: 0, y: 0, w: 0, h: 0 };
 let exactAt = 1;
 
 const more = { draw: () => renderAnnotationsIndexed(true) };
+/** The board has just been loaded, and not all of its drawings are there yet. */
+let isFilling = false;
 
 type Look = {
   readonly area: Rect;
@@ -115,7 +123,7 @@ type Look = {
 
 const lookAround = (area: Rect, moving: boolean): Look => ({
   area,
-  until: performance.now() + share,
+  until: performance.now() + (isFilling ? largeShare : share),
   moving,
   isDone: true,
 });
@@ -124,7 +132,7 @@ const lookAround = (area: Rect, moving: boolean): Look => ({
  * Finds the drawings in view, and draws those that are new or have changed. What takes too long goes on in the next
  * frame: strokes that were scaled are drawn exactly again, and while the board is `moving`, more of it is filled.
  */
-function renderAnnotationsIndexed(moving = false): void {
+function renderAnnotationsIndexed(moving = isFilling): void {
   const look = lookAround(around(0.5), moving);
   covered = look.area;
   exactAt = moving ? Math.min(exactAt, camera().z) : camera().z;
@@ -146,7 +154,13 @@ function renderAnnotationsIndexed(moving = false): void {
     if (element.parentNode !== layer || element.nextElementSibling !== next) layer.insertBefore(element, next);
     above.set(layer, element);
   }
-  if (!look.isDone) nextFrame(more);
+  if (!isFilling) {
+    if (!look.isDone) nextFrame(more);
+  } else if (look.isDone) {
+    isFilling = false;
+    // Meanwhile some may have been hidden.
+    request();
+  } else requestIdleCallback(() => nextFrame(more), { timeout: 100 });
 }
 
 /** The same for a few drawings that have changed: all others are as they were. */
