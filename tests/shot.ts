@@ -49,9 +49,10 @@ try {
   const page = await app.window(values.window);
   await page.waitForTimeout(Number(values.wait));
   if (values.display) {
-    spawnSync('ffmpeg', ['-y', '-loglevel', 'error', '-f', 'x11grab', '-i', values.display, '-frames:v', '1', file], {
-      stdio: 'inherit',
-    });
+    const grab = ['-y', '-loglevel', 'error', '-f', 'x11grab', '-i', values.display, '-frames:v', '1', file];
+    const { error } = spawnSync('ffmpeg', grab, { stdio: 'inherit' });
+    // It may not be installed.
+    if (error) throw error;
   } else {
     if (page === app.page) await page.setViewportSize({ width, height });
     await page.screenshot({ path: file });
