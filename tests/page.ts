@@ -40,8 +40,7 @@ export async function openPage(
 ): Promise<Page> {
   const folder = dirname(fileURLToPath(test));
   const [script, css] = await Promise.all([bundle(folder, modules), style ? bundleStyle(resolve(folder, style)) : '']);
-  browser ??= launch();
-  const page = await (await browser).newPage({ viewport: size });
+  const page = await (await openBrowser()).newPage({ viewport: size });
   page.on('pageerror', (error) => console.error(error));
   await page.route('http://board.localhost/**', async (route) => {
     const { pathname } = new URL(route.request().url());
@@ -92,6 +91,12 @@ async function startAnew(page: Page, size: { width: number; height: number }): P
   await page.evaluate(() => localStorage.clear());
   await page.reload();
   for (const run of preparations.get(page)!) await run();
+}
+
+/** The one of this test file. */
+export function openBrowser(): Promise<Browser> {
+  browser ??= launch();
+  return browser;
 }
 
 async function launch(): Promise<Browser> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { blocksOf, htmlOf } from './reply.ts';
+import { blocksAfter, blocksOf, htmlOf } from './reply.ts';
 
 test.each([
   ['# Lamps', '<h3>Lamps</h3>'],
@@ -16,9 +16,21 @@ test.each([
   ['<img src=x onerror="alert(1)">', '<p>&lt;img src=x onerror=&quot;alert(1)&quot;&gt;</p>'],
 ])('%s', (text, html) => expect(htmlOf(text)).toBe(html));
 
-test('while a reply comes, code that has begun is code already, and what stands above it stays the same', () => {
-  const text = 'Here:\n\n```js\nif (a) {\n\n  b();\n}\n```\n\nThat is all.';
-  const kinds = (length: number) => blocksOf(text.slice(0, length), true).map(({ kind }) => kind);
-  for (let length = 'Here:\n\n```'.length; length <= text.indexOf('That') - 2; length++)
-    expect(kinds(length)).toEqual(['paragraph', 'code']);
+const whole =
+  '# Lamps\nHere:\n\n```js\nif (a) {\n\n  b();\n}\n```\n- one\n- two\n\n\n## Next\n## So\n\nThat `is` ```all```';
+
+test('while a reply comes, code that has begun is code already', () => {
+  const kinds = (length: number) => blocksOf(whole.slice(0, length), true).map(({ kind }) => kind);
+  for (let length = whole.indexOf('js'); length <= whole.indexOf('- one') - 1; length++)
+    expect(kinds(length)).toEqual(['heading', 'paragraph', 'code']);
+});
+
+test('read piece by piece, a reply has the blocks that it has as a whole', () => {
+  for (const step of [1, 2, 3, 7]) {
+    let blocks = blocksOf('', true);
+    for (let length = step; length <= whole.length; length += step) {
+      blocks = blocksAfter(blocks, whole.slice(0, length));
+      expect(blocks).toEqual(blocksOf(whole.slice(0, length), true));
+    }
+  }
 });

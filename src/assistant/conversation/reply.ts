@@ -6,8 +6,11 @@ export type Inline =
   | { kind: 'strong'; parts: Inline[] }
   | { kind: 'link'; address: string; parts: Inline[] };
 
-/** `source` is what it was read from: a block whose source stayed the same is the same. */
-export type Block = { source: string } & (
+/**
+ * `source` is what it was read from: a block whose source stayed the same is the same. `start` is where the text begins
+ * that it has been read from, alone or with others.
+ */
+export type Block = { source: string; start: number } & (
   | { kind: 'code'; text: string }
   | { kind: 'heading' | 'paragraph'; text: string }
   | { kind: 'list'; items: string[] }
@@ -18,45 +21,60 @@ export function blocksOf(text: string, isComing = false): Block[] {
   const blocks: Block[] = [];
   let end = 0;
   for (const { 0: source, index } of text.matchAll(/```[\s\S]*?```/g)) {
-    blocks.push(...paragraphsIn(text.slice(end, index)), codeIn(source, source.slice(3, -3)));
+    blocks.push(...paragraphsIn(text.slice(end, index), end), codeIn(source, source.slice(3, -3), index));
     end = index + source.length;
   }
   const rest = text.slice(end);
   const begun = isComing ? rest.indexOf('```') : -1;
-  if (begun < 0) return [...blocks, ...paragraphsIn(rest)];
+  if (begun < 0) return [...blocks, ...paragraphsIn(rest, end)];
   const code = rest.slice(begun);
-  return [...blocks, ...paragraphsIn(rest.slice(0, begun)), codeIn(code, code.slice(3))];
+  return [...blocks, ...paragraphsIn(rest.slice(0, begun), end), codeIn(code, code.slice(3), end + begun)];
+}
+
+/** Those of a coming text that has grown: only its last blocks can have become others. */
+export function blocksAfter(before: readonly Block[], text: string): Block[] {
+  const start = before.at(-1)?.start ?? 0;
+  const last = blocksOf(text.slice(start), true);
+  return [
+    ...before.slice(
+      0,
+      before.findIndex((block) => block.start === start),
+    ),
+    ...last.map((block) => ({ ...block, start: block.start + start })),
+  ];
 }
 
 /** The first line names the language, unless it is the only one. */
-const codeIn = (source: string, inside: string): Block => ({
-  source,
-  kind: 'code',
+const codeIn = (source: string, inside: string, start: number): Block => ({
+  ...{ source, start, kind: 'code' },
   text: inside.replace(/^[^\n]*\n/, '').replace(/\n$/, ''),
 });
 
-const paragraphsIn = (text: string): Block[] =>
-  text
-    .split(/\n\s*\n/)
-    .map((source) => source.replace(/^\s*\n/, '').trimEnd())
-    .filter((source) => source !== '')
-    .flatMap(blocksIn);
+function paragraphsIn(text: string, from: number): Block[] {
+  let start = from;
+  return text.split(/(\n\s*\n)/).flatMap((part) => {
+    const source = part.replace(/^\s*\n/, '').trimEnd();
+    const blocks = source ? blocksIn(source, start) : [];
+    start += part.length;
+    return blocks;
+  });
+}
 
-function blocksIn(source: string): Block[] {
+function blocksIn(source: string, start: number): Block[] {
   const lines = source.split('\n');
   // Models write on right below a heading.
   const below = lines.findIndex((line) => !/^#{1,3} /.test(line));
   const headings = (below < 0 ? lines : lines.slice(0, below)).map(
-    (line): Block => ({ source: line, kind: 'heading', text: line.replace(/^#+ /, '') }),
+    (line): Block => ({ source: line, start, kind: 'heading', text: line.replace(/^#+ /, '') }),
   );
-  return below < 0 ? headings : [...headings, textIn(lines.slice(below))];
+  return below < 0 ? headings : [...headings, textIn(lines.slice(below), start)];
 }
 
-function textIn(lines: readonly string[]): Block {
+function textIn(lines: readonly string[], start: number): Block {
   const source = lines.join('\n');
   return lines.every((line) => /^[-*] /.test(line))
-    ? { source, kind: 'list', items: lines.map((line) => line.slice(2)) }
-    : { source, kind: 'paragraph', text: source };
+    ? { source, start, kind: 'list', items: lines.map((line) => line.slice(2)) }
+    : { source, start, kind: 'paragraph', text: source };
 }
 
 /** No part of it may read far ahead from many places: what a reply holds may come from anybody. */

@@ -3,7 +3,7 @@
 
 import type { Events } from '../requests.ts';
 import { ask, reach } from './ask.ts';
-import { forgetDrafts, showDraft } from './composer/drafts.ts';
+import { forgetDrafts, saveMissed, showDraft } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
 import { copyOf, notify, told } from './notices.ts';
 import { setError } from './settings/error.ts';
@@ -30,6 +30,7 @@ export async function restore(): Promise<void> {
     isReached: true,
   });
   showDraft();
+  saveMissed();
 }
 
 function forgetAccount(): void {

@@ -16,6 +16,8 @@ export const written = announcement();
 
 /** As they are here, which is newer than what the core has. */
 const drafts = new Map<string, string>();
+/** What the core has been told of them. */
+const kept = new Map<string, string>();
 /** The conversation whose draft stands in the prompt. */
 let shown: string | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -40,15 +42,14 @@ export async function saveDraft(): Promise<void> {
   if (!state.current && prompt().value) await create();
   const { current } = state;
   if (!current) return;
-  const text = prompt().value;
-  drafts.set(current, text);
-  await ask('draft', { id: current, text });
+  await replaceDraft(current, prompt().value);
 }
 
-/** For a conversation that has left the screen meanwhile. */
 export async function replaceDraft(id: string, text: string): Promise<void> {
   drafts.set(id, text);
+  if ((kept.get(id) ?? conversation(id)?.draft ?? '') === text) return;
   await ask('draft', { id, text });
+  kept.set(id, text);
 }
 
 /** Puts the draft of the conversation on screen into the prompt, where that holds another's or nothing. */
@@ -81,17 +82,16 @@ async function begin(): Promise<string> {
   return id;
 }
 
-/** After the core was away. */
+/** After the core was away: what it has missed. */
 export function saveMissed(): void {
-  for (const [id, text] of drafts) {
-    const known = conversation(id);
-    if (known && (known.draft ?? '') !== text) void told(replaceDraft)(id, text);
-  }
+  kept.clear();
+  for (const [id, text] of drafts) if (conversation(id)) void told(replaceDraft)(id, text);
 }
 
 export function forgetDrafts(): void {
   clearTimeout(timer);
   drafts.clear();
+  kept.clear();
   prompt().value = '';
   shown = undefined;
 }

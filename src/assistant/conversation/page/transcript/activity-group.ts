@@ -35,8 +35,12 @@ export function activityElement({ key }: Activity, leaveEnd: () => void): Activi
     while (steps.children.length > messages.length) steps.lastElementChild!.remove();
     drawn = next;
   };
-  // What opens below the view is not the end of the conversation.
-  summary.addEventListener('click', () => !element.open && leaveEnd());
+  summary.addEventListener('click', () => {
+    // "toggle" comes too late: until then it would be opened again.
+    if (element.open) openActivities.delete(place);
+    // What opens below the view is not the end of the conversation.
+    else leaveEnd();
+  });
   element.addEventListener('toggle', () => {
     if (element.open) openActivities.add(place);
     else openActivities.delete(place);
@@ -46,6 +50,7 @@ export function activityElement({ key }: Activity, leaveEnd: () => void): Activi
   return Object.assign(element, {
     draw(activity: Activity) {
       shown = activity;
+      if (!element.open && openActivities.has(place)) element.open = true;
       const { working, failed } = activity;
       const next = activityLabel(activity);
       if (next !== label) {

@@ -1,24 +1,33 @@
 // A reply as elements. A long one comes in thousands of pieces, so only the blocks that differ are written again.
 
 import { make } from '../../../../page/elements.ts';
-import { type Block, blocksOf, type Inline, inlineOf } from '../../reply.ts';
+import { type Block, blocksAfter, blocksOf, type Inline, inlineOf } from '../../reply.ts';
 
-export type RichText = HTMLElement & { drawn?: { text: string; blocks: readonly Block[] } };
+export type RichText = HTMLElement & { drawn?: { text: string; isComing: boolean; blocks: readonly Block[] } };
+
+/** So many blocks stand together: while more comes in, the browser passes over all that is whole. */
+const together = 24;
 
 export function drawText(element: RichText, text: string, isComing = false): void {
-  const blocks = blocksOf(text, isComing);
-  const before = element.drawn?.blocks ?? [];
-  let at = 0;
-  for (const block of blocks) {
+  const { drawn } = element;
+  const before = drawn?.blocks ?? [];
+  const isMore = drawn?.isComing && isComing && text.startsWith(drawn.text);
+  const blocks = isMore ? blocksAfter(before, text) : blocksOf(text, isComing);
+  for (const [at, block] of blocks.entries()) {
     const known = before[at];
-    const place = element.children[at++];
-    if (known && place && known.kind === block.kind) {
-      if (known.source !== block.source) redraw(place, known, block);
-    } else if (place) place.replaceWith(elementOf(block));
-    else element.append(elementOf(block));
+    if (known === block || (known?.source === block.source && known.kind === block.kind)) continue;
+    const part = element.children[Math.floor(at / together)] ?? element.appendChild(make('div'));
+    const place = part.children[at % together];
+    if (!place) part.append(elementOf(block));
+    else if (known?.kind === block.kind) redraw(place, known, block);
+    else place.replaceWith(elementOf(block));
   }
-  while (element.children.length > blocks.length) element.lastElementChild!.remove();
-  element.drawn = { text, blocks };
+  for (let at = before.length - 1; at >= blocks.length; at--) {
+    const part = element.children[Math.floor(at / together)]!;
+    part.lastElementChild!.remove();
+    if (!part.childElementCount) part.remove();
+  }
+  element.drawn = { text, isComing, blocks };
 }
 
 /** Long lists and long code grow in place: a line that was there stays. */

@@ -3,7 +3,7 @@
 import { setChildren } from '../../../../page/children.ts';
 import { byId } from '../../../../page/elements.ts';
 import { type Follow, followEnd, type ListPlace } from '../../../../page/follow-end.ts';
-import { nextFrame } from '../../../../page/frames.ts';
+import { nextFrame, painted } from '../../../../page/frames.ts';
 import { activityEntries, type Entry } from '../../activity.ts';
 import type { Message } from '../../conversation.ts';
 import { ask } from '../ask.ts';
@@ -29,11 +29,18 @@ function make(entry: Entry): EntryElement {
   return Object.assign(element, { draw: (next: Entry) => draw((next as { message: Message }).message) });
 }
 
+/** So many entries fill any window: those above them follow once they are seen. */
+const atOnce = 60;
+const work = { draw };
+
 function draw(): void {
   const session = conversation();
-  if (shown !== session?.id) elements.clear();
+  const isOther = shown !== session?.id;
+  if (isOther) elements.clear();
   shown = session?.id;
-  const entries = activityEntries(session?.messages ?? [], isBusy());
+  const all = activityEntries(session?.messages ?? [], isBusy());
+  const entries = isOther ? all.slice(-atOnce) : all;
+  if (entries.length < all.length) void painted().then(() => nextFrame(work));
   byId('welcome').hidden = !state.isRestored || entries.length > 0;
   byId('transcript').ariaBusy = String(isBusy());
   const wanted = entries.map((entry) => {
@@ -69,7 +76,10 @@ export function messageGrew(message: Message): void {
 
 export const showLatest = (): void => follow.latest();
 export const transcriptPlace = (): ListPlace => follow.place();
-export const restorePlace = (place: ListPlace): void => follow.restore(place);
+export function restorePlace(place: ListPlace): void {
+  draw();
+  follow.restore(place);
+}
 export const leaveEnd = (): void => follow.leave();
 
 /** Nothing in an answer leads the page anywhere: links open in the user's own browser. */

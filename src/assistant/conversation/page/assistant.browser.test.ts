@@ -1,0 +1,248 @@
+import type { Route } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import { type AssistantPage, openAssistant } from '../../../../tests/assistant-page.ts';
+import { call } from '../../../../tests/model.ts';
+import type { Attachment, Message, StoredConversation } from '../conversation.ts';
+import type { Approval } from '../requests.ts';
+
+let open: AssistantPage;
+afterEach(() => open.stop());
+const start = async (options?: Parameters<typeof openAssistant>[0]): Promise<AssistantPage> => {
+  open = await openAssistant(options);
+  return open;
+};
+
+const conversationOf = (title: string, messages: Partial<Message>[], more = {}): StoredConversation => ({
+  ...{ id: title, title, boardKey: 'halden', created: 0, updated: 0 },
+  messages: messages.map((message, at) => ({ id: `${title}${at}`, role: 'assistant', text: '', ...message })),
+  ...more,
+});
+const texts = (selector: string) => open.assistant.locator(selector).allInnerTexts();
+const field = () => open.assistant.locator('#prompt');
+const written = () => field().inputValue();
+
+test('a request is asked, watched, read, copied and taken back', async () => {
+  const { core, assistant } = await start();
+  core.model.next(call('edit_board', { plan: { summary: 'Add a note', actions: [{ kind: 'note', text: 'Brass' }] } }));
+  core.model.next('**There** it is.');
+  await field().fill('  Add a note about brass ');
+  await field().press('Enter');
+  await assistant.click('text=Undo last app change');
+  await expect.poll(() => texts('.message.assistant button')).toEqual(['Copy reply']);
+  await assistant.click('text=Copy reply');
+  await expect
+    .poll(() => core.now.clipboard)
+    .toMatchObject({ text: '**There** it is.', html: '<p><strong>There</strong> it is.</p>' });
+  await assistant.click('summary');
+  expect(await texts('#messages > *')).toEqual([
+    'Add a note about brass',
+    expect.stringMatching(/^Activity\n.*completed/),
+    expect.stringMatching(/^There it is\./),
+  ]);
+  expect(await written()).toBe('');
+  expect((await core.conversations())[0]).toMatchObject({ title: 'Add a note about brass', draft: '' });
+});
+
+test('nothing that came from elsewhere runs, loads or leads anywhere', async () => {
+  const evil = '<img src="http://evil.example/1" onerror="evil=1"><script>evil=1</script>';
+  const attachment: Attachment = { kind: 'image', name: evil, url: 'http://evil.example/2' };
+  const { core, page } = await start({
+    prepare: async (core) =>
+      (await core.conversations()).push(
+        conversationOf(evil, [
+          { role: 'user', text: evil, attachments: [attachment, { kind: 'text', name: evil, text: '' }] },
+          { role: 'tool', text: evil, status: 'failed', result: JSON.stringify({ error: evil }) },
+          {
+            text: `${evil}\n\n# ${evil}\n- ${evil}\n\n\`\`\`${evil}\n${evil}\n\`\`\` [a](javascript:evil=1) [b](http://a.example)`,
+          },
+        ]),
+      ),
+  });
+  const asked: string[] = [];
+  page.on('request', (request) => asked.push(new URL(request.url()).hostname));
+  await page.reload();
+  await page.click('summary');
+  for (const link of await page.locator('#messages a').all()) {
+    await link.click();
+    await link.click({ button: 'middle' });
+  }
+  await expect.poll(() => core.now.opened).toEqual(['http://a.example/', 'http://a.example/']);
+  expect(await page.evaluate(() => 'evil' in globalThis)).toBe(false);
+  expect(new Set(asked)).toEqual(new Set(['127.0.0.1']));
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test('what is half written survives a reload, and each conversation has its own', async () => {
+  const { core, page } = await start({
+    prepare: async (core) => (await core.conversations()).push(conversationOf('Lamps', []), conversationOf('Oak', [])),
+  });
+  await field().pressSequentially('Which lamp');
+  await page.reload();
+  await expect.poll(written).toBe('Which lamp');
+  await page.click('#toggleSidebar');
+  await page.click('text=Oak');
+  expect(await written()).toBe('');
+  await field().fill('What oak');
+  await page.click('#toggleSidebar');
+  await page.click('text=Lamps');
+  expect(await written()).toBe('Which lamp');
+  await expect
+    .poll(async () => (await core.conversations()).map(({ draft }) => draft))
+    .toEqual(['Which lamp', 'What oak']);
+});
+
+test('what is written while a message goes out stays, and a widget that asks leaves it alone', async () => {
+  const { core, page, assistant, tell } = await start({ framed: true });
+  core.model.next('One.');
+  core.model.next('Two.');
+  const sending = async (route: Route): Promise<void> => {
+    await field().fill('Second');
+    await route.continue();
+  };
+  await page.route('**/api/send', sending, { times: 1 });
+  await field().fill('First');
+  await field().press('Enter');
+  await expect.poll(() => texts('.message.assistant')).toEqual([expect.stringContaining('One.')]);
+  expect(await written()).toBe('Second');
+  await assistant.waitForSelector('#send:not([hidden])');
+  await tell({ type: 'quillfen-compose', prompt: 'From a widget' });
+  await expect.poll(() => texts('.message.user')).toEqual(['First', 'From a widget']);
+  expect(await written()).toBe('Second');
+});
+
+test('after another account has signed in, nothing of the one before is left', async () => {
+  const { core, page } = await start({
+    prepare: async (core) => (await core.conversations('mara')).push(conversationOf('Secret', [{ text: 'Secret' }])),
+  });
+  await field().fill('Secret draft');
+  await page.setInputFiles('#files', { name: 'secret.txt', mimeType: 'text/plain', buffer: Buffer.from('Secret') });
+  await page.waitForSelector('.attachment');
+  core.now.owner = 'jonas';
+  await expect.poll(() => page.locator('body').innerText(), { timeout: 30_000 }).not.toMatch(/secret/i);
+  expect(await written()).toBe('');
+  expect(JSON.stringify(await core.conversations('jonas'))).not.toMatch(/secret/i);
+});
+
+test('in its own window, the conversation is as it was above the board', async () => {
+  const steps = Array.from({ length: 40 }, (_, at): Partial<Message>[] => [
+    { role: 'user', text: `Question ${at}` },
+    { role: 'tool', text: `Step ${at}`, status: 'completed' },
+    { text: 'A long answer. '.repeat(40) },
+  ]).flat();
+  const { core, assistant, page } = await start({
+    framed: true,
+    prepare: async (core) =>
+      (await core.conversations()).push(conversationOf('Oak', [], { updated: 1 }), conversationOf('Lamps', steps)),
+  });
+  await assistant.click('#toggleSidebar');
+  await assistant.click('text=Lamps');
+  await page.mouse.move(200, 200);
+  await page.mouse.wheel(0, -200);
+  await assistant.locator('text="Question 20"').scrollIntoViewIfNeeded();
+  await assistant.locator('summary').nth(20).click();
+  await field().fill('Half written');
+  await field().evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(2, 5));
+  await assistant.setInputFiles('#files', { name: 'rail.md', mimeType: '', buffer: Buffer.from('22 mm') });
+  await assistant.waitForSelector('.attachment');
+  await assistant.click('#popoutAssistant');
+  await expect.poll(() => core.now.isDetached).toBe(true);
+  await page.goto(core.url);
+  open.assistant = page;
+  await expect.poll(written).toBe('Half written');
+  await expect.poll(() => page.locator('text="Question 20"').isVisible()).toBe(true);
+  await expect
+    .poll(() => page.locator('text="Step 20 · completed"').evaluate((step) => step.getBoundingClientRect().top))
+    .toBeGreaterThan(0);
+  expect(await texts('.attachment')).toEqual(['rail.md']);
+  expect(await field().evaluate((field: HTMLTextAreaElement) => [field.selectionStart, field.selectionEnd])).toEqual([
+    2, 5,
+  ]);
+});
+
+test('a reply that comes in is followed only while the reader is at its end', async () => {
+  const { core, page } = await start({
+    prepare: async (core) =>
+      (await core.conversations()).push(conversationOf('Lamps', [{ text: 'Before. '.repeat(400) }, { text: 'Now' }])),
+  });
+  const say = async () => {
+    core.publish('mara', 'delta', { id: 'Lamps', messageId: 'Lamps1', delta: `\n\n${'More. '.repeat(60)}` });
+    await page.waitForTimeout(150);
+  };
+  const place = () =>
+    page
+      .locator('#transcript')
+      .evaluate((list) => [list.scrollTop, list.scrollHeight - list.clientHeight - list.scrollTop]);
+  await say();
+  expect((await place())[1]).toBeLessThan(2);
+  await page.mouse.move(200, 200);
+  await page.mouse.wheel(0, -60);
+  await expect.poll(async () => (await place())[1]).toBeGreaterThan(50);
+  const [before] = await place();
+  await say();
+  expect((await place())[0]).toBe(before);
+  await page.mouse.wheel(0, 5000);
+  await expect.poll(async () => (await place())[1]).toBeLessThan(2);
+  await say();
+  expect((await place())[1]).toBeLessThan(2);
+});
+
+test.each<[string, Partial<Approval>, string, Record<string, unknown>]>([
+  [
+    'a change',
+    { kind: 'permissions', details: { _meta: { tool_params: { a: 1 } } } },
+    'Allow once',
+    { allow: true, answers: {} },
+  ],
+  [
+    'a refusal',
+    { kind: 'toolInput', details: { questions: [{ id: 'q', question: 'Size?' }] } },
+    'Decline',
+    { allow: false, answers: {} },
+  ],
+  [
+    'a question',
+    { kind: 'input', details: { questions: [{ id: 'q', question: 'Size?', options: [{ label: 'S' }] }] } },
+    'Send answer',
+    { allow: true, answers: { q: '' } },
+  ],
+  [
+    'a form',
+    {
+      kind: 'elicitation',
+      details: {
+        requestedSchema: {
+          properties: {
+            on: { type: 'boolean', default: true },
+            n: { type: 'integer', default: 3 },
+            s: { enum: ['x', 'y'] },
+          },
+        },
+      },
+    },
+    'Allow once',
+    { allow: true, answers: { on: true, n: '3', s: 'x' } },
+  ],
+])('%s is answered on its card', async (_, approval, button, answer) => {
+  const { core, page } = await start();
+  const sent = page.waitForRequest('**/api/approval');
+  core.publish('mara', 'approval', { id: 'a', title: 'Kestle asks', kind: 'codex', details: {}, ...approval });
+  core.publish('mara', 'approval', { id: 'b', sessionId: 'another', title: 'Not here', kind: 'codex', details: {} });
+  await page.click(`text="${button}"`);
+  expect((await sent).postDataJSON()).toEqual({ id: 'a', ...answer });
+  expect(await texts('.approval > strong')).toEqual(['Kestle asks']);
+});
+
+test('the board hears what its bar has to show', async () => {
+  const { core, assistant, told } = await start({ framed: true });
+  await expect.poll(() => told('ready')).toHaveLength(1);
+  await field().fill('Half written');
+  const last = async () => (await told('state')).at(-1)?.state;
+  await expect.poll(last).toMatchObject({ busy: false, draft: 'Half written', progress: '' });
+  core.publish('mara', 'approval', { id: 'a', title: 'May I?', kind: 'codex', details: {} });
+  await expect.poll(last).toMatchObject({ progress: 'Needs your input' });
+  await assistant.click('#attach');
+  await assistant.press('#attachMenu', 'Escape');
+  expect(await told('collapse')).toEqual([]);
+  await field().press('Escape');
+  await expect.poll(() => told('collapse')).toHaveLength(1);
+});
