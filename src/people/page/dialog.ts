@@ -1,31 +1,20 @@
 // Dialogs about people: one at a time, with a heading and the way out above everything else.
 
 import { sentence } from '../../bridge/bridge.ts';
+import { openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { iconButton } from '../../page/icons.ts';
 import { attempt } from '../../page/results.ts';
 
 let shown: HTMLDialogElement | undefined;
 
-/** Takes the place of the one that is open. It leaves the page once it is closed. */
+/** Takes the place of the one that is open. */
 export function openPeopleDialog(title: string, className = ''): HTMLDialogElement {
   closePeopleDialog();
-  const close = make('button', { type: 'button', value: 'cancel' });
-  iconButton(close, 'close', `Close ${title}`);
-  const dialog = make(
-    'dialog',
-    { className: `people-dialog ${className}`.trim(), ariaLabel: title, tabIndex: -1 },
-    make('header', {}, make('h2', { dir: 'auto' }, title), close),
-  );
+  const dialog = openDialog({ title, className: `people-dialog ${className}`.trim(), cross: `Close ${title}` });
   shown = dialog;
   dialog.addEventListener('close', () => {
-    dialog.remove();
     if (shown === dialog) shown = undefined;
   });
-  document.body.append(dialog);
-  dialog.showModal();
-  // Else the way out has it.
-  dialog.focus();
   return dialog;
 }
 

@@ -48,7 +48,7 @@ const page = await openPage(
 );
 await prepare(page, () => {
   dialogs.installDialogDismiss();
-  // The chat is a page of its own.
+  // As the chat does.
   profiles.writers.add(async () => {});
 });
 beforeEach(() => page.evaluate(() => void (core.asked.length = 0)));

@@ -1,8 +1,9 @@
 // "Report a bug or request": the user's words, and a picture if he likes. What couldn't be sent stays in the dialog.
 
 import { dataUrl } from '../../page/data-url.ts';
+import { openDialog } from '../../page/dialog.ts';
 import { hearDrag, make } from '../../page/elements.ts';
-import { type IconName, icon, iconButton } from '../../page/icons.ts';
+import { type IconName, icon } from '../../page/icons.ts';
 import { attempt, call } from '../../page/results.ts';
 import { limits } from '../report.ts';
 
@@ -116,11 +117,11 @@ export function openReport(context = ''): void {
   });
 
   const hint = make('p', {}, 'Paste or drag an image here, attach a file, or capture the app.');
-  const close = iconButton(make('button', { type: 'button', value: 'cancel' }), 'close', 'Close report')!;
-  const dialog = make(
-    'dialog',
-    { className: 'report-dialog medium', ariaLabel: 'Submit a bug' },
-    make('header', {}, make('h2', {}, 'Report a bug or request'), close),
+  const dialog = openDialog(
+    {
+      ...{ title: 'Report a bug or request', ariaLabel: 'Submit a bug', className: 'report-dialog medium' },
+      ...{ cross: 'Close report', outlivesBoard: true },
+    },
     make('div', { className: 'report-types', role: 'tablist', ariaLabel: 'Report type' }, ...tabs),
     make('p', { className: 'report-context' }, context),
     make('label', {}, make('span', {}, 'What happened?'), words),
@@ -158,11 +159,8 @@ export function openReport(context = ''): void {
   });
   dialog.addEventListener('close', () => {
     isOpen = false;
-    dialog.remove();
   });
   dialog.dataset['staysOpen'] = '';
-  document.body.append(dialog);
-  dialog.showModal();
   words.focus();
   void call(board.bugReport('metadata')).then(
     ({ appVersion, os, arch }) => (platform.textContent = `Quillfen ${appVersion} · ${os} · ${arch}`),

@@ -1,6 +1,7 @@
 // What the owner does with test users, and what one of them finds in his own view.
 
 import type { MemberNotification } from '../../cloud/notification.ts';
+import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
 import { assignmentCopy } from '../../people/notification-text.ts';
@@ -18,24 +19,17 @@ type Dialog = {
   attempt: FaultLine['attempt'];
 };
 
-function openDialog(title: string): Dialog {
+function openPart(title: string): Dialog {
   const content = make('div', { className: 'test-user-content' });
   const fault = faultLine();
-  const element = make(
-    'dialog',
-    { className: 'medium test-users', ariaLabel: title },
-    make('h2', {}, title),
+  const element = openDialog(
+    { title, className: 'medium test-users' },
     content,
     fault,
-    make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close')),
+    make('footer', {}, cancelButton('Close')),
   );
-  element.addEventListener('close', () => {
-    open.delete(element);
-    element.remove();
-  });
+  element.addEventListener('close', () => open.delete(element));
   open.add(element);
-  document.body.append(element);
-  element.showModal();
   return {
     element,
     attempt: fault.attempt,
@@ -53,7 +47,7 @@ const closeAll = (): void => {
 };
 
 export async function openTestUsers(): Promise<void> {
-  const dialog = openDialog('Desktop test users');
+  const dialog = openPart('Desktop test users');
   const intro = make(
     'p',
     {},
@@ -126,7 +120,7 @@ const kinds: Partial<Record<string, string>> = {
 
 /** Of one of the test users for the owner; within a view, one's own. */
 export async function openInbox(user?: TestUser): Promise<void> {
-  const dialog = openDialog(user ? `${user.name} inbox · Test user` : 'My notifications · Test user');
+  const dialog = openPart(user ? `${user.name} inbox · Test user` : 'My notifications · Test user');
   const whose = user && { userId: user.id };
   const refresh = async (): Promise<void> => {
     const { notifications } = await call(board.testUsers('inbox', { ...whose }));
@@ -171,7 +165,7 @@ function notificationRow(
 }
 
 export async function openAssignments(): Promise<void> {
-  const dialog = openDialog('My assignments · Test user');
+  const dialog = openPart('My assignments · Test user');
   await dialog.attempt(async () => {
     const { records, tasks, truncated } = await call(board.testUsers('assignments'));
     dialog.fill(
@@ -191,7 +185,7 @@ export async function openAssignments(): Promise<void> {
 }
 
 export async function openInvitedBoards(): Promise<void> {
-  const dialog = openDialog('Invited boards · Test user');
+  const dialog = openPart('Invited boards · Test user');
   await dialog.attempt(async () => {
     const { boards } = await call(board.testUsers('boards'));
     dialog.fill(

@@ -3,6 +3,7 @@
 import { sentence } from '../../bridge/bridge.ts';
 import { addCommand } from '../../canvas/page/board/command-table.ts';
 import { prepareCanvasUpdate } from '../../canvas/page/commands/settle.ts';
+import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { run } from '../../page/results.ts';
 import type { UpdateAction, UpdateState } from '../update.ts';
@@ -66,10 +67,7 @@ function updatesDialog(current: () => UpdateState | undefined): UpdatesDialog {
   const status = make('p', { className: 'update-status', role: 'status' });
   const notes = make('pre', { className: 'update-notes', tabIndex: 0, ariaLabel: 'Release notes' });
   const act = make('button', { type: 'button', className: 'primary' });
-  const dialog = make(
-    'dialog',
-    { ariaLabel: 'Quillfen updates' },
-    make('h2', {}, 'Quillfen updates'),
+  const content = [
     version,
     status,
     notes,
@@ -78,8 +76,9 @@ function updatesDialog(current: () => UpdateState | undefined): UpdatesDialog {
       { className: 'update-hint' },
       'Updates download automatically. Restart when your work is saved and your call has ended.',
     ),
-    make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close'), act),
-  );
+    make('footer', {}, cancelButton('Close'), act),
+  ];
+  let dialog: HTMLDialogElement | undefined;
 
   const wish = (): UpdateAction => {
     const status = current()?.status;
@@ -106,9 +105,7 @@ function updatesDialog(current: () => UpdateState | undefined): UpdatesDialog {
 
   const parts: UpdatesDialog = {
     open() {
-      if (dialog.open) return;
-      document.body.append(dialog);
-      dialog.showModal();
+      if (!dialog?.open) dialog = openDialog({ title: 'Quillfen updates', outlivesBoard: true }, ...content);
     },
     draw(state) {
       version.textContent = `Version ${state.current} · Beta`;

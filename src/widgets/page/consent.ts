@@ -1,5 +1,6 @@
 // The one way out of a widget: it may ask the assistant for something, and the user decides in a dialog.
 
+import { openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
 import { toast } from '../../page/toast.ts';
 import type { FrameMessage, FrameResult } from '../widget.ts';
@@ -90,10 +91,8 @@ function consentDialog(
     },
   });
   const uses = `${email ? 'Uses your linked Gmail. ' : ''}${board ? 'Includes this board as context. ' : ''}`;
-  const dialog = make(
-    'dialog',
-    { className: 'medium', ariaLabel: 'Widget request' },
-    make('h2', {}, `${name} wants to use Assistant`),
+  const dialog = openDialog(
+    { title: `${name} wants to use Assistant`, ariaLabel: 'Widget request', className: 'medium' },
     make('blockquote', { className: 'widget-prompt', tabIndex: 0 }, prompt),
     make('p', {}, `${uses}Linked services may be read to prepare a proposal. Board changes and uploads require Apply.`),
     make(
@@ -103,9 +102,6 @@ function consentDialog(
       make('button', { ...choice(true), className: 'primary' }, 'Run request'),
     ),
   );
-  dialog.addEventListener('close', () => dialog.remove());
-  document.body.append(dialog);
-  dialog.showModal();
   // It may open while the user types: what is typed must not agree.
   dialog.querySelector('button')!.focus();
   return dialog;

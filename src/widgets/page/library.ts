@@ -1,6 +1,7 @@
 // "My widgets": the user's own widgets on this computer, to be put on the board again, and the dialog that adds
 // one to them.
 
+import { cancelButton, openDialog } from '../../page/dialog.ts';
 import { hearDrag, make } from '../../page/elements.ts';
 import { attempt, call, run } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
@@ -20,10 +21,8 @@ export function openLibrary(use: Use, replacing = false): void {
   const list = make('div', { className: 'widget-library' }, 'Loading widgets…');
   const status = make('p', { className: 'hint', role: 'status' });
   const say = (text: string): void => void (status.textContent = text);
-  const dialog = make(
-    'dialog',
-    { className: 'medium', ariaLabel: 'My widgets' },
-    make('h2', {}, 'My widgets'),
+  const dialog = openDialog(
+    { title: 'My widgets', className: 'medium' },
     make(
       'p',
       {},
@@ -33,11 +32,8 @@ export function openLibrary(use: Use, replacing = false): void {
     ),
     list,
     status,
-    make('footer', {}, make('button', { type: 'button', value: 'cancel' }, 'Close')),
+    make('footer', {}, cancelButton('Close')),
   );
-  dialog.addEventListener('close', () => dialog.remove());
-  document.body.append(dialog);
-  dialog.showModal();
   call(board.widgets('library')).then(
     (found) => {
       widgets = found;
@@ -217,20 +213,11 @@ export const saveToLibrary = run(async (name: string, code: LibraryWidget['code'
         toast('Saved to My widgets on this computer.');
       }),
     },
-    make('h2', {}, 'Save to My widgets'),
     make('label', {}, make('span', {}, 'Name'), title),
     make('label', {}, make('span', {}, 'Group'), group),
     newGroup,
-    make(
-      'footer',
-      {},
-      make('button', { type: 'button', value: 'cancel' }, 'Cancel'),
-      make('button', { className: 'primary' }, 'Save'),
-    ),
+    make('footer', {}, cancelButton(), make('button', { className: 'primary' }, 'Save')),
   );
-  const dialog = make('dialog', { ariaLabel: 'Save to My widgets' }, form);
-  dialog.addEventListener('close', () => dialog.remove());
-  document.body.append(dialog);
-  dialog.showModal();
+  const dialog = openDialog('Save to My widgets', form);
   title.select();
 });

@@ -2,7 +2,6 @@
 // the names of members in its texts.
 
 import { boardLeaves } from '../../../canvas/page/board/scene.ts';
-import { closePeopleDialog } from '../dialog.ts';
 import { hidePersonCard } from '../person-card.ts';
 import { installSound } from '../sound.ts';
 import { installMentionButtons } from './mentions.ts';
@@ -14,9 +13,5 @@ export function installPeople(): void {
   installTitleBar();
   installTasks();
   installMentionButtons();
-  // They are about people of the last one.
-  boardLeaves.hear(() => {
-    closePeopleDialog();
-    hidePersonCard();
-  });
+  boardLeaves.hear(hidePersonCard);
 }

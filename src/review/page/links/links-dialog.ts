@@ -1,6 +1,7 @@
 // The dialog with all review links of the account.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
@@ -76,7 +77,7 @@ async function listReviewLinks(): Promise<void> {
 
 export async function openReviewLinks(): Promise<void> {
   say('');
-  byId<HTMLDialogElement>('review-links-dialog').showModal();
+  showDialog(byId<HTMLDialogElement>('review-links-dialog'));
   void sayOnlyHere(byId('review-links-reach'), 'Only this computer can open these links.').catch(() => {});
   await listReviewLinks().catch((error) => say(sentence(error)));
 }
