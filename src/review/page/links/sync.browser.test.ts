@@ -22,7 +22,7 @@ declare const links: {
 const board = await openBoard({ sync: '../src/review/page/links/sync.ts' });
 const { page } = board;
 await prepare(page, () => {
-  const answer = async (action: string, { id }: { id?: string }) => {
+  const answer = async (action: string, { id }: { id?: string } = {}) => {
     links.asked.push(id ? `${action} ${id}` : action);
     const value = action === 'list' ? links.reviews : { comments: links.threads, results: links.results };
     return { ok: true, value: structuredClone(value) };
