@@ -16,6 +16,7 @@ const core = {
   'core/application': 'src/shell/core/application.ts',
   'core/save-worker': 'src/boards/core/save-worker.ts',
   'core/state-worker': 'src/assistant/conversation/core/state-worker.ts',
+  'core/mcp': 'src/assistant/conversation/core/mcp.ts',
   'core/screen-worker': 'src/platform/screen-worker.ts',
   'platform/find-browser': 'src/platform/find-browser.ts',
   'service/main': 'src/shell/service/main.ts',

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { playCodex } from './codex.ts';
 import { call, type ScriptedModel, startModel } from './model.ts';
 import { startTestService, type TestService, visit } from './service.ts';
 
@@ -8,24 +9,41 @@ let model: ScriptedModel;
 let app: App | undefined;
 afterEach(() => Promise.all([app?.stop(), service.stop(), model.stop()]));
 
-test('a request changes the board by the model of the service, and the answer comes back', async () => {
+const edit = { plan: { summary: 'Add a note', actions: [{ kind: 'note', text: 'Brass' }] } };
+
+/** Starts the application as Mara, whose service has a model, and answers the way to the assistant's own server. */
+async function start(env: Record<string, string> = {}) {
   [model, service] = await Promise.all([startModel({ play: () => ['Yes.'] }), startTestService()]);
   const mara = service.member('Mara');
   await visit(mara, '/assistant', { address: model.address, model: 'large', key: 'sk-secret-key-of-mara' });
-  app = await startApp({ member: mara });
-  const { page } = app;
-  await expect.poll(() => page.getAttribute('html', 'data-kestle-access')).toBe('true');
-  const opened = await page.evaluate(() => board.ai('workbench-open'));
+  app = await startApp({ member: mara, env });
+  await expect.poll(() => app!.page.getAttribute('html', 'data-kestle-access')).toBe('true');
+  const opened = await app.page.evaluate(() => board.ai('workbench-open'));
   const { origin, hash } = new URL((opened as { value: { url: string } }).value.url);
-  const ask = async (route: string, body: object) => {
+  return async (route: string, body: object) => {
     const headers = { Authorization: `Bearer ${hash.slice(1)}` };
     const answer = await fetch(`${origin}/api/${route}`, { method: 'POST', headers, body: JSON.stringify(body) });
     return answer.json();
   };
+}
+type Ask = Awaited<ReturnType<typeof start>>;
+const lastMessage = async (ask: Ask) => (await ask('state', {})).sessions[0].messages.at(-1).text;
+
+test('a request changes the board by the model of the service, and the answer comes back', async () => {
+  const ask = await start();
   const { id } = await ask('new', {});
-  model.next(call('edit_board', { plan: { summary: 'Add a note', actions: [{ kind: 'note', text: 'Brass' }] } }));
+  model.next(call('edit_board', edit));
   model.next('There it is.');
   await ask('send', { id, text: 'Add a note about brass' });
-  await page.waitForSelector('text=Brass');
-  await expect.poll(async () => (await ask('state', {})).sessions[0].messages.at(-1).text).toBe('There it is.');
+  await app!.page.waitForSelector('text=Brass');
+  await expect.poll(() => lastMessage(ask)).toBe('There it is.');
+});
+
+test('the Codex tool changes the board as well', async () => {
+  const codex = await playCodex({ call: ['edit_board', edit], say: 'Done.' });
+  const ask = await start({ QUILLFEN_CODEX_PATH: codex.path });
+  const { id } = await ask('new', {});
+  await ask('send', { id, text: 'Add a note about brass', mode: 'codex' });
+  await app!.page.waitForSelector('text=Brass');
+  await expect.poll(() => lastMessage(ask)).toMatch(/^Done\. \(\d+ tools\)$/);
 });

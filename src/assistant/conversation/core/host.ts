@@ -1,7 +1,7 @@
 // Puts the conversation together, once: what is kept, what a model can do, and the server of its page.
 
 import { randomUUID } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
+import { copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SurfaceNews } from '../../bridge.ts';
 import type { AssistantParts } from '../../core/assistant.ts';
@@ -66,14 +66,24 @@ async function begin({ host, app, profile, session, getWindow, native, keys, get
   };
   const tools = createTools({ native, api, getOwner, screenshot, legacyBusy: () => false });
 
+  const script = join(folder, 'mcp.mjs');
+  await copyFile(join(app, 'core/mcp.js'), script);
+  const codex = {
+    executable: process.env['QUILLFEN_CODEX_PATH'] || 'codex',
+    cwd: folder,
+    node: process.env['PELLITON_NODE'] || process.execPath,
+    script,
+  };
+
   return startServer({
     listen: async (answer) => host.openDoor(answer),
     page: await pageFiles(join(app, 'pages/assistant')),
     getOwner,
     native,
-    createRuntime: (served) =>
+    createRuntime: ({ origin, publish }) =>
       createRuntime({
-        ...{ store, tools, native, screenshot, fetch, ...served },
+        ...{ store, tools, native, screenshot, fetch, publish },
+        codex: { ...codex, bridge: origin },
         managed: managedClient(api),
         getConfig: keys.of,
         saveConfig: keys.save,

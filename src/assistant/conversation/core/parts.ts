@@ -8,6 +8,7 @@ import type { Inspected, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
 import type { Attachment, OwnerState, Run, StoredConversation, ToolResult } from '../conversation.ts';
 import type { Publish, RouteName, Routes } from '../requests.ts';
+import type { CodexSetting } from './models/codex.ts';
 
 /** All conversations, each user's apart. What is changed in them in place is kept by a `save` that names them. */
 export type Store = {
@@ -55,6 +56,8 @@ export type ActiveRun = Run & {
   narrow?: boolean;
   /** The board and the linked accounts came along by themselves, so reading a source needs words of the user. */
   automaticContext?: boolean;
+  /** By which way to a model: "codex", or whichever there is. */
+  mode?: unknown;
   /** Changes wait for the user's word, whatever he has set: a widget has asked, not he. */
   asks?: boolean;
   /** How often a model of the service was asked. */
@@ -75,8 +78,7 @@ export type Managed = {
 
 /** What the engine is made of. */
 export type RuntimeOptions = {
-  /** Of the server. */
-  origin: string;
+  codex: CodexSetting;
   publish: Publish;
   store: Store;
   tools: Tools;

@@ -11,6 +11,7 @@ import { createCalls, requestOf } from './calls.ts';
 import { createConnection } from './connection.ts';
 import { asInput, closeCalls, goOnWith, inputOf } from './model-input.ts';
 import { chooseModel } from './models/choose.ts';
+import { signInToCodex } from './models/codex.ts';
 import type { ActiveRun, Runtime, RuntimeOptions } from './parts.ts';
 import { createQuestions } from './questions.ts';
 import { createShowing, shown } from './showing.ts';
@@ -57,7 +58,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     try {
       // Neither waits for the other: the user does.
       const [{ model, via }] = await Promise.all([
-        chooseModel(options, owner),
+        chooseModel(options, questions, run),
         store.save(owner, session),
         run.board && bind(run),
       ]);
@@ -135,13 +136,13 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     new: async (owner) => shown(await store.create(owner, await connection.boardKey())),
 
     async send(owner, body) {
-      const { text, attachments, basic, asks } = body;
+      const { text, attachments, basic, asks, mode } = body;
       demand(isText(text) && text.trim() !== '', 'Write a message first.');
       const session = await conversation(owner, body);
       demand(!active.has(session.id), 'The assistant is still working on this conversation.');
       const sent = await attachmentsOf(owner, attachments);
       const id = randomUUID();
-      const run = { id, owner, session, requestId: id, basic: basic === true, asks: asks === true };
+      const run = { id, owner, session, requestId: id, basic: basic === true, asks: asks === true, mode };
       const permissions = { email: !run.basic, board: !run.basic };
       const message = { id, requestId: id, role: 'user' as const, text, time: Date.now(), permissions };
       const whole = { ...message, boardKey: session.boardKey, ...(sent.length > 0 && { attachments: sent }) };
@@ -162,7 +163,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       closeCalls(session);
       // Under a new id: answers to calls of the old one are remembered elsewhere.
       const basic = request.permissions?.board === false;
-      await start({ owner, session, requestId, continuationOf: requestId, basic });
+      await start({ owner, session, requestId, continuationOf: requestId, basic, mode: session.via });
       return done;
     },
     async stop(owner, body) {
@@ -214,6 +215,12 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       return { path: await videoStore.playback(owner, id) };
     },
     'managed-allowance': (_, body) => managed.allowance(body as Routes['managed-allowance']['sent']),
+    async 'codex-signin'(owner) {
+      await signInToCodex(options.codex, options.onOpenExternal, (message) =>
+        message ? publish(owner, 'authError', { message }) : publish(owner, 'account', done),
+      );
+      return done;
+    },
     configure: async (_, body) => {
       await options.saveConfig(body as Routes['configure']['sent']);
       return done;

@@ -6,7 +6,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { type Fields, fields } from '../../../model/reading.ts';
 import type { Native } from '../../native.ts';
 import type { EventName, Events, Publish, RouteName } from '../requests.ts';
-import type { Runtime, RuntimeOptions, VideoStore, Workbench } from './parts.ts';
+import type { Runtime, VideoStore, Workbench } from './parts.ts';
 
 export type ServerOptions = {
   /** Answers the port's requests from now on. The port is one of 127.0.0.1 alone. */
@@ -16,7 +16,7 @@ export type ServerOptions = {
   getOwner(): Promise<string>;
   native: Native;
   videoStore?: VideoStore;
-  createRuntime(more: Pick<RuntimeOptions, 'origin' | 'publish'>): Promise<Runtime>;
+  createRuntime(served: { origin: string; publish: Publish }): Promise<Runtime>;
 };
 export type PageFiles = { read(path: string): Promise<{ type: string; bytes: Uint8Array } | undefined> };
 

@@ -1,7 +1,10 @@
-// Which model answers a request: that of the online service, or where it has none, one for which the user has a key.
+// Which model answers a request: that of the online service, or where it has none, one for which the user has a key. The
+// Codex tool brings its own, and has to be asked for.
 
 import { providers } from '../../../core/provider-keys.ts';
-import type { RuntimeOptions } from '../parts.ts';
+import type { ActiveRun, RuntimeOptions } from '../parts.ts';
+import type { Questions } from '../questions.ts';
+import { codexModel } from './codex.ts';
 import { managedModel } from './managed.ts';
 import type { Model } from './model.ts';
 import { ownKeyModel } from './own-key.ts';
@@ -10,9 +13,11 @@ import { ownKeyModel } from './own-key.ts';
 export type ChosenModel = { model: Model; via: string };
 
 export async function chooseModel(
-  { managed, getConfig, fetch, store }: RuntimeOptions,
-  owner: string,
+  { managed, getConfig, fetch, store, codex }: RuntimeOptions,
+  questions: Questions,
+  { owner, mode }: Pick<ActiveRun, 'owner' | 'mode'>,
 ): Promise<ChosenModel> {
+  if (mode === 'codex') return { model: codexModel(codex, questions), via: 'codex' };
   const { configured } = await managed.status();
   if (!configured) {
     const { provider } = (await store.load(owner)).preferences;
