@@ -1,11 +1,10 @@
 // The assistant's own server and engine with a scripted model, and a board that carries out whatever it is told.
 
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join } from 'node:path';
 import type { Attachment, OwnerState, StoredConversation } from '../src/assistant/conversation/conversation.ts';
+import { pageFiles } from '../src/assistant/conversation/core/page-files.ts';
 import type { RuntimeOptions } from '../src/assistant/conversation/core/parts.ts';
 import { createRuntime } from '../src/assistant/conversation/core/runtime.ts';
 import { startServer } from '../src/assistant/conversation/core/server.ts';
@@ -15,15 +14,6 @@ import type { Native } from '../src/assistant/native.ts';
 import type { Allowance } from '../src/assistant/routes.ts';
 import type { Fields } from '../src/model/reading.ts';
 import { startModel } from './model.ts';
-
-const types: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript',
-  '.css': 'text/css',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.woff2': 'font/woff2',
-};
 
 export type AssistantCore = Awaited<ReturnType<typeof startAssistantCore>>;
 
@@ -60,6 +50,16 @@ export async function startAssistantCore(pages: string) {
     },
     { touch() {}, pause() {}, resume() {} },
   ) as unknown as Native;
+  /** The view goes from one page to the next, once. */
+  function move({ action, view }: Fields): Fields {
+    if (action !== 'state') {
+      Object.assign(now, { view, isDetached: action === 'popout' });
+      return {};
+    }
+    const given = { ...(now.view && { view: now.view }), detached: now.isDetached };
+    now.view = undefined;
+    return given;
+  }
   let publish: Publish;
 
   const workbench = await startServer({
@@ -72,13 +72,7 @@ export async function startAssistantCore(pages: string) {
       };
       return { port: (server.address() as AddressInfo).port, close };
     },
-    page: {
-      async read(path) {
-        const file = path === '/' ? 'index.html' : path;
-        const bytes = await readFile(join(pages, file)).catch(() => undefined);
-        return bytes && { type: types[extname(file)] ?? '', bytes };
-      },
-    },
+    page: await pageFiles(pages),
     getOwner: async () => now.owner,
     native,
     async createRuntime(served) {
@@ -100,9 +94,14 @@ export async function startAssistantCore(pages: string) {
       };
       const getOwner = async () => now.owner;
       const tools = createTools({ native, getOwner, legacyBusy: () => false } as Parameters<typeof createTools>[0]);
-      return createRuntime({
+      const runtime = await createRuntime({
         ...{ store, tools, native, ...served },
-        managed: { narrowEnabled: false, status: async () => ({ ...now.allowance, configured: false }) },
+        managed: {
+          narrowEnabled: false,
+          // So it takes the user's own key.
+          status: async () => ({ ...now.allowance, configured: false }),
+          response: async () => Promise.reject(new Error(now.allowance.missing)),
+        },
         getConfig: async (provider: string) =>
           provider === 'openai' && now.hasKey ? { key: 'k', model: 'scripted' } : {},
         fetch: (url: URL, init: RequestInit) => fetch(`${model.address}/${url.pathname.split('/').at(-1)}`, init),
@@ -111,18 +110,11 @@ export async function startAssistantCore(pages: string) {
           if (request.action === 'write') now.clipboard = request;
           return request.action === 'write' ? {} : now.clipboard;
         },
-        surface: async (_: string, { action, view }: { action: string; view?: Fields }) => {
-          if (action !== 'state') {
-            now.view = view;
-            now.isDetached = action === 'popout';
-            return {};
-          }
-          const given = { ...(now.view && { view: now.view }), detached: now.isDetached };
-          now.view = undefined;
-          return given;
-        },
         onOpenExternal: async (address: string) => void now.opened.push(address),
       } as unknown as RuntimeOptions);
+      const route: typeof runtime.route = async (owner, name, body) =>
+        name === 'surface' ? move(body) : runtime.route(owner, name, body);
+      return { ...runtime, route };
     },
   });
 
