@@ -170,4 +170,6 @@ export async function linkSelected(): Promise<void> {
     ...[make('label', { className: 'project-find' }, icon('search'), search), list],
     make('footer', {}, cancelButton(), button('Apply links', apply, { className: 'primary' })),
   );
+  // The dialog keeps its size while fewer are found.
+  list.style.height = `${list.offsetHeight}px`;
 }
