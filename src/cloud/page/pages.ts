@@ -15,6 +15,7 @@ for (const time of all<HTMLTimeElement>('time'))
   time.textContent = when(Date.parse(time.dateTime), Date.now(), time.dataset['time'] !== undefined);
 
 closeMenus();
+fillMenus();
 for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
 askFirst();
 sendOnce();
@@ -32,6 +33,22 @@ function closeMenus(): void {
   document.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     for (const menu of menus()) close(menu);
+  });
+}
+
+/** The menu of a board is made when it is opened for the first time. */
+function fillMenus(): void {
+  const template = document.querySelector<HTMLTemplateElement>('#board-menu');
+  document.addEventListener('click', ({ target }) => {
+    const actions = (target as Element).closest('.board-actions');
+    if (!actions || actions.childElementCount > 1) return;
+    const { board = '', name = '', owned } = actions.closest<HTMLElement>('.board-tile')!.dataset;
+    const menu = document.importNode(template!.content, true);
+    if (owned !== 'mine') for (const entry of all('.for-owner', menu)) entry.remove();
+    for (const link of all<HTMLAnchorElement>('a', menu)) link.href = link.href.replace('BOARD', board);
+    for (const { dataset } of all<HTMLElement>('[data-action]', menu))
+      Object.assign(dataset, { name, action: dataset['action']!.replace('BOARD', board) });
+    actions.append(menu);
   });
 }
 

@@ -2,7 +2,15 @@
 // links keep theirs to themselves and go there on their own.
 
 export function quietLinks(): void {
-  for (const link of document.querySelectorAll<HTMLAnchorElement>('a[href]')) {
+  quiet(document);
+  // Menus are made when they are opened.
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) for (const node of addedNodes) if (node instanceof Element) quiet(node);
+  }).observe(document.body, { childList: true, subtree: true });
+}
+
+function quiet(part: ParentNode): void {
+  for (const link of part.querySelectorAll<HTMLAnchorElement>('a[href]')) {
     const { href } = link;
     link.removeAttribute('href');
     Object.assign(link, { role: 'link', tabIndex: 0 });

@@ -50,18 +50,21 @@ export function boardPages(service: Service): Handler[] {
       </a>
       <details class="board-actions">
         <summary class="circle" aria-label="Actions for ${name}">${icon('more')}</summary>
-        <div class="home-menu">
-          <a class="vq-menu-row" href="/boards/${id}">${icon('external')}Open in Quillfen</a>
-          ${
-            role === 'owner' &&
-            html`<a class="vq-menu-row" href="/boards/${id}/access">${icon('people')}Members and access</a>
-              <hr />
-              <button class="vq-menu-row danger" ${asks('home-delete-board-dialog', name, `/boards/${id}/delete`)}>${icon('trash')}Delete board…</button>`
-          }
-        </div>
       </details>
     </article>`;
   }
+
+  /** Each tile takes a copy when its menu is opened: hundreds of them would hold up the page. */
+  const menu = html`<template id="board-menu">
+      <div class="home-menu">
+        <a class="vq-menu-row" href="/boards/BOARD">${icon('external')}Open in Quillfen</a>
+        <a class="vq-menu-row for-owner" href="/boards/BOARD/access">${icon('people')}Members and access</a>
+        <hr class="for-owner" />
+        <button class="vq-menu-row danger for-owner" ${asks('home-delete-board-dialog', '', '/boards/BOARD/delete')}>
+          ${icon('trash')}Delete board…
+        </button>
+      </div>
+    </template>`;
 
   const deleteDialog = question(
     { id: 'home-delete-board-dialog', verb: 'Delete' },
@@ -145,7 +148,7 @@ export function boardPages(service: Service): Handler[] {
         <p class="home-note" role="status">
           Team boards are open to everyone at ${team}.${boards.length > 0 && ' Private boards are open to their members alone.'}
         </p>
-        ${deleteDialog}`,
+        ${menu} ${deleteDialog}`,
     );
   }
 
