@@ -47,6 +47,7 @@ export const laterStyles = {
     emoji: 'src/chat/page/emoji/emoji.css',
     'projects-preview': 'src/tables/page/preview/preview.css',
     people: 'src/people/page/people.css',
+    assistant: 'src/assistant/page/board/dock.css',
   },
   'chat-window': { emoji: 'src/chat/page/emoji/emoji.css' },
   call: { chat: 'src/calls/page/call-chat.css', emoji: 'src/chat/page/emoji/emoji.css' },
@@ -56,7 +57,7 @@ export const laterStyles = {
 const sounds = { board: ['notification'], 'direct-call': ['calling', 'ringing'] };
 
 /** Pictures that a page's markup names, at assets/. */
-const assets = { assistant: 'src/assistant/page/assets' };
+const assets = { assistant: 'src/assistant/page/assets', board: 'src/assistant/page/assets' };
 
 async function markup(file) {
   const text = await readFile(file, 'utf8');

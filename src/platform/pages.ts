@@ -381,10 +381,11 @@ export class Pages {
   #navigates({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string): void {
     const { devtools } = this.#options;
     const window = this.around(session);
+    const address = request.url + (request.urlFragment ?? '');
     const allowed =
       frameId === window?.id
         ? window.allows(request.url)
-        : request.url === openerAddress || window?.options.mayShow?.(this.#frames.navigation(frameId, request.url));
+        : address === openerAddress || window?.options.mayShow?.(this.#frames.navigation(frameId, address));
     const answer = allowed
       ? devtools.send('Fetch.continueRequest', { requestId }, session)
       : // The page that stands there goes on, as if nothing had been asked.

@@ -15,7 +15,7 @@ export function tellPresses(word: string): void {
   addEventListener('pointerdown', (event) => event.isTrusted && tell(word, '*', [new MessageChannel().port1]), true);
 }
 
-/** In the page around it. A frame that had to give the keyboard back hears "keyboard-taken". */
+/** In the page around it. A frame that has to give the keyboard back hears "keyboard-taken"; cancelled, it keeps it. */
 export function guardFocus(word: string): void {
   let pressed: Window | null = null;
   let left: HTMLElement | undefined;
@@ -56,10 +56,10 @@ export function guardFocus(word: string): void {
     do await new Promise((next) => setTimeout(next, 10));
     while (!isPressed() && performance.now() < end);
     if (isPressed() || document.activeElement !== frame) return;
+    if (!frame.dispatchEvent(new Event('keyboard-taken', { cancelable: true }))) return;
     frame.blur();
     window.focus();
     before?.focus({ preventScroll: true });
-    frame.dispatchEvent(new Event('keyboard-taken'));
   });
 }
 

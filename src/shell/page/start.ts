@@ -158,7 +158,7 @@ export function start(): void {
   commandsOf(chat, 'board-chat-open');
   installTables();
   later(
-    () => import('../../assistant/page/board/install.ts'),
+    async () => (await Promise.all([import('../../assistant/page/board/install.ts'), laterStyle('assistant')]))[0],
     ({ installAssistant }) => installAssistant(),
   );
 }

@@ -2,17 +2,31 @@
 
 import { boardLoaded } from '../../../canvas/page/board/scene.ts';
 import { call } from '../../../page/results.ts';
+import { newsChanged, signedIn } from '../../../people/page/news.ts';
+import { mountAssistant, unmountAssistant } from './dock.ts';
 import { answerAssistant, installAssistantNative } from './host.ts';
 
 export function installAssistant(): void {
   installAssistantNative();
   board.onAssistantCommand(answerAssistant);
   boardLoaded.hear(() => void checkAccess());
+  let who = signedIn();
+  newsChanged.hear(() => {
+    if (who === signedIn()) return;
+    who = signedIn();
+    void checkAccess();
+  });
   void checkAccess();
 }
 
+let asked = 0;
+
 /** The service decides, and may have changed its mind. */
 async function checkAccess(): Promise<void> {
+  const mine = ++asked;
   const isEntitled = await call(board.kestleEntitlement()).catch(() => false);
+  if (mine !== asked) return;
   document.documentElement.dataset['kestleAccess'] = String(isEntitled);
+  if (isEntitled) mountAssistant();
+  else unmountAssistant();
 }
