@@ -63,8 +63,9 @@ export function assistantService(parts: AssistantParts): AssistantService {
       return { content: [{ type: 'image', mimeType: 'image/png', data }] };
     },
     async 'workbench-open'() {
-      const { url } = await (await open()).start();
-      return { url, detached: false };
+      const workbench = await open();
+      const { url } = await workbench.start();
+      return { url, detached: await workbench.focusSurface() };
     },
   };
 

@@ -16,6 +16,7 @@ import type { Workbench } from './parts.ts';
 import { createRuntime } from './runtime.ts';
 import { startServer } from './server.ts';
 import { createStore } from './store.ts';
+import { createSurface, type Surface } from './surface.ts';
 import { createTools } from './tools/tools.ts';
 
 type Given = AssistantParts & {
@@ -28,6 +29,8 @@ type Given = AssistantParts & {
 export type WorkbenchHost = {
   /** Once for all who ask. After a failure the next one tries again. */
   start(): Promise<Workbench>;
+  /** Brings the conversation's own window to the front. Answers whether it has one. */
+  focusSurface(): Promise<boolean>;
   isBusy(): boolean;
   allowsFrame(address: string): boolean;
   close(): Promise<void>;
@@ -36,10 +39,11 @@ export type WorkbenchHost = {
 export function workbenchHost(given: Given): WorkbenchHost {
   let starting: Promise<Workbench> | undefined;
   let service: Workbench | undefined;
+  const surface = createSurface({ ...given, url: () => service!.url });
 
   return {
     start() {
-      starting ??= begin(given).then(
+      starting ??= begin(given, surface).then(
         (workbench) => (service = workbench),
         (error) => {
           starting = undefined;
@@ -48,13 +52,17 @@ export function workbenchHost(given: Given): WorkbenchHost {
       );
       return starting;
     },
+    focusSurface: surface.focus,
     isBusy: () => service?.runtime.isBusy() === true,
     allowsFrame: (address) => service?.url === address,
     close: async () => service?.close(),
   };
 }
 
-async function begin({ host, app, profile, session, getWindow, native, keys, getOwner }: Given): Promise<Workbench> {
+async function begin(
+  { host, app, profile, session, getWindow, native, keys, getOwner }: Given,
+  surface: Surface,
+): Promise<Workbench> {
   const { api } = session;
   const folder = join(profile, 'assistant-workbench');
   await mkdir(folder, { recursive: true });
@@ -91,6 +99,7 @@ async function begin({ host, app, profile, session, getWindow, native, keys, get
           const window = getWindow();
           return palette(window.isOpen() ? ((await window.evaluate(boardColors)) as object) : {});
         },
+        surface: surface.route,
         clipboard: (request) => useClipboard(host.clipboard, request),
         async onOpenExternal(address) {
           if (new URL(address).protocol !== 'https:') throw new Error('Only HTTPS links can be opened.');

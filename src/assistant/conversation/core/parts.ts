@@ -91,6 +91,7 @@ export type RuntimeOptions = {
   screenshot(): Promise<ToolResult>;
   appearance(): Promise<Record<string, string>>;
   clipboard(request: Routes['clipboard']['sent']): Promise<Routes['clipboard']['answered']>;
+  surface(owner: string, request: Routes['surface']['sent']): Promise<Routes['surface']['answered']>;
   onOpenExternal(address: string): Promise<void>;
   videoStore?: VideoStore;
 };

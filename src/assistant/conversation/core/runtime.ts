@@ -206,6 +206,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     },
     context: (_, { kind }) => boardAttachment(kind, options),
     clipboard: (_, body) => options.clipboard(body as Routes['clipboard']['sent']),
+    surface: (owner, body) => options.surface(owner, body as Routes['surface']['sent']),
     external: async (_, { url }) => {
       await options.onOpenExternal(String(url));
       return done;
