@@ -1,6 +1,7 @@
 // Tables for tests and measurements.
 
-import { type Column, type Row, type Table, types, type Value } from '../src/tables/table.ts';
+import { types } from '../src/tables/field-types.ts';
+import type { Column, Row, Table, Value } from '../src/tables/table.ts';
 
 export const exampleMembers = new Set(['ana', 'ben']);
 

@@ -2,58 +2,7 @@
 // document that is stored, sent and compared whole. `validateTable` in table-validation.ts is the law.
 // Records may be edited in place on a copy (`copyTable`); what stands in a cell is only ever replaced.
 
-/** The field types, in the order in which messages list them. */
-export const types = new Set([
-  'filename',
-  'text',
-  'number',
-  'choice',
-  'date',
-  'person',
-  'checkbox',
-  'link',
-  'source',
-  'thumbnail',
-  'asset',
-  'notes',
-  'longtext',
-  'multi',
-  'duration',
-  'formula',
-  'created',
-  'modified',
-  'createdBy',
-  'modifiedBy',
-  'daterange',
-  'timecode',
-  'linked',
-  'group',
-  'record',
-  'lookup',
-  'count',
-  'rollup',
-  'datetime',
-  'datetimerange',
-  'photos',
-] as const);
-export type FieldType = typeof types extends Set<infer Name> ? Name : never;
-
-/** The types whose values are worked out. Nobody writes them and no record stores them. */
-export const readonlyTypes: ReadonlySet<FieldType> = new Set<FieldType>([
-  'filename',
-  'group',
-  'linked',
-  'thumbnail',
-  'notes',
-  'formula',
-  'created',
-  'modified',
-  'createdBy',
-  'modifiedBy',
-  'lookup',
-  'count',
-  'rollup',
-]);
+import type { FieldType } from './field-types.ts';
 
 export const numberFormats = ['number', 'currency', 'percent'] as const;
 export const aggregates = ['count', 'sum', 'minimum', 'maximum', 'average'] as const;

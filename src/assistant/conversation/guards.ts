@@ -2,7 +2,8 @@
 // changes nothing but a few simple values.
 
 import { type Fields, fields, isFlag, isList, isObject, isOneOf, isText } from '../../model/reading.ts';
-import type { FieldType, Table } from '../../tables/table.ts';
+import type { FieldType } from '../../tables/field-types.ts';
+import type { Table } from '../../tables/table.ts';
 import { Refusal } from '../refusal.ts';
 import { type Conversation, type Job, jobsOf, type Run } from './conversation.ts';
 

@@ -1,10 +1,10 @@
 // How a model asks for several connected new tables at once, as a JSON Schema. It can't know the ids that they will
 // get, so the tables, fields and records of one batch name each other by keys.
 
-import type { FieldType } from '../../tables/table.ts';
+import { type FieldType, types } from '../../tables/field-types.ts';
 
 /** All field types in the order in which models are offered them, the everyday ones first. */
-export const offeredFieldTypes: readonly FieldType[] = [
+const everyday: readonly FieldType[] = [
   'text',
   'longtext',
   'number',
@@ -37,6 +37,7 @@ export const offeredFieldTypes: readonly FieldType[] = [
   'datetimerange',
   'photos',
 ];
+export const offeredFieldTypes: readonly FieldType[] = [...new Set([...everyday, ...types])];
 
 const text = { type: 'string' } as const;
 const anything = { type: 'object', additionalProperties: true } as const;

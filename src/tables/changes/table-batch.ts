@@ -3,8 +3,9 @@
 // First everything gets its id, then all that is named by a key is linked by id. Keys are never stored.
 
 import { demand, type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
+import { linkReadingTypes, readonlyTypes } from '../field-types.ts';
 import { calculationIssues } from '../formulas/calculation-issues.ts';
-import { type Column, linkedIds, type Member, readonlyTypes, rowLimit, TABLE_LIMIT, type Table } from '../table.ts';
+import { type Column, linkedIds, type Member, rowLimit, TABLE_LIMIT, type Table } from '../table.ts';
 import { assertFieldConfig } from '../validation/field-settings.ts';
 import { isFilled } from '../validation/refusal.ts';
 import { validateTable } from '../validation/table-validation.ts';
@@ -226,7 +227,7 @@ function idsOf(all: readonly Named[]): () => string {
 /** Fields that read other tables must find there what they read. */
 function checkLinks(table: NewTable, column: Column, all: readonly Known[]): void {
   const { type, linkColumn, lookupColumn, sourceTable, sourceLinkColumn, aggregate } = column;
-  if (type !== 'record' && type !== 'lookup' && type !== 'rollup' && type !== 'count') return;
+  if (type !== 'record' && !linkReadingTypes.has(type)) return;
   const check = (holds: boolean, reason: string) => demand(holds, `${table.name} / ${column.name}: ${reason}`);
   const link = type === 'record' ? column : table.columns.find(({ id }) => id === linkColumn);
   const targetId = (type !== 'record' && sourceTable) || link?.targetTable || table.id;

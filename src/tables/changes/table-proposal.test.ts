@@ -4,7 +4,8 @@ import { exampleMembers, exampleTable, outcome, tableOf } from '../../../tests/e
 import { attempt, mostly } from '../../../tests/hostile.ts';
 import type { Action } from '../../assistant/plan/plan.ts';
 import { offeredFieldTypes, tableBatchSchema } from '../../assistant/plan/table-batch-schema.ts';
-import { type Table, types } from '../table.ts';
+import { types } from '../field-types.ts';
+import type { Table } from '../table.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import { proposeTable } from './table-proposal.ts';
 

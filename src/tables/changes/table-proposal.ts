@@ -2,6 +2,7 @@
 // saved here, and much is left to the check that every table passes when it is.
 
 import { type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
+import { optionTypes, readonlyTypes } from '../field-types.ts';
 import { deleteColumns } from '../formulas/column-delete.ts';
 import { renameColumn } from '../formulas/column-rename.ts';
 import { hasSection, moveSection } from '../records/sections.ts';
@@ -11,7 +12,6 @@ import {
   copyTable,
   type Member,
   type Row,
-  readonlyTypes,
   rowLimit,
   type Section,
   sectionLimit,
@@ -74,7 +74,7 @@ function addColumn(
     );
   if (table.columns.length >= columnLimit) throw new Error('Up to 40 columns are supported.');
   const column: Column = { ...(settings as Partial<Column>), id: newId(), name, type };
-  if (type === 'choice' || type === 'multi') column.options = (options as Column['options']) ?? column.options ?? [];
+  if (optionTypes.has(type)) column.options = (options as Column['options']) ?? column.options ?? [];
   table.columns.push(column);
 }
 

@@ -2,6 +2,7 @@
 // compare issues by message, so that an old one never blocks an unrelated edit.
 
 import type { TableSchema } from '../changes/catalog.ts';
+import { linkReadingTypes } from '../field-types.ts';
 import type { Column } from '../table.ts';
 import { parseFormula } from './formula.ts';
 
@@ -49,7 +50,7 @@ function fieldsRead(table: TableSchema, { formula }: Column, report: (message: s
 /** What a lookup, rollup or count reads: its link, the field behind it and the link that leads back here. */
 function linkReads(table: TableSchema, column: Column): string[] {
   const { type, linkColumn, lookupColumn, sourceTable, sourceLinkColumn } = column;
-  if (type !== 'lookup' && type !== 'rollup' && type !== 'count') return [];
+  if (!linkReadingTypes.has(type)) return [];
   const link = table.columns.find(({ id }) => id === linkColumn);
   const target = link?.targetBoard
     ? `${link.targetBoard}:${link.targetTable ?? ''}`

@@ -2,6 +2,7 @@
 // will be, so one change may remove a field together with those that read it.
 
 import type { TableSchema } from '../changes/catalog.ts';
+import { linkReadingTypes } from '../field-types.ts';
 import { type Column, columnLimit, copyTable, type Table } from '../table.ts';
 import { parseFormula } from './formula.ts';
 
@@ -106,7 +107,7 @@ function namedIn(formula: string | undefined, columns: readonly Column[]): Colum
 /** The ids of the fields of table `id` that a lookup, count or rollup reads, each with what it is to it. */
 function sourcesOf(table: TableSchema, column: Column, id: string | undefined): [string, string | undefined][] {
   const { type, linkColumn, lookupColumn, sourceTable, sourceLinkColumn } = column;
-  if (type !== 'lookup' && type !== 'count' && type !== 'rollup') return [];
+  if (!linkReadingTypes.has(type)) return [];
   const value = type === 'count' || column.aggregate === 'count' ? undefined : lookupColumn;
   if (sourceTable)
     return sourceTable === id

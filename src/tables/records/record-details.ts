@@ -1,6 +1,7 @@
 // What a notification says of a record: its name, its table, and when it is due.
 
 import type { RecordDetails, Schedule } from '../../cloud/notification.ts';
+import { rangeTypes, scheduleTypes } from '../field-types.ts';
 import { type Column, type Member, type Row, stored, type Table } from '../table.ts';
 import { cellValue } from '../values/cell-values.ts';
 import { plainValue } from '../values/values.ts';
@@ -26,12 +27,10 @@ function nameOf(table: Table, row: Row, members: readonly Member[]): string {
   return unreadable.test(name) ? 'Record name unavailable' : name.slice(0, 500) || 'Untitled record';
 }
 
-const isRange = ({ type }: Column): boolean => type === 'datetimerange' || type === 'daterange';
+const isRange = ({ type }: Column): boolean => rangeTypes.has(type);
 
 function scheduleOf({ columns, timeZone = 'UTC' }: Table, row: Row): Schedule | null {
-  const dates = columns.filter(
-    (column) => (isRange(column) || column.type === 'datetime' || column.type === 'date') && stored(row, column.id),
-  );
+  const dates = columns.filter((column) => scheduleTypes.has(column.type) && stored(row, column.id));
   const column = dates.find(isRange) ?? dates[0];
   if (!column) return null;
   const type = column.type as Schedule['type'];

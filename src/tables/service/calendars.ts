@@ -7,10 +7,10 @@ import { hash } from '../../cloud/service/sessions.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { Reply } from '../../service/reply.ts';
 import { on, type Subject } from '../../service/subject.ts';
+import { scheduleTypes } from '../field-types.ts';
 import { attachRelations } from '../formulas/relations.ts';
 import { calendarRoutes } from '../routes.ts';
 import { calendarText } from '../views/calendar-text.ts';
-import { scheduleTypes } from '../views/view-config.ts';
 import { relatedTables } from './related-tables.ts';
 import { currentTable, namedTable } from './stored-tables.ts';
 
@@ -33,7 +33,7 @@ export const tableCalendars: Subject = {
       const { tableId, startColumn, endColumn = '' } = await body();
       const { table } = namedTable(store, board.id, tableId);
       const isDate = (field: unknown): field is string =>
-        table.columns.some(({ id, type }) => id === field && scheduleTypes.includes(type));
+        table.columns.some(({ id, type }) => id === field && scheduleTypes.has(type));
       if (!isDate(startColumn) || !(endColumn === '' || isDate(endColumn)))
         throw new Refusal(400, 'Choose a date field of this table.');
       const token = randomBytes(32).toString('base64url');

@@ -3,9 +3,10 @@
 import type { Store } from '../../service/store.ts';
 import type { TableSchema } from '../changes/catalog.ts';
 import type { ReferenceSource, SharedTable } from '../changes/requests.ts';
+import { shareableTypes } from '../field-types.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
 import { attachRelations } from '../formulas/relations.ts';
-import { type Column, type FieldType, type Row, stored, type Table } from '../table.ts';
+import { type Column, type Row, stored, type Table } from '../table.ts';
 import { cellText } from '../values/cell-values.ts';
 import { relatedTables } from './related-tables.ts';
 import { currentTable, tableList } from './stored-tables.ts';
@@ -49,26 +50,9 @@ export const grantsOf = (store: Store, side: 'board' | 'destination', board: str
       fields: JSON.parse(fields),
     }));
 
-const shareable: ReadonlySet<FieldType> = new Set<FieldType>([
-  'text',
-  'longtext',
-  'number',
-  'duration',
-  'date',
-  'datetime',
-  'daterange',
-  'datetimerange',
-  'choice',
-  'multi',
-  'checkbox',
-  'person',
-  'timecode',
-  'link',
-]);
-
 /** The first field names the records, so it is always shared. */
 export const mayShare = ({ columns: [first] }: TableSchema, column: Column): boolean =>
-  column.id === first?.id || shareable.has(column.type);
+  column.id === first?.id || shareableTypes.has(column.type);
 
 function sharedColumns(table: TableSchema, grants: readonly Grant[]): Column[] {
   const [first] = table.columns;

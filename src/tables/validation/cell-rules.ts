@@ -2,8 +2,9 @@
 // rule is made once per field and takes the usual value along the shortest way.
 
 import { isObject, isText } from '../../model/reading.ts';
+import { holds, readonlyTypes } from '../field-types.ts';
 import { isSharedLink, isWebAddress } from '../records/shared-links.ts';
-import { type Column, cellTextLimit, type Range, readonlyTypes, type Source, type Value, validId } from '../table.ts';
+import { type Column, cellTextLimit, type Range, type Source, type Value, validId } from '../table.ts';
 import { dateOnly, toInstant } from '../values/dates.ts';
 import { isFilled, isSet } from './refusal.ts';
 
@@ -20,28 +21,28 @@ export const textRule: CellRule = keep((value) => isText(value, cellTextLimit));
 /** The rule of a field. `members` are the people whom person fields may name. */
 export function cellRule(column: Column, members: ReadonlySet<string>): CellRule {
   if (readonlyTypes.has(column.type)) return keep(() => false);
-  switch (column.type) {
+  switch (holds(column.type)) {
     case 'choice':
       return keep(isOptionOf(column));
-    case 'multi':
+    case 'choices':
       return keep((value) => isSet(value, 50, isOptionOf(column)));
     case 'person':
       return keep((value) => isText(value, cellTextLimit) && members.has(value));
-    case 'record':
+    case 'records':
       return keep((value) => isSet(value, column.multiple === false ? 1 : 100, validId));
-    case 'photos':
+    case 'pictures':
       return keep((value) => isSet(value, 30, validId));
     case 'asset':
       return keep(validId);
-    case 'checkbox':
+    case 'tick':
       return keep((value) => typeof value === 'boolean');
     case 'link':
       return keep(isLink);
     case 'source':
       return { read: readSource };
-    case 'date':
+    case 'day':
       return keep(dateOnly);
-    case 'daterange':
+    case 'days':
       return keep(
         (value) => isObject(value) && dateOnly(value.start) && dateOnly(value.end) && value.start <= value.end,
       );
@@ -49,18 +50,20 @@ export function cellRule(column: Column, members: ReadonlySet<string>): CellRule
       return keep((value) => isTimecode(value, column.fps));
     case 'number':
       return { ...keep(Number.isFinite), property: 'values', reason: 'Use a finite number.' };
-    case 'duration':
+    case 'seconds':
       return {
         ...keep((value) => Number.isFinite(value) && Number(value) >= 0),
         property: 'values',
         reason: 'Use a finite number of zero or more seconds.',
       };
-    case 'datetime':
+    case 'moment':
       return { read: toInstant, property: 'value', reason: 'Use an ISO date/time with a timezone offset.' };
-    case 'datetimerange':
+    case 'moments':
       return { read: readInstants };
-    default:
+    case 'text':
       return textRule;
+    case 'result':
+      return keep(() => false);
   }
 }
 

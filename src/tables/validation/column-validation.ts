@@ -2,8 +2,9 @@
 
 import { isColor } from '../../model/colors.ts';
 import { type Fields, fields, isObject, isText, isWithin } from '../../model/reading.ts';
+import { type FieldType, linkReadingTypes, optionTypes, types } from '../field-types.ts';
 import { formulaLimit } from '../formulas/formula.ts';
-import { aggregates, type Column, numberFormats, types, validId } from '../table.ts';
+import { aggregates, type Column, numberFormats, validId } from '../table.ts';
 import { isFieldType } from './field-settings.ts';
 import { isFilled, isSet, refuse } from './refusal.ts';
 
@@ -23,7 +24,7 @@ export function checkPrimaryAndLinks(columns: readonly Column[], table: string):
   if (primary !== 'text' && primary !== 'formula')
     refuse(table, 'columns.0.type', 'Primary field must be text or formula.');
   for (const { type, sourceTable, linkColumn } of columns)
-    if ((type === 'lookup' || type === 'count' || type === 'rollup') && !sourceTable)
+    if (linkReadingTypes.has(type) && !sourceTable)
       if (!columns.some(({ id, type }) => id === linkColumn && type === 'record')) refuse(table);
 }
 
@@ -41,7 +42,7 @@ function readColumn(input: unknown, taken: ReadonlySet<string>, location: string
   if (!validId(id) || taken.has(id) || !isFilled(name, 80)) refuse(location);
 
   const settings: Partial<Column> = {};
-  if (type === 'choice' || type === 'multi') {
+  if (optionTypes.has(type)) {
     if (!isOptions(column['options'])) refuse(location);
     settings.options = column['options'];
   }
@@ -58,8 +59,7 @@ function readColumn(input: unknown, taken: ReadonlySet<string>, location: string
   const number = readNumberSettings(column, location);
   if (type === 'number') Object.assign(settings, number);
   if (type === 'record') Object.assign(settings, readTarget(column, location));
-  if (type === 'lookup' || type === 'count' || type === 'rollup')
-    Object.assign(settings, readCalculation(type, column, location));
+  if (linkReadingTypes.has(type)) Object.assign(settings, readCalculation(type, column, location));
   if (description !== undefined && !isText(description, 500)) refuse(location);
   const choice = readChoiceSettings(column, location);
   if (settings.options) Object.assign(settings, choice);
@@ -120,7 +120,7 @@ function readTarget({ targetBoard, targetTable, multiple }: Fields, location: st
   };
 }
 
-function readCalculation(type: 'lookup' | 'count' | 'rollup', column: Fields, location: string): Partial<Column> {
+function readCalculation(type: FieldType, column: Fields, location: string): Partial<Column> {
   const read: Partial<Column> = {};
   if (type === 'rollup') {
     const { aggregate, sourceTable, sourceLinkColumn } = column;

@@ -2,41 +2,8 @@
 // validation follows when the table is saved; these sentences are for whoever asked for the field.
 
 import { isObject } from '../../model/reading.ts';
-import { type FieldType, numberFormats, types } from '../table.ts';
-
-export const fieldSettings: Readonly<Record<FieldType, readonly string[]>> = {
-  filename: [],
-  text: [],
-  number: ['format', 'decimals', 'separator', 'currency'],
-  choice: ['options', 'colors', 'colorize', 'default'],
-  date: [],
-  person: [],
-  checkbox: [],
-  link: [],
-  source: [],
-  thumbnail: [],
-  asset: [],
-  notes: [],
-  longtext: [],
-  multi: ['options', 'colors', 'colorize', 'default'],
-  duration: [],
-  formula: ['formula'],
-  created: [],
-  modified: [],
-  createdBy: [],
-  modifiedBy: [],
-  daterange: [],
-  timecode: ['fps'],
-  linked: [],
-  group: [],
-  record: ['targetTable', 'targetBoard', 'multiple'],
-  lookup: ['linkColumn', 'lookupColumn'],
-  count: ['linkColumn'],
-  rollup: ['linkColumn', 'lookupColumn', 'sourceTable', 'sourceLinkColumn', 'aggregate'],
-  datetime: [],
-  datetimerange: [],
-  photos: ['imageAttachments'],
-};
+import { type FieldType, settingsOf, types } from '../field-types.ts';
+import { numberFormats } from '../table.ts';
 
 export function isFieldType(value: unknown): value is FieldType {
   return types.has(value as FieldType);
@@ -48,7 +15,7 @@ export function assertFieldConfig(type: unknown, config: unknown = {}, location 
       `${location}.type: Unsupported ${JSON.stringify(type)}. Accepted types: ${[...types].join(', ')}. Email is not a dedicated type; ask whether text is acceptable.`,
     );
   if (!isObject(config)) throw new Error(`${location}.config: Use an object of field settings.`);
-  const allowed = ['description', ...fieldSettings[type]];
+  const allowed = ['description', ...settingsOf(type)];
   const stray = Object.keys(config).find((key) => config[key] !== undefined && !allowed.includes(key));
   if (stray !== undefined) {
     const hint =

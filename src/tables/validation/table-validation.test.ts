@@ -1,7 +1,8 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { exampleMembers, exampleTable } from '../../../tests/example-table.ts';
-import { types, type Value } from '../table.ts';
+import { types } from '../field-types.ts';
+import type { Value } from '../table.ts';
 import { validateTable } from './table-validation.ts';
 
 type Draft = Record<string, unknown>;

@@ -1,9 +1,10 @@
 // The strict gate for view configurations that the assistant writes. Its sentences tell what would be accepted.
 
 import { type Fields, isObject, isText, isWithin } from '../../model/reading.ts';
-import type { Column, Table } from '../table.ts';
+import { endTypes, type FieldType, groupableTypes, laneTypes, scheduleTypes } from '../field-types.ts';
+import type { Table } from '../table.ts';
 import { dateOnly, toInstant } from '../values/dates.ts';
-import { endTypes, laneTypes, scheduleTypes, type ViewConfig } from '../views/view-config.ts';
+import type { ViewConfig } from '../views/view-config.ts';
 
 const configKeys = ['widths', 'hidden', 'frozen', 'query', 'workflow'];
 const optionKeys = [
@@ -43,21 +44,10 @@ const operators = [
   'not-any',
   'all-of',
 ];
-const groupTypes: readonly Column['type'][] = [
-  'text',
-  'longtext',
-  'number',
-  'duration',
-  'choice',
-  'person',
-  'date',
-  'checkbox',
-  'timecode',
-];
 const currentField = 'Choose a current field ID.';
 
 type Check = (key: string, value: unknown, accept: (value: unknown) => boolean, reason: string) => void;
-type HasField = (id: unknown, types?: readonly Column['type'][]) => boolean;
+type HasField = (id: unknown, types?: ReadonlySet<FieldType>) => boolean;
 
 /** A copy of the configuration, or the first thing in it that the table can't show. */
 export function assertViewConfig(config: unknown, table: Table): ViewConfig {
@@ -65,7 +55,7 @@ export function assertViewConfig(config: unknown, table: Table): ViewConfig {
     if (value !== undefined && !accept(value)) throw new Error(`${table.name} / view.${key}: ${reason}`);
   };
   const hasField: HasField = (id, types) =>
-    id === '' || table.columns.some((column) => column.id === id && (!types || types.includes(column.type)));
+    id === '' || table.columns.some((column) => column.id === id && (!types || types.has(column.type)));
 
   check('config', config ?? null, fits, 'Use an object of at most 24 KB.');
   const copy = JSON.parse(JSON.stringify(config)) as Fields;
@@ -90,8 +80,8 @@ function checkOptions(options: Fields, table: Table, check: Check, hasField: Has
   const checkOption: Check = (key, value, accept, reason) => check(`workflow.${key}`, value, accept, reason);
   const checkChoice = (key: string, choices: readonly unknown[]) =>
     checkOption(key, options[key], oneOf(choices), `Accepted: ${choices.join(', ')}.`);
-  const checkField = (key: string, types?: readonly Column['type'][]) => {
-    const reason = types ? `Choose a current ${types.join('/')} field ID.` : currentField;
+  const checkField = (key: string, types?: ReadonlySet<FieldType>) => {
+    const reason = types ? `Choose a current ${[...types].join('/')} field ID.` : currentField;
     checkOption(key, options[key], (id) => hasField(id, types), reason);
   };
 
@@ -100,7 +90,7 @@ function checkOptions(options: Fields, table: Table, check: Check, hasField: Has
     checkOption(
       'view',
       table.columns,
-      () => table.columns.some(({ type }) => laneTypes.includes(type)),
+      () => table.columns.some(({ type }) => laneTypes.has(type)),
       'Kanban lanes require a Choice or workspace person field. Linked Crew fields can be filtered, not used as lanes.',
     );
   for (const key of Object.keys(options))
@@ -133,7 +123,7 @@ function checkOptions(options: Fields, table: Table, check: Check, hasField: Has
     'Map current Section IDs to board Group IDs; these are navigation links only.',
   );
   checkField('sortColumn');
-  checkField('groupBy', groupTypes);
+  checkField('groupBy', groupableTypes);
   checkField('statusColumn', laneTypes);
   checkField('startColumn', scheduleTypes);
   checkField('endColumn', endTypes);

@@ -1,6 +1,7 @@
 // Writing a block of texts over the cells that are shown. One value that doesn't fit stops the whole paste.
 
-import { copyTable, type Member, type Row, readonlyTypes, rowLimit, type Table } from '../table.ts';
+import { readonlyTypes } from '../field-types.ts';
+import { copyTable, type Member, type Row, rowLimit, type Table } from '../table.ts';
 import { coerce } from './cell-input.ts';
 
 /**

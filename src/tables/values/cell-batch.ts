@@ -1,7 +1,8 @@
 // One value written into many selected cells, or all of them cleared: every cell or none.
 
+import { ownTypes, readonlyTypes } from '../field-types.ts';
 import { canEditAssigned, type WorkPolicy } from '../records/work-policy.ts';
-import { type Column, copyTable, type Member, type Row, readonlyTypes, type Table, type Value } from '../table.ts';
+import { type Column, copyTable, type Member, type Row, type Table, type Value } from '../table.ts';
 import { coerce } from './cell-input.ts';
 
 export type BatchOptions = {
@@ -12,9 +13,6 @@ export type BatchOptions = {
   me?: string;
   members?: readonly Member[];
 };
-
-/** These can be cleared together with others, but each has an editor of its own for setting it. */
-const ownEditor: ReadonlySet<Column['type']> = new Set<Column['type']>(['asset', 'source', 'record', 'photos']);
 
 export function editCellBatch(
   table: Table,
@@ -34,7 +32,7 @@ export function editCellBatch(
     const column = columns.get(columnId);
     if (!row || !column) throw new Error('A selected record or field no longer exists. Select the cells again.');
     if (edits.has(`${rowId} ${columnId}`)) continue;
-    if (readonlyTypes.has(column.type) || (!clear && ownEditor.has(column.type)))
+    if (readonlyTypes.has(column.type) || (!clear && ownTypes.has(column.type)))
       throw new Error(`${column.name} cannot be changed with a bulk value. Use its own editor.`);
     if (access === 'assigned' && !canEditAssigned(row, column, policy, me))
       throw new Error(`You cannot edit ${column.name} on this record. No selected cells were changed.`);

@@ -1,7 +1,8 @@
 // What people type and paste, turned into what a field stores.
 
+import { holds, readonlyTypes } from '../field-types.ts';
 import { isWebAddress } from '../records/shared-links.ts';
-import { type Column, cellTextLimit, type Member, readonlyTypes, type Value } from '../table.ts';
+import { type Column, cellTextLimit, type Member, type Value } from '../table.ts';
 import { isTimecode } from '../validation/cell-rules.ts';
 import { isSet } from '../validation/refusal.ts';
 import { dateOnly, dateRange, instant } from './dates.ts';
@@ -13,10 +14,10 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
   if (readonlyTypes.has(column.type)) throw new Error(`${name} is read only.`);
   const text = String(input ?? '').trim();
   if (text === '') return '';
-  switch (column.type) {
-    case 'photos':
+  switch (holds(column.type)) {
+    case 'pictures':
       return listOf(input, 30) ?? fail('Use completion photo uploads for this record.');
-    case 'record':
+    case 'records':
       return (
         listOf(input, column.multiple === false ? 1 : 100) ??
         fail('Use the linked-record picker and stable record IDs.')
@@ -26,14 +27,14 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
       return fail('Use the source/asset picker to link media.');
     case 'number':
       return readNumber(column.format === 'percent' ? text.replace(/%$/, '') : text) ?? fail(`Invalid ${name}`);
-    case 'duration':
+    case 'seconds':
       return readDuration(text) ?? fail(`Invalid ${name}`);
-    case 'checkbox':
+    case 'tick':
       if (/^(?:true|yes|1)$/i.test(text)) return true;
       return /^(?:false|no|0)$/i.test(text) ? false : fail(`Use true/false for ${name}`);
     case 'choice':
       return optionOf(column, text) ?? fail(`Unknown option for ${name}: ${text}`);
-    case 'multi': {
+    case 'choices': {
       const tags = (Array.isArray(input) ? input.map(String) : text.split(','))
         .map((tag) => tag.trim())
         .filter(Boolean);
@@ -44,23 +45,24 @@ export function coerce(column: Column, input: unknown, members: readonly Member[
       const named = members.filter((member) => member.name === text);
       return named.length === 1 ? named[0]!.id : fail(`Choose a board member for ${name}`);
     }
-    case 'date':
+    case 'day':
       return dateOnly(text) ? text : fail(`Use YYYY-MM-DD for ${name}`);
-    case 'daterange': {
+    case 'days': {
       if (typeof input === 'object') return dateRange(input);
       const ends = splitRange(text) ?? fail('Use YYYY-MM-DD → YYYY-MM-DD.');
       if (!dateOnly(ends.start) || !dateOnly(ends.end)) fail(`Use YYYY-MM-DD for ${name}`);
       return ends.start <= ends.end ? ends : fail('End date precedes start.');
     }
-    case 'datetime':
+    case 'moment':
       return instant(text);
-    case 'datetimerange':
+    case 'moments':
       return dateRange(typeof input === 'object' ? input : (splitRange(text) ?? {}), true);
     case 'timecode':
       return isTimecode(text, column.fps) ? text : fail('Use HH:MM:SS:FF at the column frame rate.');
     case 'link':
       return { url: webAddress(text), label: '' };
-    default:
+    case 'text':
+    case 'result':
       return text.length <= cellTextLimit ? text : fail('Cell text is too long.');
   }
 }

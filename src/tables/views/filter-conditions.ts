@@ -1,11 +1,12 @@
 // What a filter can ask of each type of field, and how its conditions read.
 
+import { holds, optionTypes } from '../field-types.ts';
 import { Failure } from '../formulas/calculation-scope.ts';
 import { relationTarget } from '../formulas/relations.ts';
 import type { Column, Member, Table } from '../table.ts';
 import { cellResult } from '../values/cell-values.ts';
 import { plainValue } from '../values/values.ts';
-import { scheduleTypes, type ViewFilter } from './view-config.ts';
+import type { ViewFilter } from './view-config.ts';
 
 export const conditionLimit = 20;
 
@@ -28,22 +29,42 @@ const contains: Operator = ['contains', 'Contains'];
 
 /** Whether the values of a field are picked from a list. */
 export const isSelectionField = ({ type }: Column): boolean =>
-  type === 'record' || type === 'person' || type === 'choice' || type === 'multi';
+  optionTypes.has(type) || holds(type) === 'person' || holds(type) === 'records';
 
 /** In the order in which they are offered. */
-export function filterOperators(column: Column): readonly Operator[] {
-  const { type, multiple } = column;
-  if (isSelectionField(column)) {
-    const takesSeveral = type === 'multi' || (type === 'record' && multiple !== false);
+export function filterOperators({ type, multiple }: Column): readonly Operator[] {
+  const picked = (takesSeveral: boolean): readonly Operator[] => {
     const all: readonly Operator[] = takesSeveral ? [['all-of', 'Contains all of']] : [];
     return [['any-of', 'Contains any of'], ...all, ['not-any', 'Contains none of'], ...emptiness];
+  };
+  switch (holds(type)) {
+    case 'choice':
+    case 'person':
+      return picked(false);
+    case 'choices':
+      return picked(true);
+    case 'records':
+      return picked(multiple !== false);
+    case 'day':
+    case 'days':
+    case 'moment':
+    case 'moments':
+      return [['equals', 'Is'], ['before', 'Before'], ['after', 'After'], ...emptiness];
+    case 'number':
+    case 'seconds':
+      return [...equality, ...sizes, ...emptiness];
+    case 'tick':
+      return [['equals', 'Is'], ...emptiness];
+    case 'result':
+      return [...(type === 'rollup' ? [] : [contains]), ...equality, ...sizes, ...emptiness];
+    case 'text':
+    case 'timecode':
+    case 'link':
+    case 'asset':
+    case 'source':
+    case 'pictures':
+      return [contains, ...equality, ...emptiness];
   }
-  if (scheduleTypes.includes(type)) return [['equals', 'Is'], ['before', 'Before'], ['after', 'After'], ...emptiness];
-  if (type === 'number' || type === 'duration' || type === 'count' || type === 'rollup')
-    return [...equality, ...sizes, ...emptiness];
-  if (type === 'checkbox') return [['equals', 'Is'], ...emptiness];
-  if (type === 'formula' || type === 'lookup') return [contains, ...equality, ...sizes, ...emptiness];
-  return [contains, ...equality, ...emptiness];
 }
 
 const namedOperators: Readonly<Record<string, readonly [short: string, long: string]>> = {

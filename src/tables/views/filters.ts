@@ -1,10 +1,11 @@
 // Which records a view shows. Conditions on selections look at the ids that a record stores, all others at what its
 // cells show.
 
+import { scheduleTypes, timedTypes } from '../field-types.ts';
 import { type Column, type Range, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, localTimestamp, toInstant, zonedInstant } from '../values/dates.ts';
 import { plainValue, readNumber } from '../values/values.ts';
-import { scheduleTypes, type ViewFilter, type ViewOptions } from './view-config.ts';
+import type { ViewFilter, ViewOptions } from './view-config.ts';
 
 type GetValue = (row: Row, column: Column) => Value | undefined;
 type Condition = (row: Row) => boolean;
@@ -45,9 +46,9 @@ const isEmpty = (value: Value | undefined) =>
 type Test = (value: Value | undefined) => boolean;
 
 function valueTest(column: Column, { operator, value: wanted = '' }: ViewFilter, zone = 'UTC'): Test {
-  const isTimed = column.type === 'datetime' || column.type === 'datetimerange';
+  const isTimed = timedTypes.has(column.type);
   if (isTimed && (operator === 'before' || operator === 'after')) return timeTest(operator, momentOf(wanted, zone));
-  if (operator === 'equals' && scheduleTypes.includes(column.type))
+  if (operator === 'equals' && scheduleTypes.has(column.type))
     return (value) => isOn(rangeOf(value), wanted, isTimed ? zone : undefined);
   const test = textTest(operator, wanted.toLocaleLowerCase());
   if (column.type !== 'checkbox') return test;

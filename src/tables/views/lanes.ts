@@ -1,9 +1,10 @@
 // The lanes of a kanban board: one for each option of a choice field, or for each person, and what moving cards and
 // editing lanes does to the table. Functions that change a table are meant for copies.
 
+import { laneTypes } from '../field-types.ts';
 import { type Column, type Member, type Row, stored, type Table } from '../table.ts';
 import { plainValue } from '../values/values.ts';
-import { laneTypes, type ViewOptions } from './view-config.ts';
+import type { ViewOptions } from './view-config.ts';
 
 export const laneLimit = 50;
 
@@ -14,7 +15,7 @@ export const laneOf = (row: Row, field: Column): string => plainValue(stored(row
 
 /** The field that the lanes stand for: the chosen one, else the first choice field, else the first person field. */
 export function laneField({ columns }: Pick<Table, 'columns'>, { statusColumn }: ViewOptions): Column | undefined {
-  const fields = columns.filter(({ type }) => laneTypes.includes(type));
+  const fields = columns.filter(({ type }) => laneTypes.has(type));
   return fields.find(({ id }) => id === statusColumn) ?? fields.find(({ type }) => type === 'choice') ?? fields[0];
 }
 

@@ -1,8 +1,8 @@
 // When records take place: one or two fields say from when to when. Days are counted in the table's time zone.
 
+import { endTypes, rangeTypes, scheduleTypes, timedTypes } from '../field-types.ts';
 import { type Column, type Range, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, day, localTimestamp, shiftInstant, toInstant, zonedInstant } from '../values/dates.ts';
-import { endTypes, scheduleTypes } from './view-config.ts';
 
 /** Calendar days, both inclusive, and the instants behind them where the fields hold times. */
 export type DayRange = Range & { readonly instantStart?: string; readonly instantEnd?: string };
@@ -11,12 +11,12 @@ export type DayRange = Range & { readonly instantStart?: string; readonly instan
 type ScheduleFields = { start?: Column; end?: Column };
 
 function fieldsOf({ columns }: Table, startId: string | undefined, endId: string | undefined): ScheduleFields {
-  const start = columns.find(({ id, type }) => id === startId && scheduleTypes.includes(type));
-  const end = columns.find(({ id, type }) => id === endId && id !== startId && endTypes.includes(type));
+  const start = columns.find(({ id, type }) => id === startId && scheduleTypes.has(type));
+  const end = columns.find(({ id, type }) => id === endId && id !== startId && endTypes.has(type));
   return start && isRange(start) ? { start } : { start, end };
 }
-const isRange = ({ type }: Column) => type === 'daterange' || type === 'datetimerange';
-const isTimed = ({ type }: Column) => type === 'datetime' || type === 'datetimerange';
+const isRange = ({ type }: Column) => rangeTypes.has(type);
+const isTimed = ({ type }: Column) => timedTypes.has(type);
 
 /** Nothing if the record isn't scheduled. */
 export function rowDates(table: Table, row: Row, startId?: string, endId?: string): DayRange | null {

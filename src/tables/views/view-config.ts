@@ -3,7 +3,8 @@
 
 import { fields } from '../../model/reading.ts';
 import { canonicalText } from '../changes/canonical-text.ts';
-import type { Column, Table } from '../table.ts';
+import { endTypes, type FieldType, laneTypes, scheduleTypes } from '../field-types.ts';
+import type { Table } from '../table.ts';
 
 export type ViewConfig = {
   /** In pixels, by field id. */
@@ -83,10 +84,10 @@ export function normalizedViewConfig(config: unknown, table: Pick<Table, 'column
 
 /** Changes the options given, so that they name fields that exist and fit. */
 export function repairViewFields({ columns }: Pick<Table, 'columns'>, options: ViewOptions): ViewOptions {
-  const has = (id: string | undefined, types?: readonly Column['type'][]) =>
-    columns.some((column) => column.id === id && (!types || types.includes(column.type)));
+  const has = (id: string | undefined, types?: ReadonlySet<FieldType>) =>
+    columns.some((column) => column.id === id && (!types || types.has(column.type)));
   if (!has(options.startColumn, scheduleTypes))
-    options.startColumn = columns.find(({ type }) => scheduleTypes.includes(type))?.id ?? '';
+    options.startColumn = columns.find(({ type }) => scheduleTypes.has(type))?.id ?? '';
   if (!has(options.endColumn, endTypes) || options.endColumn === options.startColumn) options.endColumn = '';
   if (options.sortColumn && !has(options.sortColumn)) options.sortColumn = '';
   if (options.groupBy && !has(options.groupBy)) options.groupBy = '';
@@ -95,7 +96,3 @@ export function repairViewFields({ columns }: Pick<Table, 'columns'>, options: V
   if (Array.isArray(options.filters)) options.filters = options.filters.filter((filter) => has(filter?.column));
   return options;
 }
-
-export const scheduleTypes: readonly Column['type'][] = ['date', 'daterange', 'datetime', 'datetimerange'];
-export const endTypes: readonly Column['type'][] = ['date', 'datetime'];
-export const laneTypes: readonly Column['type'][] = ['choice', 'person'];

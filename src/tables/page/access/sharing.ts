@@ -6,17 +6,11 @@ import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
 import type { TableGrant } from '../../changes/requests.ts';
-import type { Column } from '../../table.ts';
+import { shareableTypes } from '../../field-types.ts';
 import { fillSelect, labelled, selectOf, ticked } from '../chrome/inputs.ts';
 import { place, table } from '../state/tables.ts';
 import { titleOf } from '../views/kanban-card.ts';
 import { askTeam } from './ask-team.ts';
-
-/** No media, and nothing that is calculated from what isn't shared. */
-const shareable: ReadonlySet<Column['type']> = new Set<Column['type']>([
-  ...(['text', 'longtext', 'number', 'duration', 'date', 'datetime', 'daterange', 'datetimerange'] as const),
-  ...(['choice', 'multi', 'checkbox', 'person', 'timecode', 'link'] as const),
-]);
 
 const text =
   'Share selected records and fields with one destination board. Everyone who can access that destination can read these fields. Team-visible destinations include workspace members, and require explicit confirmation. No source-board access is granted. Future records are not included automatically. Calculated source fields and media are excluded.';
@@ -42,7 +36,7 @@ export function openSharing(): void {
 
   const [primary] = columns;
   const fields = columns
-    .filter((column) => column === primary || shareable.has(column.type))
+    .filter((column) => column === primary || shareableTypes.has(column.type))
     .map((column) => {
       const isPrimary = column === primary;
       return { column, box: make('input', { type: 'checkbox', checked: isPrimary, disabled: isPrimary }) };

@@ -1,8 +1,9 @@
 // What the assistant knows of the board's tables, and which of them it saw.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { readonlyTypes, type Table } from '../../table.ts';
+import type { Table } from '../../table.ts';
 import { storedViews } from '../../views/saved-views.ts';
 import { display } from '../cells/display.ts';
 import { epoch, place, state, workspace } from '../state/tables.ts';

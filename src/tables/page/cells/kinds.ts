@@ -1,6 +1,7 @@
-// How each type of field looks in a cell, and what changes its value. A further type of cell is a row here.
+// How each type of field looks in a cell, and what changes its value. What holds the same looks the same.
 
-import type { Column, FieldType, Row } from '../../table.ts';
+import { type Content, type FieldType, holds, readonlyTypes } from '../../field-types.ts';
+import type { Column, Row } from '../../table.ts';
 import { asset, link, linkedRecords, photos, source } from '../record/cells.ts';
 import { dateTime } from '../record/date-time.ts';
 import { linkedObjectsCell } from '../record/links.ts';
@@ -32,27 +33,29 @@ export type CellKind = {
 
 const text: CellKind = { edit: editText, isText: true };
 
-export const cellKinds: Partial<Record<FieldType, CellKind>> = {
+const byContent: Readonly<Record<Content, CellKind>> = {
   text,
-  longtext,
   number,
-  duration: text,
+  seconds: text,
   timecode: text,
-  date,
-  daterange,
-  checkbox,
+  tick: checkbox,
+  day: date,
+  days: daterange,
+  moment: dateTime,
+  moments: dateTime,
   choice,
-  multi,
+  choices: multi,
   person,
-  group,
-  datetime: dateTime,
-  datetimerange: dateTime,
-  record: linkedRecords,
   link,
-  source,
+  records: linkedRecords,
   asset,
-  photos,
-  linked: linkedObjectsCell,
-  notes,
-  thumbnail,
+  source,
+  pictures: photos,
+  result: {},
 };
+
+/** Those that look or work otherwise than all that hold the same. */
+const own: Partial<Record<FieldType, CellKind>> = { longtext, group, linked: linkedObjectsCell, notes, thumbnail };
+
+export const cellKind = (type: FieldType): CellKind =>
+  own[type] ?? (readonlyTypes.has(type) ? {} : byContent[holds(type)]);

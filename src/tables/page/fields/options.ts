@@ -4,6 +4,7 @@ import { button } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
+import { optionTypes } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import { FieldFault, ticked } from '../chrome/inputs.ts';
 import type { Settings } from './settings.ts';
@@ -141,7 +142,7 @@ export function optionSettings(field: Partial<Column>): Settings {
       make('header', {}, make('h3', {}, 'Options'), defaults, sort),
       ...[ticked('Colour-code options', coded), list, add],
     ),
-    fits: (kind) => kind === 'choice' || kind === 'multi',
+    fits: (kind) => kind !== 'images' && optionTypes.has(kind),
     draw(_, preset) {
       if (preset !== 'priority-preset') return;
       options = ['Low', 'Normal', 'High', 'Urgent'];

@@ -1,7 +1,8 @@
 // Copying cells to other programs and back: as text with a tab between fields and a line for each record.
 
+import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { type Column, readonlyTypes, stored, type Value } from '../../table.ts';
+import { type Column, stored, type Value } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
 import { display } from '../cells/display.ts';

@@ -5,7 +5,7 @@ import { run } from '../../../page/results.ts';
 import { type Row as Line, rowList } from '../../../page/row-list.ts';
 import { toast } from '../../../page/toast.ts';
 import { type GridLine, gridLines } from '../../views/grid-lines.ts';
-import { cellKinds } from '../cells/kinds.ts';
+import { cellKind } from '../cells/kinds.ts';
 import { editedName } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, leaveHidden, range } from '../state/selection.ts';
@@ -148,7 +148,7 @@ export function gridView(): TableView {
     const isName = column.id === table().columns[0]?.id;
     const field = isName ? editedName(row, column, cell) : column;
     if (!field) return;
-    const kind = cellKinds[field.type];
+    const kind = cellKind(field.type);
     const isLocked = isCellLocked(row, field);
     awaited = isLocked && isBusy() && !asks ? at : undefined;
     if (!isLocked || kind?.isForReaders) kind?.edit?.(cell, { row, column: field, isLocked }, typed);

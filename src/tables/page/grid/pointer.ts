@@ -1,7 +1,7 @@
 // Selecting cells with the pointer: a press takes one, Shift and a press all up to there, a drag all that it passes. A
 // click into a cell that takes text begins to write; a double-click opens what changes any other.
 
-import { cellKinds } from '../cells/kinds.ts';
+import { cellKind } from '../cells/kinds.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellId, range, selectCell, selectedCells } from '../state/selection.ts';
 import { gutter } from './columns.ts';
@@ -91,5 +91,5 @@ const isInRange = (cell: { readonly row: string; readonly column: string }): boo
 
 function takesText(id: string): boolean {
   const column = shown().columns.find((column) => column.id === id);
-  return !!column && !!cellKinds[column.type]?.isText;
+  return !!column && !!cellKind(column.type).isText;
 }

@@ -4,11 +4,12 @@
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
-import { type Column, type Row, readonlyTypes, stored } from '../../table.ts';
+import { readonlyTypes } from '../../field-types.ts';
+import { type Column, type Row, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import type { Rails } from '../../views/grid-lines.ts';
 import { display } from '../cells/display.ts';
-import { cellKinds } from '../cells/kinds.ts';
+import { cellKind } from '../cells/kinds.ts';
 import { recordEntries } from '../chrome/order.ts';
 import { modeIcons, nameMode, openNameModes } from '../fields/name-builder.ts';
 import { openRecordId } from '../state/open-record.ts';
@@ -185,7 +186,7 @@ function drawCell(cell: DrawnCell, row: Row, column: Column, shown: Shown): void
     iconButton(mode, modeIcons[nameMode(row)], nameModeLabel);
     mode.disabled = isLocked();
   }
-  const kind = isName ? undefined : cellKinds[column.type];
+  const kind = isName ? undefined : cellKind(column.type);
   if (kind?.draw) kind.draw(content, { row, column, isLocked: isNowLocked });
   else content.textContent = text ?? display(row, column);
 }

@@ -4,8 +4,9 @@
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
+import { readonlyTypes } from '../../field-types.ts';
 import { notesPreview } from '../../records/review-notes.ts';
-import { type Column, type Row, readonlyTypes, stored } from '../../table.ts';
+import { type Column, type Row, stored } from '../../table.ts';
 import { plainValue } from '../../values/values.ts';
 import { boardItem, itemName, linkedObjects, notesOf, objectName } from '../board/objects.ts';
 import { openAsset } from '../board/show.ts';

@@ -1,7 +1,7 @@
 // A new record: it is seen at once, whatever is folded, searched or filtered, and its first field takes the keys.
 
+import { readonlyTypes } from '../../field-types.ts';
 import { sectionRecord } from '../../records/row-order.ts';
-import { readonlyTypes } from '../../table.ts';
 import { shown } from './records.ts';
 import { selectCell } from './selection.ts';
 import { isLocked, mutate, table } from './tables.ts';

@@ -4,6 +4,7 @@
 import { assertAllowed, assertValid } from '../../changes/allowed.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
 import type { Catalog } from '../../changes/requests.ts';
+import { linkReadingTypes } from '../../field-types.ts';
 import { type CalculationIssue, calculationIssues } from '../../formulas/calculation-issues.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
 import { type Column, linkedIds, type Row, type Table } from '../../table.ts';
@@ -102,7 +103,7 @@ function recordsOf(target: TableSchema, { targetBoard }: Column, context: BoardC
 /** What a lookup, count or rollup reads has to be there. */
 function assertReads({ table, column, schemas, location }: Place, catalog: Catalog): void {
   const { type, linkColumn, lookupColumn, sourceTable, sourceLinkColumn } = column;
-  if (type !== 'lookup' && type !== 'count' && type !== 'rollup') return;
+  if (!linkReadingTypes.has(type)) return;
   const link = table.columns.find(({ id }) => id === linkColumn);
   const named = (id: string | undefined) => (id ? schemas.find((schema) => schema.id === id) : table);
   const source = sourceTable

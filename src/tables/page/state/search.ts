@@ -1,7 +1,8 @@
 // What a search looks through: all that the cells of a record show. The texts of a record that stayed the same are kept,
 // but for those that depend on other records, on the board or on people.
 
-import { type Column, type FieldType, type Row, readonlyTypes, type Table } from '../../table.ts';
+import { type FieldType, readonlyTypes } from '../../field-types.ts';
+import type { Column, Row, Table } from '../../table.ts';
 import { boardNow } from '../board/objects.ts';
 import { display } from '../cells/display.ts';
 

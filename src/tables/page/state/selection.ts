@@ -3,8 +3,9 @@
 
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
-import { type Column, type Row, readonlyTypes, stored, type Value } from '../../table.ts';
+import { type Column, type Row, stored, type Value } from '../../table.ts';
 import { editCellBatch } from '../../values/cell-batch.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { display } from '../cells/display.ts';

@@ -3,17 +3,15 @@
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { counted } from '../../../text/counted.ts';
-import { type Row, readonlyTypes, type Value } from '../../table.ts';
+import { ownTypes, readonlyTypes } from '../../field-types.ts';
+import type { Row, Value } from '../../table.ts';
 import { labelled, selectOf } from '../chrome/inputs.ts';
 import { type FieldInput, fieldInput } from '../record/field-inputs.ts';
 import { mutate, table } from '../state/tables.ts';
 import { refusalOf } from './ask-name.ts';
 
-/** Each of their values belongs to one record. */
-const ownOnly: ReadonlySet<string> = new Set(['record', 'source', 'asset', 'photos']);
-
 export function editSelectedRecords(selected: readonly Row[]): void {
-  const columns = table().columns.filter(({ type }) => !readonlyTypes.has(type) && !ownOnly.has(type));
+  const columns = table().columns.filter(({ type }) => !readonlyTypes.has(type) && !ownTypes.has(type));
   const field = selectOf(columns.map(({ id, name }) => [id, name]));
   const place = make('div', { className: 'project-new-value' });
   const error = make('p', { className: 'field-error', role: 'alert' });

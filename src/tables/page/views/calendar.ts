@@ -4,11 +4,11 @@ import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
+import { endTypes } from '../../field-types.ts';
 import type { Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { type CalendarSegment, calendarSegments } from '../../views/calendar-segments.ts';
 import { localDate, shiftDay } from '../../views/schedule.ts';
-import { endTypes } from '../../views/view-config.ts';
 import { labelled } from '../chrome/inputs.ts';
 import { cancelMove, startMove, type Target } from '../grid/moving.ts';
 import { openRecord } from '../state/open-record.ts';
@@ -224,7 +224,7 @@ function drawUnscheduled(place: HTMLElement): void {
 }
 
 function askWhen(row: Row): void {
-  const isSingle = endTypes.includes(startField()!.type) && !view.endColumn;
+  const isSingle = endTypes.has(startField()!.type) && !view.endColumn;
   const [start, end] = [0, 1].map(() => make('input', { type: 'date', value: localDate() })) as [
     HTMLInputElement,
     HTMLInputElement,

@@ -4,6 +4,7 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
+import { holds, scheduleTypes } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import {
   conditionLimit,
@@ -17,7 +18,7 @@ import {
   takesValue,
   unavailable,
 } from '../../views/filter-conditions.ts';
-import { scheduleTypes, type ViewFilter } from '../../views/view-config.ts';
+import type { ViewFilter } from '../../views/view-config.ts';
 import { selectOf, ticked } from '../chrome/inputs.ts';
 import { toolButton } from '../chrome/tool-button.ts';
 import { place, state, table } from '../state/tables.ts';
@@ -146,9 +147,9 @@ function choose(condition: ViewFilter, operator: string, column: Column): void {
 }
 
 function valueField(condition: ViewFilter, { type }: Column): HTMLElement {
-  const isNumber = type === 'number' || type === 'duration' || type === 'count';
+  const isNumber = ['number', 'seconds'].includes(holds(type));
   const input = make('input', { ariaLabel: 'Value', placeholder: 'Value', autocomplete: 'off' });
-  input.type = scheduleTypes.includes(type) ? 'date' : isNumber ? 'number' : 'text';
+  input.type = scheduleTypes.has(type) ? 'date' : isNumber ? 'number' : 'text';
   if (isNumber) input.step = 'any';
   input.maxLength = 1000;
   input.value = condition.value ?? '';

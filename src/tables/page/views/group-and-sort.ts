@@ -2,6 +2,7 @@
 
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { groupableTypes } from '../../field-types.ts';
 import { type Column, sectionLimit } from '../../table.ts';
 import type { ViewOptions } from '../../views/view-config.ts';
 import { type Choice, labelled, selectOf } from '../chrome/inputs.ts';
@@ -15,11 +16,6 @@ import { openPopover } from './popover.ts';
 import { removeFromSection, selectedRecords } from './selection-tools.ts';
 import { listSetting } from './settings.ts';
 
-const groupable: ReadonlySet<Column['type']> = new Set<Column['type']>([
-  ...(['text', 'longtext', 'number', 'duration', 'choice'] as const),
-  ...(['person', 'date', 'checkbox', 'timecode'] as const),
-]);
-
 const choicesOf = (columns: readonly Column[]): Choice[] => [
   ['', 'None'],
   ...columns.map(({ id, name }): Choice => [id, name]),
@@ -30,7 +26,7 @@ export const groupTool = (): Block =>
     ...{ label: 'Group', icon: 'group' },
     count: () => (view.groupBy || view.sections ? 1 : 0),
     press(beside) {
-      const field = selectOf(choicesOf(table().columns.filter(({ type }) => groupable.has(type))), view.groupBy);
+      const field = selectOf(choicesOf(table().columns.filter(({ type }) => groupableTypes.has(type))), view.groupBy);
       const by =
         (groupBy: string, sections = false) =>
         () => {

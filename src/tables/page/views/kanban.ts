@@ -4,9 +4,9 @@ import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { run } from '../../../page/results.ts';
+import { laneTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
 import { addLane, cardFields, type Lane, laneField, laneLimit, laneOf, lanesOf, moveCards } from '../../views/lanes.ts';
-import { laneTypes } from '../../views/view-config.ts';
 import { cancelMove, type Point, startMove, type Target } from '../grid/moving.ts';
 import { shown } from '../state/records.ts';
 import { isLocked, mutate, state, table } from '../state/tables.ts';
@@ -30,7 +30,7 @@ export function kanbanView(): TableView {
   const field = (): Column | undefined => laneField(table(), view);
   const groupBy = listSetting({
     label: 'Group by',
-    choices: () => table().columns.flatMap(({ id, name, type }) => (laneTypes.includes(type) ? [[id, name]] : [])),
+    choices: () => table().columns.flatMap(({ id, name, type }) => (laneTypes.has(type) ? [[id, name]] : [])),
     value: () => field()?.id ?? '',
     store: (statusColumn) => updateView({ statusColumn }),
   });

@@ -1,17 +1,17 @@
 // What the calendar and the timeline share: which fields say when records take place, and how they are changed there.
 
 import { make } from '../../../page/elements.ts';
+import { endTypes, scheduleTypes } from '../../field-types.ts';
 import type { Column, Row } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { type DayRange, localDate, rowDates, scheduleValues, shiftDates } from '../../views/schedule.ts';
-import { endTypes, scheduleTypes } from '../../views/view-config.ts';
 import type { Choice } from '../chrome/inputs.ts';
 import type { Block } from '../chrome/order.ts';
 import { mutate, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { listSetting, settingsLine } from './settings.ts';
 
-const dateFields = (): Column[] => table().columns.filter(({ type }) => scheduleTypes.includes(type));
+const dateFields = (): Column[] => table().columns.filter(({ type }) => scheduleTypes.has(type));
 
 /** The field that holds the start, or all of it. */
 export const startField = (): Column | undefined =>
@@ -22,7 +22,7 @@ export const startChoices = (): Choice[] => dateFields().map(choiceOf);
 export const endChoices = (startId: string | undefined): Choice[] => [
   ['', 'None'],
   ...dateFields()
-    .filter(({ id, type }) => endTypes.includes(type) && id !== startId)
+    .filter(({ id, type }) => endTypes.has(type) && id !== startId)
     .map(choiceOf),
 ];
 
