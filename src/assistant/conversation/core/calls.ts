@@ -7,6 +7,7 @@ import { registerReplay } from '../../core/receipts.ts';
 import { Refusal } from '../../refusal.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
+import { stepText } from '../steps.ts';
 import { read } from '../transcript.ts';
 import { addOutput, type Call, failed } from './model-input.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
@@ -41,7 +42,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     job.fingerprint = sha256(JSON.stringify(args) ?? '');
     session.jobs ??= {};
     session.jobs[id] = job;
-    const message = write(run, { role: 'tool', text: name, status: 'running' });
+    const message = write(run, { role: 'tool', text: stepText(name, fields(args)), status: 'running' });
     const end = (status: 'completed' | 'failed' | 'interrupted', result: ToolResult) => {
       Object.assign(job, { status, result, finished: Date.now() });
       const said = result.content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');

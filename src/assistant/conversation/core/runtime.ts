@@ -14,7 +14,8 @@ import { chooseModel } from './models/choose.ts';
 import { signInToCodex } from './models/codex.ts';
 import type { ActiveRun, Runtime, RuntimeOptions } from './parts.ts';
 import { createQuestions } from './questions.ts';
-import { createShowing, shown } from './showing.ts';
+import { createShowing } from './showing.ts';
+import { shown } from './shown.ts';
 import { converse } from './turn.ts';
 
 type Handler<Name extends keyof Routes> = (

@@ -7,6 +7,7 @@ import { type Fields, fields } from '../../../model/reading.ts';
 import type { Native } from '../../native.ts';
 import type { EventName, Events, Publish, RouteName } from '../requests.ts';
 import type { Runtime, VideoStore, Workbench } from './parts.ts';
+import { pictureAt } from './shown.ts';
 
 export type ServerOptions = {
   /** Answers the port's requests from now on. The port is one of 127.0.0.1 alone. */
@@ -90,7 +91,7 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
   }
 
   async function file(response: ServerResponse, path: string): Promise<void> {
-    const found = await page.read(path);
+    const found = pictureAt(path) ?? (await page.read(path));
     if (!found) return void response.writeHead(404).end();
     response.writeHead(200, { 'Content-Type': found.type }).end(found.bytes);
   }

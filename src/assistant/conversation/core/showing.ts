@@ -1,13 +1,11 @@
 // What the assistant's page sees of a conversation while it is worked on.
 
 import { randomUUID } from 'node:crypto';
-import type { Message, ShownConversation, StoredConversation } from '../conversation.ts';
+import type { Message, StoredConversation } from '../conversation.ts';
 import type { Publish } from '../requests.ts';
 import type { Say } from './models/model.ts';
 import type { ActiveRun } from './parts.ts';
-
-/** Without receipts and what the models were sent: those are megabytes of pictures, and nothing for a page. */
-export const shown = ({ jobs, input, taskState, via, ...session }: StoredConversation): ShownConversation => session;
+import { shown } from './shown.ts';
 
 /** In milliseconds. A conversation goes out whole, so many small steps go together. */
 const pause = 40;

@@ -110,6 +110,23 @@ test('what is written while a message goes out stays, and a widget that asks lea
   expect(await written()).toBe('Second');
 });
 
+test('a picture is shown once it has been sent, and what is none says so', async () => {
+  const { core, page } = await start();
+  core.model.next('Orange.');
+  const orange = await page.evaluate(() => document.createElement('canvas').toDataURL().split(',')[1]!);
+  const file = { name: 'Chair.png', mimeType: 'image/png', buffer: Buffer.from(orange, 'base64') };
+  await field().fill('Which colour?');
+  await page.setInputFiles('#files', file);
+  await page.setInputFiles('#files', { ...file, buffer: Buffer.from('no picture') });
+  await page.waitForSelector('text=Could not open image.');
+  await field().press('Enter');
+  const shown = page.locator('.message.user img');
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(300);
+  // Megabytes would come again with each step.
+  expect(await shown.getAttribute('src')).toMatch(/^\/pictures\//);
+  expect(await texts('.attachment')).toEqual([]);
+});
+
 test('after another account has signed in, nothing of the one before is left', async () => {
   const { core, page } = await start({
     prepare: async (core) => (await core.conversations('mara')).push(conversationOf('Secret', [{ text: 'Secret' }])),

@@ -1,5 +1,6 @@
 // What is written and not yet sent. Each conversation has its own, and the core keeps them: they outlive this page.
 
+import { lanesOf } from '../../../../media/lanes.ts';
 import { announcement } from '../../../../page/announcement.ts';
 import { byId } from '../../../../page/elements.ts';
 import { keep } from '../../../../page/storage.ts';
@@ -16,6 +17,7 @@ export const written = announcement();
 
 /** As they are here, which is newer than what the core has. */
 const drafts = new Map<string, string>();
+const inTurn = lanesOf(1);
 /** What the core has been told of them. */
 const kept = new Map<string, string>();
 /** The conversation whose draft stands in the prompt. */
@@ -45,11 +47,15 @@ export async function saveDraft(): Promise<void> {
   await replaceDraft(current, prompt().value);
 }
 
-export async function replaceDraft(id: string, text: string): Promise<void> {
+export function replaceDraft(id: string, text: string): Promise<void> {
   drafts.set(id, text);
-  if ((kept.get(id) ?? conversation(id)?.draft ?? '') === text) return;
-  await ask('draft', { id, text });
-  kept.set(id, text);
+  // One after the other: an older text that came last would be the one that stays.
+  return inTurn(async () => {
+    const newest = draftOf(id);
+    if (newest === (kept.get(id) ?? conversation(id)?.draft ?? '')) return;
+    await ask('draft', { id, text: newest });
+    kept.set(id, newest);
+  });
 }
 
 /** Puts the draft of the conversation on screen into the prompt, where that holds another's or nothing. */

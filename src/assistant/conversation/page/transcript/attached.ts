@@ -1,5 +1,4 @@
-// Pictures and films of a message, and of what is about to be sent. Only what came as data is shown: an address would be
-// asked for somewhere.
+// Pictures and films of a message, and of what is about to be sent. No address is asked for but those that the core makes.
 
 import '../../../../chrome/page/image-surfaces.ts';
 import { byId, make } from '../../../../page/elements.ts';
@@ -11,7 +10,8 @@ import { told } from '../notices.ts';
 type Picture = { name: string; url: string };
 export type Video = Extract<Attachment, { kind: 'video' }>;
 
-export const sourceOf = (url: string): string => (/^data:image\/(png|jpeg|webp);/.test(url) ? url : 'data:,');
+export const sourceOf = (url: string): string =>
+  /^(data:image\/(png|jpeg|webp);|\/pictures\/[\w-]+$)/.test(url) ? url : 'data:,';
 
 export function pictureOf({ name, url }: Picture): HTMLElement {
   const image = make('img', { alt: name, src: sourceOf(url), tabIndex: 0, role: 'button', draggable: false });
