@@ -5,7 +5,7 @@ import { isList, isObject, isOneOf } from '../model/reading.ts';
 export const acquisitionKinds = ['document', 'video', 'image', 'audio', 'font', 'vector', 'archive', 'other'] as const;
 export type AcquisitionKind = (typeof acquisitionKinds)[number];
 
-const videoQualities = ['medium', 'small', 'original'] as const;
+export const videoQualities = ['medium', 'small', 'original'] as const;
 export type VideoQuality = (typeof videoQualities)[number];
 
 const documentFormats = ['pdf', 'doc', 'docx', 'ppt', 'pptx', 'xls', 'xlsx', 'txt', 'rtf'] as const;

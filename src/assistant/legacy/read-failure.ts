@@ -1,0 +1,71 @@
+// A failed look into a mailbox or a Dropbox folder, as the model is told of it: never as an empty one.
+
+import { sentence } from '../../bridge/bridge.ts';
+import { type Fields, fields, isText } from '../../model/reading.ts';
+
+/** Runs a tool of a source by its name. */
+export type Execute = (name: string, args: Fields) => Promise<Fields>;
+
+export type ReadFailure = {
+  readonly provider: 'gmail' | 'dropbox';
+  readonly operation: string;
+  readonly path?: string | null;
+  readonly status: number | null;
+  readonly code: string;
+  readonly message: string;
+  readonly requiresReconnect: boolean;
+  readonly guidance: string;
+};
+
+export type Read = { ok: true; value: Fields } | { ok: false; error: ReadFailure };
+
+const described = (error: unknown, otherwise: string) => {
+  const { status, message } = fields(error);
+  return {
+    status: Number.isInteger(status) ? (status as number) : null,
+    message: (isText(message) && message ? message : otherwise).slice(0, 1200),
+  };
+};
+
+export async function gmailRead(execute: Execute, name: string, args: Fields): Promise<Read> {
+  try {
+    return { ok: true, value: await execute(name, args) };
+  } catch (error) {
+    const { status, message } = described(error, 'Gmail lookup failed.');
+    const code = status === 404 ? 'message_unavailable' : status === 429 ? 'rate_limited' : 'read_failed';
+    const requiresReconnect = status === 401;
+    const guidance = requiresReconnect
+      ? 'Gmail authorization needs to be reconnected. Report this, and do not claim that the inbox is empty.'
+      : 'The lookup failed; it did not return an empty inbox. Use exact message ids and page tokens from successful current searches. Go on with the other messages and with attachment and link sources, and report the unavailable source. Do not discard successful reads, and do not claim that every project file was retrieved.';
+    return {
+      ok: false,
+      error: { provider: 'gmail', operation: name, status, code, message, requiresReconnect, guidance },
+    };
+  }
+}
+
+export async function dropboxRead(execute: Execute, name: string, args: Fields): Promise<Read> {
+  try {
+    return { ok: true, value: await execute(name, args) };
+  } catch (error) {
+    const { status, message } = described(error, 'Dropbox lookup failed.');
+    const { path } = args;
+    const isMissing = sentence(error).includes('path/not_found');
+    const guidance = isMissing
+      ? 'This path was not found, which is not an empty folder. Do not guess another project path or a local Windows path. List the accessible root with the path "" and use exact paths that Dropbox returned. Go on with Gmail reads and import proposals independently; report a destination that you cannot resolve, and ask for the correct folder.'
+      : 'Report this failure explicitly, and go on with independent Gmail reads and import proposals. Never claim that Dropbox returned no files. Reconnect only when requiresReconnect is true.';
+    return {
+      ok: false,
+      error: {
+        provider: 'dropbox',
+        operation: name,
+        path: isText(path) ? path.slice(0, 1500) : null,
+        status,
+        code: isMissing ? 'folder_not_found' : 'read_failed',
+        message,
+        requiresReconnect: status === 401 || status === 403,
+        guidance,
+      },
+    };
+  }
+}
