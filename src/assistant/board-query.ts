@@ -1,8 +1,8 @@
 // What a model sees of a board: a sample with each request, and a tool that searches all the rest. The context is what
 // the page tells of its board and its tables.
 
+import { clamp } from '../model/clamp.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../model/reading.ts';
-import { clamp } from '../model/within.ts';
 import { editCollections } from './plan/edit-check.ts';
 
 const collections = [...editCollections, 'rows', 'columns', 'tables', 'views', 'templates', 'drafts'] as const;

@@ -1,8 +1,8 @@
 // Where the small labels beside objects of the board go: near their object, but always within the view. All
 // places are in the viewport's pixels. The title bar covers the view's `top`.
 
+import { clamp } from '../model/clamp.ts';
 import type { Point, Rect, Size } from '../model/scene.ts';
-import { clamp } from '../model/within.ts';
 
 /** The buttons "Review" and "Shared" of a picture: in its corner, or beside it if it is small. */
 export function reviewPlaces(

@@ -1,5 +1,6 @@
 // Which drawing the eraser takes: the topmost whose line, outline or text is near the pointer.
 
+import { clamp } from '../model/clamp.ts';
 import { arrowHead } from '../model/outlines.ts';
 import type { Annotation, Item, Point } from '../model/scene.ts';
 import {
@@ -67,7 +68,7 @@ function passes(line: Points, { x, y }: Readonly<Point>, room: number): boolean 
   for (const b of line) {
     const [dx, dy] = [b.x - a.x, b.y - a.y];
     const length = dx * dx + dy * dy;
-    const along = length ? Math.min(1, Math.max(0, ((x - a.x) * dx + (y - a.y) * dy) / length)) : 0;
+    const along = length ? clamp(((x - a.x) * dx + (y - a.y) * dy) / length, 0, 1) : 0;
     if ((x - a.x - along * dx) ** 2 + (y - a.y - along * dy) ** 2 <= room * room) return true;
     a = b;
   }

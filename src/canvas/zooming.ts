@@ -1,9 +1,9 @@
 // Where the camera goes when one zooms, fits the board into the window or brings one asset close. A screen point
 // is the board point times z plus (x, y).
 
+import { clamp } from '../model/clamp.ts';
 import { bounds } from '../model/layout.ts';
 import type { Camera, Point, Rect, Size } from '../model/scene.ts';
-import { clamp } from '../model/within.ts';
 
 const zoom = { least: 0.04, most: 8, mostFitted: 2, mostFocused: 12 };
 

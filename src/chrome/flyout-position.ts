@@ -1,5 +1,7 @@
 // Where a flyout stands: beside the whole menu, not merely beside the row that opened it.
 
+import { clamp } from '../model/clamp.ts';
+
 /** A box in window pixels. */
 type Box = {
   readonly left: number;
@@ -12,8 +14,7 @@ type Box = {
 const margin = 8;
 
 /** The lower bound wins, so that a flyout larger than the window shows its beginning. */
-const within = (value: number, size: number, room: number): number =>
-  Math.max(margin, Math.min(value, room - size - margin));
+const within = (value: number, size: number, room: number): number => clamp(value, margin, room - size - margin);
 
 export function flyoutPosition(
   menu: Box,

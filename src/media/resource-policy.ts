@@ -1,6 +1,7 @@
 // The media budget's rules: how much of its medium one board item keeps loaded, judged by its place on the
 // screen, the zoom and its priority. The resource manager applies these plans.
 
+import { clamp } from '../model/clamp.ts';
 import type { Annotation, Camera, Item, Rect, Size } from '../model/scene.ts';
 
 export type MediaMode = 'auto' | 'saver' | 'full';
@@ -80,7 +81,7 @@ export const pixelsOf = (picture: Size | undefined): number => (picture ? pictur
 /** How strongly a drawing shows when nothing else fades it. */
 export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>): number {
   if (drawing.opacity === undefined) return drawing.type === 'highlighter' ? 0.35 : 1;
-  return Math.min(1, Math.max(0, Number(drawing.opacity) || 0));
+  return clamp(Number(drawing.opacity) || 0, 0, 1);
 }
 
 /** Stills come in few sizes, so that one made for another zoom serves again. In pixels of the longer side. */

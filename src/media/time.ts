@@ -1,6 +1,7 @@
 // Time in review: the texts of a time, the range of a comment, and when a drawing on a video shows.
 // Times are seconds. A frame rate is whatever the user chose, never read from the file, and 24 when unset.
 
+import { clamp } from '../model/clamp.ts';
 import type { Annotation } from '../model/scene.ts';
 
 export type TimeDisplay = 'standard' | 'frames' | 'timecode';
@@ -126,6 +127,6 @@ export function drawingOpacity(
   if (!onion || !paused || drawing.videoStart === undefined) return 0;
   const rate = frameRate(fps);
   const distance = Math.min(Math.abs(time - drawing.videoStart), Math.abs(time - drawingEnd(drawing)));
-  const reach = Math.min(12, Math.max(1, frames)) / rate;
+  const reach = clamp(frames, 1, 12) / rate;
   return distance <= reach + rounding ? 0.3 * (1 - distance / (reach + 1 / rate)) : 0;
 }

@@ -1,6 +1,7 @@
 // Arranging things in a grid or by kind of medium. What moves as one piece is a unit: an item, or a group with all
 // that is in it. Only an item's own lock holds a unit in place here, not that of a layer or group around it.
 
+import { clamp } from './clamp.ts';
 import { shifted } from './drawings.ts';
 import {
   bounds,
@@ -15,7 +16,7 @@ import {
 } from './layout.ts';
 import type { Item, Rect, Scene } from './scene.ts';
 import { type Records, sceneIndex, withSceneIndex } from './scene-index.ts';
-import { clamp, within } from './within.ts';
+import { within } from './within.ts';
 
 export type Unit = {
   readonly ids: readonly string[];

@@ -1,7 +1,7 @@
 // A user's own settings of the board: colours, names, grid. They belong to the user and never to a board.
 
+import { clamp } from './clamp.ts';
 import { isColor } from './colors.ts';
-import { clamp } from './within.ts';
 
 type Theme = {
   readonly name: string;

@@ -1,9 +1,7 @@
 // Values are held within what a board can be saved with. Whoever works one out passes it through here.
 
+import { clamp } from './clamp.ts';
 import { limits } from './scene.ts';
-
-/** Where there is less room than the least, the least holds. */
-export const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
 
 const between = (least: number, most: number) => (value: number) => clamp(value, least, most);
 

@@ -1,5 +1,6 @@
 // How a picture lies behind the square that is cut out of it.
 
+import { clamp } from '../model/clamp.ts';
 import type { Point, Rect, Size } from '../model/scene.ts';
 
 /** Of the square, in pixels. */
@@ -13,7 +14,7 @@ export function cropped({ w, h }: Size, zoom: number, offset: Point): Rect & { o
   const scale = Math.max(cropSize / w, cropSize / h) * zoom;
   const within = (moved: number, length: number): number => {
     const room = Math.max(0, (length - cropSize) / 2);
-    return Math.max(-room, Math.min(moved, room));
+    return clamp(moved, -room, room);
   };
   const size = { w: w * scale, h: h * scale };
   const moved = { x: within(offset.x, size.w), y: within(offset.y, size.h) };

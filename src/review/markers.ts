@@ -2,6 +2,7 @@
 // become one mark with their number.
 
 import { drawingEnd } from '../media/time.ts';
+import { clamp } from '../model/clamp.ts';
 import type { Annotation, ReviewComment } from '../model/scene.ts';
 
 export type Entry = {
@@ -49,7 +50,7 @@ export function timelineMarks(entries: readonly Entry[], duration: number, width
     if (cluster && ((entry.start - cluster[0]!.start) / duration) * width < near) cluster.push(entry);
     else clusters.push((latest[entry.kind] = [entry]));
   }
-  const share = (time: number): number => Math.min(1, Math.max(0, time / duration));
+  const share = (time: number): number => clamp(time / duration, 0, 1);
   return clusters.map((cluster) => {
     const { start, end } = cluster[0]!;
     return { entries: cluster, start: share(start), ...(end && end > start && { end: share(end) }) };

@@ -1,5 +1,7 @@
 // How much of the window the board gets beside a table.
 
+import { clamp } from '../model/clamp.ts';
+
 export const narrowestBoard = 220;
 const narrowestTable = 420;
 
@@ -9,5 +11,5 @@ const narrowestTable = 420;
  */
 export function splitWidth(width: number, chat: number, desired: number): number {
   const room = width - chat - Math.max(narrowestTable, 0.48 * width);
-  return Math.max(0, Math.min(Math.max(narrowestBoard, desired), room));
+  return clamp(Math.max(narrowestBoard, desired), 0, room);
 }

@@ -1,6 +1,7 @@
 // The field in which saturation and brightness are picked, with the hue beside it. It keeps its own hue and
 // place: a grey has no hue, and rounding would make both drift while the pointer moves.
 
+import { clamp } from '../../model/clamp.ts';
 import { make } from '../../page/elements.ts';
 import { fromHsv, toHsv } from '../color-harmony.ts';
 
@@ -40,8 +41,8 @@ export function colorField(onPick: (color: string) => void): { element: HTMLElem
     pick((event.clientX - box.left) / box.width, 1 - (event.clientY - box.top) / box.height);
   }
   function pick(s: number, v: number): void {
-    saturation = Math.min(1, Math.max(0, s));
-    value = Math.min(1, Math.max(0, v));
+    saturation = clamp(s, 0, 1);
+    value = clamp(v, 0, 1);
     paint();
     onPick(fromHsv({ hue: hue.valueAsNumber, saturation, value }));
   }

@@ -1,6 +1,8 @@
 // Where the colour picker stands: beside what opened it, then where the user dragged it, and always clear of
 // the title bar, the tool rail and the chat.
 
+import { clamp } from '../../model/clamp.ts';
+
 const gap = 8;
 
 export type Place = { moveTo(left: number, top: number): void; stop(): void };
@@ -29,8 +31,8 @@ export function keepPlaced(picker: HTMLElement, anchor: HTMLElement, close: () =
     picker.style.maxWidth = `${Math.max(100, free.right - free.left)}px`;
     picker.style.maxHeight = `${Math.max(80, innerHeight - free.top - gap)}px`;
     const { offsetWidth: width, offsetHeight: height } = picker;
-    picker.style.left = `${Math.max(free.left, Math.min(wanted.left, free.right - width))}px`;
-    picker.style.top = `${Math.max(free.top, Math.min(wanted.top, innerHeight - height - gap))}px`;
+    picker.style.left = `${clamp(wanted.left, free.left, free.right - width)}px`;
+    picker.style.top = `${clamp(wanted.top, free.top, innerHeight - height - gap)}px`;
   }
 
   const sizes = new ResizeObserver(place);

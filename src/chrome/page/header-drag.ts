@@ -1,6 +1,7 @@
 // Popovers and dialogs can be moved by their header, to see what lies behind them. They open where they
 // always do the next time.
 
+import { clamp } from '../../model/clamp.ts';
 import { hearFirst, holdFrames, isControl } from './drag.ts';
 
 const handles = '.canvas-popover > header, :is(dialog, dialog > form) > :is(header, h2, h3)';
@@ -33,8 +34,8 @@ export function installFloatingHeaderDrag(): void {
     }
     event.preventDefault();
     const { panel, x, y } = drag;
-    const left = Math.max(margin, Math.min(event.clientX - x, innerWidth - panel.offsetWidth - margin));
-    const top = Math.max(margin, Math.min(event.clientY - y, innerHeight - 60));
+    const left = clamp(event.clientX - x, margin, innerWidth - panel.offsetWidth - margin);
+    const top = clamp(event.clientY - y, margin, innerHeight - 60);
     const place = { position: 'fixed', margin: '0', right: 'auto', bottom: 'auto', left: `${left}px`, top: `${top}px` };
     // Whatever places the panel otherwise must give way.
     for (const [name, value] of Object.entries(place)) panel.style.setProperty(name, value, 'important');

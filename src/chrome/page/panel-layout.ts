@@ -1,6 +1,7 @@
 // Panels that the user can move and pin. What being pinned means is up to each panel; this module keeps the
 // pin and the place, also for the next start.
 
+import { clamp } from '../../model/clamp.ts';
 import { make } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { keep, keptFields } from '../../page/storage.ts';
@@ -56,8 +57,8 @@ export function panelLayout(panel: HTMLElement, handle: HTMLElement, key: string
     const place = (): void => {
       const { x, y } = layout;
       if (x === undefined || y === undefined) return;
-      const left = Math.max(0, Math.min(x, innerWidth - Math.min(panel.offsetWidth, innerWidth)));
-      const top = Math.max(0, Math.min(y, innerHeight - 60));
+      const left = clamp(x, 0, innerWidth - Math.min(panel.offsetWidth, innerWidth));
+      const top = clamp(y, 0, innerHeight - 60);
       Object.assign(panel.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
       panel.style.maxHeight = `${innerHeight - top - 12}px`;
     };

@@ -1,5 +1,6 @@
 // The Home window itself: there is one at most. It shows our own welcome and loading pages, and those of the service.
 
+import { clamp } from '../../model/clamp.ts';
 import type { Host, HostWindow, Site } from '../../platform/host.ts';
 import { homeBridge } from '../home-bridge.ts';
 import type { ServiceAddress } from './service-address.ts';
@@ -43,7 +44,7 @@ export function homeWindow(options: HomeWindowOptions) {
     const window = await host.open({
       page,
       title: 'Your boards · Quillfen',
-      size: { w: Math.max(540, Math.min(1040, w - 64)), h: Math.max(460, Math.min(760, h - 64)) },
+      size: { w: clamp(w - 64, 540, 1040), h: clamp(h - 64, 460, 760) },
       least: { w: 540, h: 460 },
       background: background(),
       frame: false,

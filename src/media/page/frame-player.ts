@@ -2,6 +2,7 @@
 // are still on their way, and at n / fps it may still show the frame before. So whatever is shown or stored of a video's
 // time goes by `playhead`, and each of its moves by `seek`.
 
+import { clamp } from '../../model/clamp.ts';
 import { frameTime, seekPoint, stepped } from '../time.ts';
 
 type Watched = {
@@ -56,7 +57,7 @@ export function framePlayer({ player: playerNow, shownFrame, fps, moved }: Watch
     if (!player) return;
     const { begun } = sought ?? { begun: 0 };
     const waits = player.seeking && performance.now() - begun < patience;
-    const to = Math.max(0, Math.min(time, duration() ?? Number.POSITIVE_INFINITY));
+    const to = clamp(time, 0, duration() ?? Number.POSITIVE_INFINITY);
     sought = { player, time: to, from: shownFrame(player), begun };
     if (!waits) go(sought);
     moved();

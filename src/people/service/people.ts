@@ -3,9 +3,10 @@
 import { profileOf } from '../../cloud/service/accounts.ts';
 import { viewer } from '../../cloud/service/guards.ts';
 import { everybodyOn } from '../../cloud/service/members.ts';
+import { clamp } from '../../model/clamp.ts';
 import { isList, isText } from '../../model/reading.ts';
 import type { Point } from '../../model/scene.ts';
-import { clamp, within } from '../../model/within.ts';
+import { within } from '../../model/within.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Subject } from '../../service/subject.ts';

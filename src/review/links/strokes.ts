@@ -2,10 +2,10 @@
 // are sent as outlines.
 
 import { drawingGeometry, ellipseLine, shapeCorners } from '../../canvas/strokes.ts';
+import { clamp } from '../../model/clamp.ts';
 import { isColor } from '../../model/colors.ts';
 import { centerOf, turned } from '../../model/rotation.ts';
 import type { Annotation, Item, Point } from '../../model/scene.ts';
-import { clamp } from '../../model/within.ts';
 import { type Line, lineBase, type Stroke, strokeLimits, usualStyle } from './threads.ts';
 
 type Points = readonly Readonly<Point>[];

@@ -1,10 +1,10 @@
 // Threads: what is said and drawn on the files of a review link, as the online service keeps it. Guests and the board
 // both write them. Whatever comes from there is cut here to what a board can be saved with.
 
+import { clamp } from '../../model/clamp.ts';
 import { isColor } from '../../model/colors.ts';
 import { fields, isList, isObject, isText, isWithin, readJson } from '../../model/reading.ts';
 import { limits, type Point, type ReviewComment, type ReviewReply } from '../../model/scene.ts';
-import { clamp } from '../../model/within.ts';
 
 /** Pairs of fractions of the item's unrotated box. */
 export type Stroke = readonly (readonly [x: number, y: number])[];

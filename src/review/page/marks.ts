@@ -1,6 +1,7 @@
 // The marks above a timeline: comments in one row, drawings in another. Each jumps to its moment; one that stands for
 // several lets the user choose.
 
+import { clamp } from '../../model/clamp.ts';
 import { make } from '../../page/elements.ts';
 import { authorInitials } from '../comments.ts';
 import { type Entry, type Mark, timelineMarks } from '../markers.ts';
@@ -65,7 +66,7 @@ export function timelineStrip(strip: HTMLElement, { label, isChosen, jumpTo, loo
     );
     made.popover = 'auto';
     const { left, top, width } = strip.getBoundingClientRect();
-    const x = Math.max(0, Math.min(start * width - 110, width - pickerWidth));
+    const x = clamp(start * width - 110, 0, width - pickerWidth);
     Object.assign(made.style, { left: `${left + x}px`, bottom: `${innerHeight - top + 8}px` });
     made.addEventListener('toggle', ({ newState }) => newState === 'closed' && close());
     strip.parentElement!.append(made);

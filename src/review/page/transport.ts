@@ -2,6 +2,7 @@
 
 import { playbackChanged } from '../../canvas/page/kinds/players.ts';
 import { leaveKeys } from '../../media/page/video-controls.ts';
+import { clamp } from '../../model/clamp.ts';
 import { hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
@@ -147,7 +148,7 @@ function installHandle(id: string, side: 'start' | 'end'): void {
     if (!handle.hasPointerCapture(pointerId)) return;
     // The slider is wider, by the width of its knob.
     const { left, width } = byId('review-markers').getBoundingClientRect();
-    setReviewBoundary(side, Math.min(1, Math.max(0, (clientX - left) / width)) * (duration() ?? 0));
+    setReviewBoundary(side, clamp((clientX - left) / width, 0, 1) * (duration() ?? 0));
   });
   byArrows(handle, (by) => setReviewBoundary(side, (range[side] ?? 0) + by / fps()));
 }

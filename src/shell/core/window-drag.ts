@@ -1,6 +1,7 @@
 // The canvas window has no frame of the system's to move it by. Its page reports a drag, and the core keeps the
 // window under the pointer.
 
+import { clamp } from '../../model/clamp.ts';
 import type { Rect, Size } from '../../model/scene.ts';
 import type { HostWindow } from '../../platform/host.ts';
 
@@ -112,7 +113,7 @@ const moved = ({ x, y, w, h }: Rect, from: Point, to: Point): Rect => ({
 });
 
 function takenOff(maximized: Rect, { w, h }: Size, from: Point, pointer: Point): Rect {
-  const ratio = Math.min(1, Math.max(0, (from.x - maximized.x) / maximized.w));
+  const ratio = clamp((from.x - maximized.x) / maximized.w, 0, 1);
   const below = Math.min(grip, Math.max(0, from.y - maximized.y));
   return { x: Math.round(pointer.x - w * ratio), y: pointer.y - below, w, h };
 }

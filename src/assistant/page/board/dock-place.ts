@@ -1,6 +1,7 @@
 // Where the assistant stands: at the bottom right of the board, clear of whatever else is there.
 
 import { observeChatClearance } from '../../../chat/page/panel/width.ts';
+import { clamp } from '../../../model/clamp.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 
@@ -24,7 +25,7 @@ export function dockPlace({ width, height, table, grid, side, taken }: Around): 
   if (side && side.right > side.left && side.left < width / 2 && (table || side.bottom > height - 80))
     left = Math.max(left, side.right + 12);
   if (taken) right = Math.max(right, taken + 12);
-  right = Math.max(12, Math.min(right, width - 68));
+  right = clamp(right, 12, width - 68);
   if (width - left - right < 180) left = 12;
   const bottom = grid ? Math.max(20, height - grid.bottom + grid.scrollbar + 20) : 20;
   return { left, right, bottom, isConstrained: width - left - right < 360 };

@@ -1,7 +1,7 @@
 // The tool in hand, and what it draws with.
 
+import { clamp } from '../../../model/clamp.ts';
 import type { Shape } from '../../../model/scene.ts';
-import { clamp } from '../../../model/within.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { keep, kept, keptFields } from '../../../page/storage.ts';
 

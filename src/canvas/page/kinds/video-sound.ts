@@ -1,13 +1,14 @@
 // Muting and volume of a board video are one setting with two handles: what is muted stands at no volume, and a volume
 // above none unmutes. The volume from before comes back with the sound.
 
+import { clamp } from '../../../model/clamp.ts';
 import type { Playback } from '../../../model/scene.ts';
 import type { Player } from './players.ts';
 
 /** Starts the player as it was left: a video that has never played is silent. */
 export function configureVideoAudio(player: Player, playback: Partial<Playback> = {}): void {
   const { muted = true, volume = 1, unmutedVolume } = playback;
-  player.unmutedVolume = Math.min(1, Math.max(0.01, unmutedVolume || volume || 1));
+  player.unmutedVolume = clamp(unmutedVolume || volume || 1, 0.01, 1);
   player.muted = player.defaultMuted = muted || volume === 0;
   player.volume = muted ? 0 : volume;
 

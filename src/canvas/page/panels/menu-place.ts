@@ -1,5 +1,6 @@
 // Both of the board's menus open at the pointer, held within the board's view.
 
+import { clamp } from '../../../model/clamp.ts';
 import { viewport } from '../board/camera.ts';
 
 /** Shows a menu at a point of the viewport, ready for keys. */
@@ -13,6 +14,6 @@ export function showMenu(menu: HTMLElement, x: number, y: number): void {
 
 export function placeMenu(menu: HTMLElement, x: number, y: number): void {
   const { offsetWidth: w, offsetHeight: h, style } = menu;
-  style.left = `${Math.max(8, Math.min(x, viewport.w - w - 8))}px`;
-  style.top = `${Math.max(8, Math.min(y, viewport.h - h - 8))}px`;
+  style.left = `${clamp(x, 8, viewport.w - w - 8)}px`;
+  style.top = `${clamp(y, 8, viewport.h - h - 8)}px`;
 }

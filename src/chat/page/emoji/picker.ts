@@ -1,5 +1,6 @@
 // The picker of emoji: for messages, for reactions and for texts on the board. One is open at a time.
 
+import { clamp } from '../../../model/clamp.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call, run } from '../../../page/results.ts';
@@ -209,11 +210,10 @@ function place(element: HTMLElement, anchor: Element): void {
   const height = Math.min(460, innerHeight - 100, Math.max(120, bottom - top));
   const above = at.top - 8 - height;
   const below = at.bottom + 8;
-  const within = (wanted: number, least: number, most: number): number => Math.max(least, Math.min(wanted, most));
   Object.assign(element.style, {
     width: `${width}px`,
     height: `${height}px`,
-    left: `${within(at.left, 12, innerWidth - width - 12)}px`,
-    top: `${within(above < top && below + height <= bottom ? below : above, top, bottom - height)}px`,
+    left: `${clamp(at.left, 12, innerWidth - width - 12)}px`,
+    top: `${clamp(above < top && below + height <= bottom ? below : above, top, bottom - height)}px`,
   });
 }

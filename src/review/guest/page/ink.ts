@@ -1,6 +1,7 @@
 // Drawings on the file that shows: those of the others at their moment, and one's own while it is being made.
 
 import { activeAt } from '../../../media/time.ts';
+import { clamp } from '../../../model/clamp.ts';
 import { strokePath } from '../../../model/outlines.ts';
 import type { Point } from '../../../model/scene.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
@@ -77,7 +78,7 @@ function path({ stroke, style }: Line, high: number): SVGPathElement {
 }
 
 /** So exactly that nobody sees the difference. */
-const rounded = (share: number): number => Math.round(Math.min(1, Math.max(0, share)) * 10_000) / 10_000;
+const rounded = (share: number): number => Math.round(clamp(share, 0, 1) * 10_000) / 10_000;
 
 function installPen(): void {
   let points: [number, number][] | undefined;

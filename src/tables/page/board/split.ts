@@ -4,6 +4,7 @@
 import { setSplit } from '../../../canvas/page/board/camera.ts';
 import { trayWidth } from '../../../canvas/page/view/focus.ts';
 import { decorateShortcut } from '../../../chrome/page/shortcuts.ts';
+import { clamp } from '../../../model/clamp.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { keep, keptFields } from '../../../page/storage.ts';
@@ -92,7 +93,7 @@ export function tableBoardSplit(sidebar: HTMLElement): BoardSplit {
     const duration =
       Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--vq-tray-enter')) || 160;
     const move = (now: number): void => {
-      const passed = Math.max(0, Math.min(1, (now - start) / duration));
+      const passed = clamp((now - start) / duration, 0, 1);
       visible = from + (target - from) * passed * passed * (3 - 2 * passed);
       paint();
       if (passed < 1) frame = requestAnimationFrame(move);

@@ -1,5 +1,6 @@
 // An edge of a panel that changes its width: dragged, or with the keys.
 
+import { clamp } from '../../../model/clamp.ts';
 import { make } from '../../../page/elements.ts';
 import { whileHeld } from '../../../page/held.ts';
 
@@ -42,7 +43,7 @@ export function divider({ label, className, panel, step, ...edge }: Options): HT
     return {
       move({ clientX }) {
         const moved = start + widens * (clientX - from);
-        wanted = edge.held?.(moved) ?? Math.max(edge.least, Math.min(edge.most(), moved));
+        wanted = edge.held?.(moved) ?? clamp(moved, edge.least, edge.most());
         edge.change(wanted, false);
       },
       end() {

@@ -3,6 +3,7 @@
 
 import { showOrganize } from '../../../chrome/page/board-tabs.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
+import { clamp } from '../../../model/clamp.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -69,7 +70,7 @@ export function installShell(): void {
     most: () => 320,
     width: () => view.sidebarWidth ?? 180,
     change(wanted, isDone) {
-      const sidebarWidth = Math.max(130, Math.min(320, wanted));
+      const sidebarWidth = clamp(wanted, 130, 320);
       widen(sidebarWidth);
       if (isDone) updateView({ sidebarWidth });
     },

@@ -1,5 +1,6 @@
 // How a record gets its name: typed, or built from other fields. The builder stands under the name while it is used.
 
+import { clamp } from '../../../model/clamp.ts';
 import { button } from '../../../page/dialog.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
 import { openFloating } from '../../../page/floating.ts';
@@ -73,7 +74,7 @@ function openNameBuilder(id: string, cell: HTMLElement): void {
   const preview = make('output', { title: 'Generated name', dir: 'auto' });
   const finish = (): void => {
     const longest = Math.max(...table().rows.map((row) => nameOf(row).length));
-    setWidth(table().columns[0]!.id, Math.min(900, Math.max(190, longest * 9 + 90)));
+    setWidth(table().columns[0]!.id, clamp(longest * 9 + 90, 190, 900));
     close();
   };
   const done = button('Done', finish, { className: 'small', title: 'Finish name' });

@@ -1,5 +1,6 @@
 // Where the fields stand in the grid, and how wide they are.
 
+import { clamp } from '../../../model/clamp.ts';
 import type { Column } from '../../table.ts';
 import { display } from '../cells/display.ts';
 import { type Shown, shown } from '../state/records.ts';
@@ -27,7 +28,7 @@ export type ColumnPlace = {
 const fitted = new Map<string, number>();
 const widthOf = (column: Column): number =>
   view.widths[column.id] ?? (column === table().columns[0] ? fitted.get(table().id) : undefined) ?? usual;
-export const withinWidths = (width: number): number => Math.min(widest, Math.max(narrowest, width));
+export const withinWidths = (width: number): number => clamp(width, narrowest, widest);
 
 let last: { readonly shown: Shown; readonly view: View; readonly places: readonly ColumnPlace[] } | undefined;
 

@@ -1,5 +1,6 @@
 // The panel at the right edge that shows one record. It stays open beside the work, and keeps its width.
 
+import { clamp } from '../../../model/clamp.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
@@ -41,7 +42,7 @@ function resizeHandle(panel: HTMLElement): HTMLElement {
   const least = 320;
   const most = (): number => innerWidth - 24;
   const show = (wanted: number): void => {
-    width = Math.round(Math.max(least, Math.min(most(), wanted)));
+    width = Math.round(clamp(wanted, least, most()));
     panel.style.setProperty('--record-width', `${width}px`);
     handle.ariaValueNow = String(width);
   };

@@ -1,6 +1,7 @@
 // The cells and the records that the user has selected. Both are known by ids, so that they stay what they are when
 // records are sorted anew or others add some.
 
+import { clamp } from '../../../model/clamp.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { readonlyTypes } from '../../field-types.ts';
@@ -93,8 +94,8 @@ export const activePlace = (): Place | undefined => range && placeOf(range.end);
 /** Makes the cell at this place active, or the nearest one that there is. */
 export function selectPlace({ y, x }: Place, extend = false): void {
   const { unfolded, columns } = shown();
-  const row = unfolded[Math.max(0, Math.min(y, unfolded.length - 1))];
-  const column = columns[Math.max(0, Math.min(x, columns.length - 1))];
+  const row = unfolded[clamp(y, 0, unfolded.length - 1)];
+  const column = columns[clamp(x, 0, columns.length - 1)];
   if (row && column) selectCell({ row: row.id, column: column.id }, { extend });
 }
 
@@ -130,10 +131,10 @@ export function moveCell({ y, x }: Place, extend = false): void {
   const at = order.indexOf(end.row);
   // Somebody else has removed it: nobody chose another.
   if (at < 0) return;
-  const wanted = order[Math.max(0, Math.min(at + y, order.length - 1))]!;
+  const wanted = order[clamp(at + y, 0, order.length - 1)]!;
   const row = [wanted, order[at + 1], order[at - 1]].find((id) => id && places.has(id));
   const field = columns.findIndex(({ id }) => id === end.column) + x;
-  const column = columns[Math.max(0, Math.min(field, columns.length - 1))];
+  const column = columns[clamp(field, 0, columns.length - 1)];
   if (row && column) selectCell({ row, column: column.id }, { extend });
 }
 

@@ -1,6 +1,7 @@
 // What a tool is: a row that says what a model is told of it, what it needs, and what it does.
 
 import type { Api } from '../../../../cloud/core/api.ts';
+import { clamp } from '../../../../model/clamp.ts';
 import type { Fields } from '../../../../model/reading.ts';
 import type { Inspected, Native } from '../../../native.ts';
 import type { ToolResult } from '../../conversation.ts';
@@ -43,7 +44,7 @@ export const schema = (properties: Fields, required: readonly string[] = []): Fi
 /** A stretch of a list, and where the next one begins. A model may leave both numbers out, or write them as texts. */
 export function page<Entry>(entries: readonly Entry[], { offset, limit }: Fields, usual = 100) {
   const from = Math.max(0, Math.trunc(Number(offset)) || 0);
-  const next = from + Math.min(100, Math.max(1, Math.trunc(Number(limit ?? usual)) || usual));
+  const next = from + clamp(Math.trunc(Number(limit ?? usual)) || usual, 1, 100);
   return {
     entries: entries.slice(from, next),
     total: entries.length,

@@ -1,0 +1,2 @@
+/** Where there is less room than the least, the least holds. */
+export const clamp = (value: number, least: number, most: number): number => Math.max(least, Math.min(most, value));
