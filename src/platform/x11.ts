@@ -132,7 +132,7 @@ export class X11 {
    */
   async dress(window: number, { frame, hidden, inTaskbar, onTop, parent }: Dress): Promise<void> {
     // Without the window, its frame would stand there alone.
-    if (!frame || !this.#shape) this.#veiled.set(window, this.#veil(window));
+    if (!frame || hidden || !this.#shape) this.#veiled.set(window, this.#veil(window));
     if (!frame) {
       this.#client.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange });
       await this.#removeFrame(window);

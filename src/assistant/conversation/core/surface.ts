@@ -2,7 +2,8 @@
 // leaves its view here, what is half written included, and the next one takes it up.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { demand, type Fields, isObject } from '../../../model/reading.ts';
+import { isColor } from '../../../model/colors.ts';
+import { demand, type Fields, fields, isObject } from '../../../model/reading.ts';
 import type { Host, HostWindow } from '../../../platform/host.ts';
 import type { SurfaceNews } from '../../bridge.ts';
 import type { Routes } from '../requests.ts';
@@ -29,6 +30,12 @@ const largestView = 32_000_000;
 /** In milliseconds, so that the page has its answer before it is closed. */
 const farewell = 50;
 
+/** Once it knows where it stands, the page has its colours, too. After five seconds, whoever waits sees what there is. */
+const drawn = `new Promise((done) => {
+  const look = () => (document.body?.matches('.popout') || performance.now() > 5000 ? done() : setTimeout(look, 10));
+  look();
+})`;
+
 export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceOptions): Surface {
   let detached: HostWindow | undefined;
   let opening: Promise<void> | undefined;
@@ -45,6 +52,7 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
   async function popOut(): Promise<void> {
     let isAnswering = true;
     const { origin } = new URL(url());
+    const surface = fields(view?.['theme'])['--canvas-surface'];
     let window: HostWindow | undefined;
     try {
       await host.open({
@@ -52,7 +60,7 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
         title: 'Quillfen · Assistant',
         size: { w: 960, h: 900 },
         least: { w: 420, h: 480 },
-        background: '#202122',
+        background: isColor(surface) ? surface : '#202122',
         frame: true,
         hidden: true,
         themed: false,
@@ -65,9 +73,9 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
           for (const news of ['crashed', 'hung', 'answering'] as const)
             opened.on(news, () => (isAnswering = news === 'answering'));
           await opened.load(url());
+          await opened.evaluate(drawn);
         },
       });
-      await window!.evaluate("document.title = 'Quillfen · Assistant'");
     } catch (error) {
       await window?.destroy();
       throw error;

@@ -29,7 +29,10 @@ async function start(): Promise<void> {
   installSurface();
   installDock({
     show() {
-      prompt().focus({ preventScroll: true });
+      const write = (): void => prompt().focus({ preventScroll: true });
+      // The board gives this page the keyboard, which may come a moment after the word of it.
+      if (document.hasFocus()) write();
+      else addEventListener('focus', write, { once: true });
       void refreshConnections();
     },
     'context-changed': () => void refreshConnections(),

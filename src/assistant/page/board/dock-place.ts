@@ -4,30 +4,37 @@ import { observeChatClearance } from '../../../chat/page/panel/width.ts';
 import { clamp } from '../../../model/clamp.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { bottomBars } from '../../../page/toast.ts';
 
 /** What is around it, in pixels of the window. */
 export type Around = {
   width: number;
   height: number;
-  /** A table is open, with its grid. */
   table: boolean;
-  grid?: { bottom: number; scrollbar: number };
+  /** Where what is shown of the table ends, and its horizontal scroll bar. */
+  records?: { bottom: number; scrollbar: number };
   /** At the left: the tools, or the list of tables. */
   side?: { left: number; right: number; bottom: number };
-  /** At the right: the chat, and the board beside a table. */
+  /** How wide the chat, the board beside a table or another panel is at the right. */
   taken: number;
+  /** Bars in the middle of the lower edge. */
+  bars?: readonly { top: number; right: number }[];
 };
 export type Place = { left: number; right: number; bottom: number; isConstrained: boolean };
 
-export function dockPlace({ width, height, table, grid, side, taken }: Around): Place {
+export function dockPlace({ width, height, table, records, side, taken, bars = [] }: Around): Place {
+  const isNarrow = width <= 600;
   let left = 24;
-  let right = width <= 600 ? 12 : 24;
+  let right = isNarrow ? 12 : 24;
   if (side && side.right > side.left && side.left < width / 2 && (table || side.bottom > height - 80))
     left = Math.max(left, side.right + 12);
   if (taken) right = Math.max(right, taken + 12);
   right = clamp(right, 12, width - 68);
   if (width - left - right < 180) left = 12;
-  const bottom = grid ? Math.max(20, height - grid.bottom + grid.scrollbar + 20) : 20;
+  let bottom = records ? Math.max(20, height - records.bottom + records.scrollbar + 20) : isNarrow ? 16 : 20;
+  for (const bar of bars)
+    if (width - right - bar.right - 12 >= 180) left = Math.max(left, bar.right + 12);
+    else bottom = Math.max(bottom, height - bar.top + 12);
   return { left, right, bottom, isConstrained: width - left - right < 360 };
 }
 
@@ -36,7 +43,7 @@ export function keepClear(dock: HTMLElement): () => void {
   const [ends, root] = [new AbortController(), document.documentElement];
   const { signal } = ends;
   let [chat, board] = [0, 0];
-  let watched: (Element | null)[] = [];
+  let watched: (Element | null | undefined)[] = [];
   let place: Place | undefined;
 
   const work = {
@@ -44,14 +51,27 @@ export function keepClear(dock: HTMLElement): () => void {
       if (signal.aborted) return;
       const table = document.body.classList.contains('project-table-open');
       const side = table ? findBesideBoard('.project-sidebar') : document.getElementById('toolbox');
-      const grid = table ? findBesideBoard<HTMLElement>('.project-grid-wrap') : null;
-      watch([dock, side, grid]);
+      const view = table ? findBesideBoard('.project-view') : null;
+      const grid = view?.querySelector<HTMLElement>('.project-grid-wrap');
+      if (view) changes.observe(view, { childList: true });
+      const panel = table ? findBesideBoard('.record-panel') : document.getElementById('layers-panel');
+      const reach = panel?.getBoundingClientRect();
+      const reachesDown = !!reach?.width && reach.bottom > innerHeight - 80;
+      watch([dock, side, view, grid, panel]);
+      const { bottom = 0 } = view?.getBoundingClientRect() ?? {};
       place = dockPlace({
-        ...{ width: innerWidth, height: innerHeight, table, taken: chat + board },
+        ...{
+          width: innerWidth,
+          height: innerHeight,
+          table,
+          taken: Math.max(chat + board, reachesDown ? innerWidth - reach.left : 0),
+        },
         ...(side && { side: side.getBoundingClientRect() }),
-        ...(grid && {
-          grid: { bottom: grid.getBoundingClientRect().bottom, scrollbar: grid.offsetHeight - grid.clientHeight },
+        bars: [...bottomBars].flatMap((bar) => {
+          const box = dock.contains(bar()) ? undefined : bar()?.getBoundingClientRect();
+          return box?.width ? [box] : [];
         }),
+        ...(bottom && { records: { bottom, scrollbar: grid ? grid.offsetHeight - grid.clientHeight : 0 } }),
       });
     },
     draw() {
@@ -64,8 +84,8 @@ export function keepClear(dock: HTMLElement): () => void {
   };
   const soon = (): void => nextFrame(work);
   const sizes = new ResizeObserver(soon);
-  /** The panel of tables builds its parts anew. */
-  const watch = (next: (Element | null)[]): void => {
+  /** Each way to look at a table builds its parts anew. */
+  const watch = (next: (Element | null | undefined)[]): void => {
     if (next.every((element, at) => element === watched[at])) return;
     watched = next;
     sizes.disconnect();

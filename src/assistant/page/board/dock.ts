@@ -25,14 +25,18 @@ let state = idle;
 let isExpanded = false;
 /** The conversation has a window of its own. */
 let isDetached = false;
-/** The page in the frame listens. */
+/** The page in the frame listens; and who waits for that. */
 let isReady = false;
+let listening: Promise<void> = Promise.resolve();
+let listens = (): void => {};
 let queued: object[] = [];
 let cleanup: (() => void)[] = [];
 /** Who has the keyboard again once the conversation closes. */
 let before: HTMLElement | undefined;
 
 const mostQueued = 30;
+/** In milliseconds: so long, a press shows nothing rather than an empty frame. */
+const patience = 700;
 /** In milliseconds: boards and tables often change several times in a row. */
 const pause = 120;
 
@@ -80,6 +84,7 @@ export async function openWorkbench(): Promise<void> {
   if (!mountAssistant()) throw new Error('Kestle is not enabled for this account.');
   // Asked for its page, the core brings the conversation's own window to the front, if there is one.
   await ensureFrame();
+  await Promise.race([listening, new Promise((resolve) => setTimeout(resolve, patience))]);
   if (isDetached || !panel) return;
   panel.classList.remove('is-minimized');
   panel.classList.add('is-open');
@@ -130,6 +135,7 @@ async function makeFrame(): Promise<void> {
   drawBar();
   if (detached) return;
   origin = new URL(url).origin;
+  listening = new Promise((resolve) => (listens = resolve));
   frame = make('iframe', { title: 'Assistant conversation' });
   frame.sandbox.add('allow-scripts', 'allow-same-origin');
   frame.src = url;
@@ -203,6 +209,7 @@ function hear({ source, origin: from, data }: MessageEvent): void {
     drawBar();
   } else if (message['type'] === 'quillfen-ready') {
     isReady = true;
+    listens();
     for (const waiting of queued.splice(0)) frame.contentWindow!.postMessage(waiting, origin);
     post('layout', { embedded: true, expanded: isExpanded });
     if (isOpen()) showPage();

@@ -1,6 +1,7 @@
 // Bars that get out of the way: pinned they always show, else they come when the pointer or the keyboard's focus
 // reaches their edge of the window. The styles move them by the marks that are set here.
 
+import { bottomBars } from '../../../page/toast.ts';
 import { viewport } from '../board/camera.ts';
 import { boardLoaded } from '../board/scene.ts';
 import { reviewId } from '../board/shown.ts';
@@ -61,7 +62,7 @@ export function installReveal(): void {
 
     const wanted: Record<'left' | 'bottom', boolean> = {
       left: x < (isShown('left') ? 92 : 18) || isOn('#toolbox'),
-      bottom: y > viewport.h - (isShown('bottom') ? 44 : 18) || isOn('#focus-exit'),
+      bottom: y > viewport.h - (isShown('bottom') ? 44 : 18) || isOn('#focus-exit, #ai-panel'),
     };
     const edges = ['left', 'bottom'] as const;
     show(
@@ -73,6 +74,7 @@ export function installReveal(): void {
     if (left.length) othersTimer = window.setTimeout(show, patience.others, left, false);
   };
   addEventListener('pointermove', follow);
+  bottomBars.add(() => document.getElementById('focus-exit'));
   // A title bar may report that the pointer has left though it is still there, so what is at the top stays.
   document.documentElement.addEventListener('pointerleave', () => show(['left', 'bottom'], false));
   addEventListener('blur', () => show(['top', 'left', 'bottom'], false));

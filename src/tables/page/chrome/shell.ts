@@ -93,6 +93,7 @@ export function installShell(): void {
   });
 
   let drawnWidth: number | undefined;
+  let told: string | undefined;
   const draw = (): void => {
     if (!isOpen) return;
     // Nothing of the last board is seen until the tables of this one are there.
@@ -101,6 +102,10 @@ export function installShell(): void {
     const { table } = state;
     content.hidden = !table;
     empty.element.hidden = !!table;
+    if (told !== table?.id) {
+      told = table?.id;
+      document.dispatchEvent(new Event('assistant-context-changed'));
+    }
     // Not while it is being dragged.
     if (drawnWidth !== view.sidebarWidth) widen((drawnWidth = view.sidebarWidth) ?? 180);
     withCaches(() => {

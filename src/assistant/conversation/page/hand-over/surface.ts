@@ -73,6 +73,7 @@ export async function restoreSurface(): Promise<void> {
   const answer = await ask('surface', { action: 'state' });
   const isDetached = answer.detached === true;
   classes.toggle('popout', isDetached);
+  if (isDetached) document.title = 'Quillfen · Assistant';
   byId('dockAssistant').hidden = !isDetached;
   for (const id of ['popoutAssistant', 'expandAssistant']) byId(id).hidden = isDetached;
   const view = answer.view as Partial<View> | undefined;
