@@ -81,6 +81,7 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
 
     if (!isSame(shown, token)) return json(response, { error: 'Unauthorized.' }, 401);
     const owner = await getOwner();
+    leaveOthers(owner);
     if (path === '/events') return hear(response, owner);
     if (request.method === 'POST' && path === '/api/video-upload' && videoStore)
       return json(response, await videoStore.store(request, owner, address.searchParams.get('name') ?? undefined));
@@ -105,14 +106,17 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
   }
 
   /** Whoever has signed out hears nothing of the next one. */
+  function leaveOthers(owner: string | undefined): void {
+    for (const listener of listeners) {
+      if (listener.owner === owner) continue;
+      listeners.delete(listener);
+      listener.response.end();
+    }
+  }
+
   async function keepAlive(): Promise<void> {
-    const owner = await getOwner().catch(() => undefined);
-    for (const listener of listeners)
-      if (listener.owner === owner) listener.response.write(': keepalive\n\n');
-      else {
-        listeners.delete(listener);
-        listener.response.end();
-      }
+    leaveOthers(await getOwner().catch(() => undefined));
+    for (const { response } of listeners) response.write(': keepalive\n\n');
   }
 
   const known = `http://127.0.0.1:${port.port}`;

@@ -16,6 +16,7 @@ import { tellDock } from './hand-over/frame.ts';
 import { installSurface, moveSurface, restoreSurface } from './hand-over/surface.ts';
 import { installNotices, notify, told } from './notices.ts';
 import { installSettings, openSettings } from './settings/dialog.ts';
+import { installUnshown } from './settings/unshown.ts';
 import { installTranscript } from './transcript/transcript.ts';
 
 async function start(): Promise<void> {
@@ -26,6 +27,7 @@ async function start(): Promise<void> {
   installComposer();
   installApprovals();
   installSettings();
+  installUnshown();
   installSurface();
   installDock({
     show() {

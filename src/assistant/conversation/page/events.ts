@@ -44,6 +44,8 @@ export async function followEvents(): Promise<never> {
   for (;;) {
     try {
       await listen();
+      // The core has ended it: perhaps somebody else has signed in.
+      await restore();
     } catch (error) {
       console.error(error);
     }

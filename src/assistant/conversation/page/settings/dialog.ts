@@ -30,7 +30,7 @@ async function prefer(to: Partial<Preferences>): Promise<void> {
   }
 }
 
-async function changeApproval(approvalMode: string): Promise<void> {
+export async function changeApproval(approvalMode: string): Promise<void> {
   await prefer({ approvalMode: approvalMode as Preferences['approvalMode'] });
   notify('');
   await refreshConnections();
