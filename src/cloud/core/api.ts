@@ -28,9 +28,12 @@ export type ApiSetting = {
 const refusal = (sentence: string, status?: number): Error =>
   Object.assign(new Error(sentence), status !== undefined && { status });
 
+/** Of a refusal; nothing when nobody answered. */
+export const statusOf = (error: unknown): number | undefined => (error as { status?: number }).status;
+
 /** Did nobody answer, or did the service refuse for the moment alone? */
 export const isPassing = (error: unknown): boolean =>
-  [undefined, 408, 429, 500, 502, 503, 504].includes((error as { status?: number }).status);
+  [undefined, 408, 429, 500, 502, 503, 504].includes(statusOf(error));
 
 export const tokenFile = (profile: string): string => join(profile, 'cloud-account.enc');
 

@@ -1,11 +1,8 @@
 // One live board, kept in step with the online service: what is done here goes there, list by list, and what others
 // did comes back. All of it takes its turn in one queue, so the page hears the news in the order of their revisions.
 
-import { stat } from 'node:fs/promises';
-import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
-import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
 import { spoken } from '../../core/file-failure.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
 import type { OnProgress } from '../../media/progress.ts';
@@ -15,15 +12,15 @@ import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
 import type { LiveEvent } from '../live.ts';
-import { boardMediaRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
-import type { Api } from './api.ts';
+import { type LiveAnswer, liveRoutes } from '../routes.ts';
+import { type Api, statusOf } from './api.ts';
 import { type AskOptions, ask } from './ask.ts';
 import { hear, Silence } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
 import type { LiveJournal, LocalMedium } from './live-journal.ts';
 import { LiveMedia } from './live-media.ts';
-import { uploadFile } from './upload-file.ts';
+import { LiveUploads } from './live-uploads.ts';
 
 export type LiveBoardOptions = {
   api: Api;
@@ -48,19 +45,12 @@ const reconnectAfter = 3000;
 const rest = 5000;
 
 const emptyBoard = shared({ version: 1, items: [], groups: [], annotations: [], layers: [] });
-const heldUp = (): Error =>
-  new Error('The drive with some of this board’s files does not answer. They are sent later.');
-
-/** Where a medium lies now. */
-const fileOf = ({ id, path }: Pick<LocalMedium, 'id' | 'path'>): string => findAsset(id)?.path ?? path;
-
-const statusOf = (error: unknown): number | undefined => (error as { status?: number }).status;
-
 export class LiveBoard {
   readonly #options: LiveBoardOptions;
   /** What the member may do here follows what the service says. */
   readonly team: TeamBoard;
   readonly media: LiveMedia;
+  readonly #uploads: LiveUploads;
   readonly #copy: LiveCopy | undefined;
   readonly #end = new AbortController();
   #calls = new AbortController();
@@ -69,25 +59,19 @@ export class LiveBoard {
   /** The revision that the next refresh has to bring; none is due without. */
   #due: number | undefined;
   #nextSync: Promise<void> | undefined;
-  /** Resolves with the reason if it fails. */
-  #upload: Promise<Error | undefined> | undefined;
-  /** Those who watch the upload of a medium. */
-  readonly #watchers = new Map<string, OnProgress>();
   #isHeard = false;
   /** Lists that the service has carried out since this board was opened. */
   readonly #acked: string[] = [];
   /** What the copy on the disk doesn't tell yet; undefined when it has to be written whole. */
   #uncopied: Change[] | undefined;
   #hasWarned = false;
-  /** Media of which the user knows that nobody else will get them. */
-  readonly #unsendable = new Set<string>();
 
   /** The service's board at its last known revision. */
   board = emptyBoard;
   revision = 0;
 
   constructor(options: LiveBoardOptions) {
-    const { api, team, account, cache, mediaFolder } = options;
+    const { api, team, account, cache, mediaFolder, journal } = options;
     const { id, name } = team;
     this.#options = options;
     this.team = team;
@@ -95,6 +79,17 @@ export class LiveBoard {
       ...{ api, board: id, account, folder: mediaFolder },
       tell: (assets) => this.#tell({ type: 'media', assets }),
       onProgress: () => this.#keepCopy(),
+    });
+    this.#uploads = new LiveUploads({
+      ...{ api, board: id, journal, end: this.#end.signal },
+      soon: () => this.#soon,
+      maySend: () => this.#maySend(),
+      onChange: async () => {
+        await this.#saveJournal();
+        this.#tellStatus();
+      },
+      onFailure: (error) => this.#fail(error),
+      onRefusal: (error) => this.#tell({ type: 'recovery-error', error }),
     });
     this.#copy = account ? new LiveCopy(cache, { accountId: account, boardId: id, name }) : undefined;
   }
@@ -125,7 +120,7 @@ export class LiveBoard {
   start(): void {
     this.#timer = setInterval(() => this.refresh(), refreshEvery);
     this.media.start();
-    void this.#sendMedia();
+    void this.#uploads.send();
     void this.#listen();
   }
 
@@ -179,7 +174,7 @@ export class LiveBoard {
       });
       if (!hasSent) await this.#ask();
       this.#tellStatus();
-      void this.#sendMedia();
+      void this.#uploads.send();
     });
     asked.catch((error) => this.#fail(error));
   }
@@ -223,20 +218,7 @@ export class LiveBoard {
    */
   async deliver(id: string, onProgress: OnProgress): Promise<void> {
     await this.sync();
-    const { journal } = this.#options;
-    this.#watchers.set(id, onProgress);
-    try {
-      // An upload that is under way may have begun without it.
-      for (let attempt = 0; attempt < 2 && journal.media.some((medium) => medium.id === id); attempt++) {
-        const failure = await this.#sendMedia();
-        if (failure) throw failure;
-      }
-    } finally {
-      this.#watchers.delete(id);
-    }
-    const { path, name } = findAsset(id)!;
-    const { ready } = await this.#askForRoom({ id, path, name });
-    if (!ready) throw new Error('This file is still waiting for its upload. Keep the board open and retry.');
+    await this.#uploads.deliver(id, onProgress);
     await this.media.takeIn(id);
     // The copy on the disk names the place that the file had before.
     this.#copy?.forget();
@@ -246,7 +228,7 @@ export class LiveBoard {
 
   /** Sends what is left, for a board that nobody sees. */
   async finish(): Promise<void> {
-    await this.#sendMedia();
+    await this.#uploads.send();
     this.stop();
   }
 
@@ -317,7 +299,7 @@ export class LiveBoard {
       const { id, changes, assets } = journal.operations[0];
       for (const medium of assets) if (!findAsset(medium.id)) await this.#register(medium);
       // So others see at once that something is on its way.
-      const held = await Promise.all(assets.map((medium) => this.#declare(medium)));
+      const held = await Promise.all(assets.map((medium) => this.#uploads.declare(medium)));
       const body = { id, changes, since: this.revision };
       const answer = liveAnswer(await ask(api, liveRoutes.change, { board: this.id, body }, this.#soon));
       hasSent = true;
@@ -326,78 +308,11 @@ export class LiveBoard {
       void this.#saveJournal();
       await this.#take(answer, id);
     }
-    if (journal.media.length) void this.#sendMedia();
+    if (journal.media.length) void this.#uploads.send();
     return hasSent;
   }
 
   #register = ({ id, path, name }: LocalMedium): Promise<unknown> => registerAsset(path, name, id).catch(() => {});
-
-  /** Answers whether nobody has to send it: the service has it, won't take it, or it is gone from here. */
-  async #declare(medium: LocalMedium): Promise<boolean> {
-    try {
-      return (await this.#askForRoom(medium)).ready;
-    } catch (error) {
-      // It goes once its drive answers again.
-      if (isNotAnswering(error)) return false;
-      const isGone = (error as NodeJS.ErrnoException).syscall === 'stat';
-      if (statusOf(error) !== 400 && !isGone) throw error;
-      const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : spoken(error);
-      if (!this.#unsendable.has(medium.id))
-        this.#tell({ type: 'recovery-error', error: `“${medium.name}” can’t be sent to the team. ${reason}` });
-      this.#unsendable.add(medium.id);
-      return true;
-    }
-  }
-
-  /** Tells the service of a medium. Answers whether it has the bytes. */
-  async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
-    const file = fileOf({ id, path });
-    // Neither edits nor other media wait for a drive that has stopped answering.
-    const { size } = await onDrivesOf([file], () => stat(file));
-    const body = { id, name, extension: extname(file).toLowerCase(), size };
-    return ask(this.#options.api, boardMediaRoutes.declare, { board: this.id, body }, this.#soon);
-  }
-
-  /** Sends the media beside the edits, which don't wait for them. */
-  #sendMedia(): Promise<Error | undefined> {
-    this.#upload ??= this.#uploadAll()
-      .then(
-        () => undefined,
-        (error: Error) => {
-          this.#fail(error);
-          return error;
-        },
-      )
-      .finally(() => (this.#upload = undefined));
-    return this.#upload;
-  }
-
-  async #uploadAll(): Promise<void> {
-    const { api, journal } = this.#options;
-    // Whoever comes back to a board finds its films still being sent.
-    await journal.upload;
-    while (journal.media.length && this.#maySend()) {
-      const medium = journal.media.find((each) => !isOn(lostDrives(), fileOf(each)));
-      if (!medium) throw heldUp();
-      const path = fileOf(medium);
-      const onProgress = (loaded: number, total: number): void =>
-        this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
-      if (!(await this.#declare(medium))) {
-        const target = { kind: 'canvas', target: medium.id } as const;
-        const sent = uploadFile(api, path, target, onProgress, this.#end.signal);
-        journal.upload = sent.catch(() => {});
-        try {
-          await sent;
-        } catch (error) {
-          if (isOn(lostDrives(), path)) continue;
-          throw isNotAnswering(error) ? heldUp() : error;
-        }
-      }
-      journal.media = journal.media.filter((each) => each !== medium);
-      await this.#saveJournal();
-      this.#tellStatus();
-    }
-  }
 
   /** `done` is the list that this is the answer to. */
   async #take(answer: LiveAnswer, done?: string): Promise<void> {

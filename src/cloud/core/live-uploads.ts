@@ -1,0 +1,133 @@
+// The media of a live board on their way to the online service. They go beside the edits, which don't wait for them.
+
+import { stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
+import { spoken } from '../../core/file-failure.ts';
+import { findAsset } from '../../media/core/assets.ts';
+import type { OnProgress } from '../../media/progress.ts';
+import { boardMediaRoutes } from '../routes.ts';
+import { type Api, statusOf } from './api.ts';
+import { type AskOptions, ask } from './ask.ts';
+import type { LiveJournal, LocalMedium } from './live-journal.ts';
+import { uploadFile } from './upload-file.ts';
+
+export type LiveUploadsOptions = {
+  api: Api;
+  board: string;
+  /** Names those that wait. */
+  journal: LiveJournal;
+  end: AbortSignal;
+  soon(): AskOptions;
+  maySend(): boolean;
+  /** One of them waits no longer. */
+  onChange(): Promise<void>;
+  onFailure(error: unknown): void;
+  /** Nobody else will get a medium: the sentence for the user says why. */
+  onRefusal(sentence: string): void;
+};
+
+const heldUp = (): Error =>
+  new Error('The drive with some of this board’s files does not answer. They are sent later.');
+
+/** Where a medium lies now. */
+const fileOf = ({ id, path }: Pick<LocalMedium, 'id' | 'path'>): string => findAsset(id)?.path ?? path;
+
+export class LiveUploads {
+  readonly #options: LiveUploadsOptions;
+  /** Resolves with the reason if it fails. */
+  #upload: Promise<Error | undefined> | undefined;
+  /** Those who watch the upload of a medium. */
+  readonly #watchers = new Map<string, OnProgress>();
+  /** Media of which the user knows that nobody else will get them. */
+  readonly #unsendable = new Set<string>();
+
+  constructor(options: LiveUploadsOptions) {
+    this.#options = options;
+  }
+
+  /** Resolves when the service has the bytes of a medium. Fails if it can't be sent now; it stays in the journal. */
+  async deliver(id: string, onProgress: OnProgress): Promise<void> {
+    const { journal } = this.#options;
+    this.#watchers.set(id, onProgress);
+    try {
+      // An upload that is under way may have begun without it.
+      for (let attempt = 0; attempt < 2 && journal.media.some((medium) => medium.id === id); attempt++) {
+        const failure = await this.send();
+        if (failure) throw failure;
+      }
+    } finally {
+      this.#watchers.delete(id);
+    }
+    const { path, name } = findAsset(id)!;
+    const { ready } = await this.#askForRoom({ id, path, name });
+    if (!ready) throw new Error('This file is still waiting for its upload. Keep the board open and retry.');
+  }
+
+  /** Answers whether nobody has to send it: the service has it, won't take it, or it is gone from here. */
+  async declare(medium: LocalMedium): Promise<boolean> {
+    try {
+      return (await this.#askForRoom(medium)).ready;
+    } catch (error) {
+      // It goes once its drive answers again.
+      if (isNotAnswering(error)) return false;
+      const isGone = (error as NodeJS.ErrnoException).syscall === 'stat';
+      if (statusOf(error) !== 400 && !isGone) throw error;
+      const reason = isGone ? 'Its file has been moved or deleted. Import it again.' : spoken(error);
+      if (!this.#unsendable.has(medium.id))
+        this.#options.onRefusal(`“${medium.name}” can’t be sent to the team. ${reason}`);
+      this.#unsendable.add(medium.id);
+      return true;
+    }
+  }
+
+  /** Tells the service of a medium. Answers whether it has the bytes. */
+  async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
+    const { api, board, soon } = this.#options;
+    const file = fileOf({ id, path });
+    // Neither edits nor other media wait for a drive that has stopped answering.
+    const { size } = await onDrivesOf([file], () => stat(file));
+    const body = { id, name, extension: extname(file).toLowerCase(), size };
+    return ask(api, boardMediaRoutes.declare, { board, body }, soon());
+  }
+
+  /** Sends all that wait, once for however many ask for it. Answers why it has failed, if it has. */
+  send(): Promise<Error | undefined> {
+    this.#upload ??= this.#uploadAll()
+      .then(
+        () => undefined,
+        (error: Error) => {
+          this.#options.onFailure(error);
+          return error;
+        },
+      )
+      .finally(() => (this.#upload = undefined));
+    return this.#upload;
+  }
+
+  async #uploadAll(): Promise<void> {
+    const { api, journal, maySend, end, onChange } = this.#options;
+    // Whoever comes back to a board finds its films still being sent.
+    await journal.upload;
+    while (journal.media.length && maySend()) {
+      const medium = journal.media.find((each) => !isOn(lostDrives(), fileOf(each)));
+      if (!medium) throw heldUp();
+      const path = fileOf(medium);
+      const onProgress = (loaded: number, total: number): void =>
+        this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
+      if (!(await this.declare(medium))) {
+        const target = { kind: 'canvas', target: medium.id } as const;
+        const sent = uploadFile(api, path, target, onProgress, end);
+        journal.upload = sent.catch(() => {});
+        try {
+          await sent;
+        } catch (error) {
+          if (isOn(lostDrives(), path)) continue;
+          throw isNotAnswering(error) ? heldUp() : error;
+        }
+      }
+      journal.media = journal.media.filter((each) => each !== medium);
+      await onChange();
+    }
+  }
+}
