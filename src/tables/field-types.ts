@@ -33,7 +33,7 @@ type Traits = {
 };
 
 /** The types of fields, in the order in which messages list them. A further type is a row here. */
-export const fieldTypes = {
+const fieldTypes = {
   filename: { holds: 'text', isReadonly: true },
   text: { holds: 'text', isShareable: true },
   number: {

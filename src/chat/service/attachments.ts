@@ -29,7 +29,7 @@ const find = (store: Store, id: string): Row | undefined =>
   store.get<Row>('SELECT * FROM attachments WHERE id = ?', id);
 
 /** Bytes of the files that a member has sent with messages. */
-export const attachedBy = (store: Store, account: string): number =>
+const attachedBy = (store: Store, account: string): number =>
   store.get<{ size: number }>(
     'SELECT total(size) AS size FROM attachments WHERE account = ? AND file IS NOT NULL',
     account,

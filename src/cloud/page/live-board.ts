@@ -82,7 +82,7 @@ export function installLiveBoard(arrived?: LiveArrival): void {
 }
 
 /** Sends what the service doesn't know yet of this board. */
-export function syncCloud(): void {
+function syncCloud(): void {
   current?.edits.sync();
 }
 
@@ -120,7 +120,7 @@ function hear({ boardId: id, ...event }: LiveEvent & { boardId: string }): unkno
 }
 
 /** Takes in what the service says of the board. */
-export function acceptCloud(news: Snapshot): void {
+function acceptCloud(news: Snapshot): void {
   if (!current) return;
   if (!current.edits.hear(news)) {
     void askForNews(current);

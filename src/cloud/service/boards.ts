@@ -90,7 +90,7 @@ export function createBoard(
 }
 
 /** Answers the same board for the same `operation`, unless its owner has deleted it meanwhile. */
-export function createBoardOnce(
+function createBoardOnce(
   service: Service,
   owner: string,
   name: string,

@@ -94,7 +94,7 @@ export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boo
 }
 
 /** With `hosting`, the page keeps its board, and all that lies on it goes to the host; otherwise the host's is shown. */
-export function beginLive({ member, name, revision, scene, assets, ...data }: HostedBoard, hosting: boolean): void {
+function beginLive({ member, name, revision, scene, assets, ...data }: HostedBoard, hosting: boolean): void {
   setSteps();
   if (!hosting) {
     loadScene({ scene: { ...scene, camera: { x: 0, y: 0, z: 1 } } as never, assets, name });
@@ -118,7 +118,7 @@ export function beginLive({ member, name, revision, scene, assets, ...data }: Ho
 export const sent = (): Promise<unknown> => queue;
 
 /** Sends what the others don't know yet of this board. */
-export function syncShared(): void {
+function syncShared(): void {
   live?.edits.sync();
 }
 
@@ -150,7 +150,7 @@ function hear(event: HostingEvent): unknown {
 }
 
 /** Takes in what the host says of the board. */
-export function acceptLiveSnapshot(news: HostingEvent & { type: 'snapshot' }): void {
+function acceptLiveSnapshot(news: HostingEvent & { type: 'snapshot' }): void {
   if (!live) return;
   if (!live.edits.hear(news)) {
     setOffline('Some of what others did is missing. Rejoin to see all of it.');

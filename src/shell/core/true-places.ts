@@ -16,7 +16,7 @@ function mapOf(file: string): SourceMap {
 }
 
 /** The text with each place of a stack that has a source map replaced by the one that it was built from. */
-export const withTruePlaces = (text: string): string =>
+const withTruePlaces = (text: string): string =>
   text.replace(
     /(?<=\(|\bat |\bat async )((?:file:|\/|[A-Z]:\\).*?\.[cm]?js):(\d+):(\d+)/g,
     (place, file, line, column) => {

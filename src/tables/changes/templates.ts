@@ -22,7 +22,7 @@ const kept = [
   ...(['lookupColumn', 'targetTable', 'multiple', 'sourceTable', 'sourceLinkColumn', 'aggregate'] as const),
 ];
 
-export const templateColumns = ({ columns }: Pick<Table, 'columns'>): Column[] =>
+const templateColumns = ({ columns }: Pick<Table, 'columns'>): Column[] =>
   columns.map(
     (column) =>
       structuredClone(

@@ -34,7 +34,7 @@ export function relationTarget(
 
 export type LinkedRecord = { readonly id: string; readonly row: Row | undefined; readonly table: Table | undefined };
 
-export function linkedRecords(table: Table, row: Row, field: Column): LinkedRecord[] {
+function linkedRecords(table: Table, row: Row, field: Column): LinkedRecord[] {
   const target = relationTarget(table, field);
   const rows = target && rowsById(target);
   return linkedIds(row, field).map((id) => ({ id, row: rows?.get(id), table: target }));

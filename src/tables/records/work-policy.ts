@@ -20,7 +20,7 @@ export type WorkPolicy = {
 export const usualStates = ['Scheduled', 'In progress', 'Completed'];
 
 /** The ids of the fields that an assigned member may edit. */
-export function workFields(policy: WorkPolicy | undefined): string[] {
+function workFields(policy: WorkPolicy | undefined): string[] {
   if (!policy) return [];
   return [policy.status, policy.start, policy.finish, policy.notes, policy.photos].filter(Boolean);
 }

@@ -28,7 +28,7 @@ const hasPictures = (row: Row, fields: readonly Column[]): boolean =>
   fields.some((field) => linkedIds(row, field).length > 0);
 
 /** `columns` are the fields that the grid shows. */
-export function tableRowHeight(row: Row, { rowHeight = 'medium' }: ViewOptions, columns: readonly Column[]): number {
+function tableRowHeight(row: Row, { rowHeight = 'medium' }: ViewOptions, columns: readonly Column[]): number {
   return Math.max(rowHeights[rowHeight], hasPictures(row, columns.filter(showsPictures)) ? picturesHeight : 0);
 }
 

@@ -32,7 +32,7 @@ let active = true;
 /** Does anyone look at this window? */
 export const seen = (): boolean => active && !document.hidden;
 
-export function stopAll(): void {
+function stopAll(): void {
   for (const { stop } of [...running.values()]) stop();
 }
 

@@ -56,7 +56,7 @@ type List = { ensure(): void; paint(): void; save(): void; drop(): void; focusRo
 const lists = new Map<Element, List>();
 
 /** Is someone typing in a checklist, or styling one? */
-export const checklistEditing = (): boolean =>
+const checklistEditing = (): boolean =>
   !!document.activeElement?.closest('.checklist-note textarea, .checklist-format');
 
 /** Puts the cursor in the first row. */
@@ -66,7 +66,7 @@ export function openChecklist(item: Item): void {
   list?.focusRow(0);
 }
 
-export function mountChecklist(item: Item, element: HTMLElement, use: ChecklistUse): Face {
+function mountChecklist(item: Item, element: HTMLElement, use: ChecklistUse): Face {
   const container = make('div', { className: 'checklist-note may-scroll', role: 'group', ariaLabel: 'Checklist' });
   element.prepend(container);
   const rows = new Map<string, Row>();

@@ -81,7 +81,7 @@ function makeNote(item: Item, element: HTMLElement): Face {
 }
 
 /** The card, and the looks of the text as a whole. */
-export function paintNote(item: Item): void {
+function paintNote(item: Item): void {
   const text = noteText(item.id);
   if (!text) return;
   const color = item.noteColor ?? noteColor;

@@ -20,7 +20,7 @@ export function followPlayer(player: Player, item: Item): () => void {
 }
 
 /** Writes how the players stand into their items. */
-export function syncPlayback(): void {
+function syncPlayback(): void {
   for (const [player, item] of players) capture(player, item);
 }
 

@@ -74,7 +74,7 @@ export function openCanvasMenu(x: number, y: number): void {
   showMenu(element, x - viewport.x, y - viewport.y);
 }
 
-export function closeCanvasMenu(): void {
+function closeCanvasMenu(): void {
   if (!flyouts) return;
   flyouts.destroy();
   flyouts = undefined;

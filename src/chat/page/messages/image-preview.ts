@@ -90,7 +90,7 @@ function preview(key: string, place: ChatContext, { id }: Attachment): Promise<s
 }
 
 /** Shows a picture large: the small one at once, the whole one when it has come. */
-export function openChatImage(file: Attachment, shown: string): HTMLDialogElement {
+function openChatImage(file: Attachment, shown: string): HTMLDialogElement {
   const place = context;
   const { id, name } = file;
   const here = (verb: string): ChatContext => {

@@ -45,7 +45,7 @@ function isIdle(): boolean {
 /** A hosted board is its host's. */
 const mayRun = (): boolean => !feedbackBusy && !live && canEdit() && scene.items.length > 0 && isIdle();
 
-export function queueReviewFeedback(after = patience): void {
+function queueReviewFeedback(after = patience): void {
   clearTimeout(timer);
   timer = window.setTimeout(() => void syncReviewFeedback(), after);
 }

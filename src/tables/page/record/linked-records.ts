@@ -93,7 +93,7 @@ export function openLinkedRecords(beside: HTMLElement, row: Row, column: Column)
 }
 
 /** The table that a field links to, with all that its records' names are made of. */
-export async function readTarget({ targetBoard, targetTable = '' }: Column): Promise<{ found: Table; board?: string }> {
+async function readTarget({ targetBoard, targetTable = '' }: Column): Promise<{ found: Table; board?: string }> {
   if (!targetBoard) {
     const near = relationTarget(table(), { targetTable });
     if (near) return { found: near };
@@ -109,7 +109,7 @@ export async function readTarget({ targetBoard, targetTable = '' }: Column): Pro
 const namesOf = (target: Table): Pick[] =>
   withCalculationCache(() => target.rows.map((row) => ({ id: row.id, name: nameOf(target, row) })));
 
-export function nameOf(target: Table, row: Row): string {
+function nameOf(target: Table, row: Row): string {
   const [primary] = target.columns;
   const name = primary ? cellResult(target, row, primary) : '';
   return (name instanceof Failure ? plainValue(stored(row, primary!.id)) : plainValue(name)) || 'Untitled';
