@@ -42,12 +42,11 @@ const awaited = [
   'assistant/',
   'imports/core/drive-folder.ts',
   'imports/core/review-project.ts',
-  'tables/page/assistant/',
   'tables/page/preview/',
 ];
 
-/** What a board may be includes the tables that it carries. */
-const upwards = ['model > tables'];
+/** The one way up: what a board may be includes the tables that it carries. */
+const wayUp = { from: 'model/scene-validation.ts', to: 'tables/changes/local-tables.ts' };
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const isTest = (file) => /\.(test|bench)\.ts$/.test(file);
@@ -67,7 +66,7 @@ for (const file of modules) {
     const target = relative(join(root, 'src'), resolve(root, 'src', dirname(file), path)).replaceAll('\\', '/');
     const [other] = target.split('/');
     (isTest(file) ? onlyTested : used).add(target);
-    if (isTest(file) || subjects.indexOf(other) <= height || upwards.includes(`${subject} > ${other}`)) continue;
+    if (isTest(file) || subjects.indexOf(other) <= height || (file === wayUp.from && target === wayUp.to)) continue;
     const line = text.slice(0, text.indexOf(whole)).split('\n').length;
     faults.push(`src/${file}:${line} takes something from src/${other}, which stands above src/${subject}.`);
   }
