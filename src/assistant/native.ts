@@ -2,17 +2,24 @@
 // the assistant can do nothing that its user couldn't.
 
 import type { Fields } from '../model/reading.ts';
-import type { Collection } from '../model/scene.ts';
+import type { Collection, Rect } from '../model/scene.ts';
 import type { Plan } from './plan/plan.ts';
 
 /** By operation: what is sent along, and what a success answers. */
 export type NativeOperations = {
-  /** The name alone, or also the tables, where the objects aren't needed: there may be thousands. */
-  inspect: { args: { only?: 'name' | 'tables' }; value: Inspected };
+  inspect: { args: Look; value: Inspected };
   capture: { args: Record<string, never>; value: Capture };
   'open-board': { args: { boardKey: string }; value: undefined };
   undo: { args: { guard: string }; value: { undone: true } };
   execute: { args: { callId: string; plan: Plan }; value: Executed };
+};
+export type Look = {
+  /** The name alone, or also the tables, where the objects aren't needed: there may be thousands. */
+  only?: 'name' | 'tables';
+  /** The `state` of the objects that the caller has: as long as nothing has changed, they aren't sent again. */
+  known?: string | undefined;
+  /** Waits until nobody drags or types, since a change comes next. */
+  whenFree?: true;
 };
 export type NativeOperation = keyof NativeOperations;
 
@@ -40,14 +47,22 @@ export type NativeAnswer<Value = unknown> =
     };
 
 /** `data` is for models to read: see `boardContext`, with the name of the board and its open table. */
-export type Inspected = { boardKey: string; revision: number; data: Fields };
+export type Inspected = {
+  boardKey: string;
+  revision: number /** Names the objects as they are now. */;
+  state?: string;
+  data: Fields;
+};
 
 export type Capture = { content: [{ type: 'image'; mimeType: 'image/png' /** In base64. */; data: string }] };
+
+/** Items tell where they lie: the model may have named no place. */
+export type Created = { id: string; name?: string } & Partial<Rect>;
 
 export type Executed = {
   executed: true;
   result: unknown;
-  changes: Record<Collection, { created: { id: string; name?: string }[]; removed: string[]; updated: string[] }>;
+  changes: Record<Collection, { created: Created[]; removed: string[]; updated: string[] }>;
   revision: number;
   table?: { enabled: boolean; id?: string; tables: unknown; name?: string; rows?: number; columns?: number };
   /** Takes this change back, as long as nobody has worked on. */

@@ -4,10 +4,10 @@ import { groupBounds, hiddenGroup, hiddenItem, itemBounds, members, topGroups } 
 import type { Group, Rect } from './scene.ts';
 import { type Records, withSceneIndex } from './scene-index.ts';
 
-const overlaps = (a: Readonly<Rect>, b: Readonly<Rect>): boolean =>
+export const overlaps = (a: Readonly<Rect>, b: Readonly<Rect>): boolean =>
   a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
 
-const contains = (outer: Readonly<Rect>, inner: Readonly<Rect>): boolean =>
+export const contains = (outer: Readonly<Rect>, inner: Readonly<Rect>): boolean =>
   inner.x >= outer.x &&
   inner.y >= outer.y &&
   inner.x + inner.w <= outer.x + outer.w &&

@@ -3,32 +3,45 @@
 import { noteName } from '../../canvas/note-name.ts';
 import { itemLocked } from '../../canvas/visibility.ts';
 import { type DrawingAction, drawingRecord } from '../../model/drawings.ts';
+import { centerOf } from '../../model/rotation.ts';
 import { checklistText } from '../../model/rows.ts';
-import type { Annotation, Asset, Item, Point, Rect, Scene } from '../../model/scene.ts';
+import type { Annotation, Asset, Item, Rect, Scene } from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
+import { freePlaces } from './free-place.ts';
 import type { Action } from './plan.ts';
 
 /** What only the board's page knows. */
 export type Surroundings = {
   assets: ReadonlyMap<string, Asset>;
   uid(): string;
-  center(): Point;
+  /** What the user sees of the board. */
+  view: Rect;
   noteColor: string;
   drawingColor: string;
 };
 
-/** The board with the plan's records. Those that were moved or made have their actions' places. */
+/** The board with the plan's records. What has no place in its action gets a free one. */
 export function applyCreations(scene: Scene, actions: readonly Action[], around: Surroundings): Scene {
   requireThere(scene, actions, around);
   const copy = copyScene(scene);
-  const taken: Rect[] = [];
+  const homeless: Item[] = [];
+  const center = centerOf(around.view);
   for (const action of actions) {
-    const { kind } = action;
+    const { kind, x, y, w, h } = action as Action & Partial<Rect>;
     if (kind === 'move') move(copy, action);
     else if (kind === 'drawing') copy.annotations.push(drawing(action, around));
     else if (kind === 'group') addGroup(copy, action, around);
-    else copy.items.push(placed(item(action, around), action, around, taken));
+    else {
+      const made = item(action, around);
+      const placed = { ...made, x: x ?? center.x, y: y ?? center.y, w: w || made.w, h: h || made.h };
+      copy.items.push(placed);
+      if (x === undefined && y === undefined) homeless.push(placed);
+    }
   }
+  if (!homeless.length) return copy;
+  const others = { ...copy, items: copy.items.filter((item) => !homeless.includes(item)) };
+  const places = freePlaces(others, homeless, around.view);
+  for (const [at, item] of homeless.entries()) Object.assign(item, places[at]);
   return copy;
 }
 
@@ -58,7 +71,7 @@ const drawing = (action: Action, { uid, drawingColor: color }: Surroundings): An
   drawingRecord(action as unknown as DrawingAction, { id: uid(), color }) as Annotation;
 
 function addGroup(scene: Scene, { name = 'Group', memberIds = [], color, x, y }: Action, around: Surroundings): void {
-  const center = around.center();
+  const center = centerOf(around.view);
   const id = around.uid();
   scene.groups.push({
     id,
@@ -104,19 +117,4 @@ function item(action: Action, { assets, uid, noteColor }: Surroundings): Made {
     ...(asset.type === 'pdf' && { page: 1 }),
     ...(asset.type === 'video' && { playback: { paused: true, muted: true, loop: false, time: 0, volume: 1 } }),
   };
-}
-
-const gap = 40;
-
-/** Where the action says, else in the middle of the view: the first one there, and the others of the plan beside it. */
-function placed(made: Made, { x, y, w, h }: Action, { center }: Surroundings, taken: Rect[]): Item {
-  const at = center();
-  const size = { w: (w as number) || made.w, h: (h as number) || made.h };
-  const box = { x: (x as number) ?? at.x, y: (y as number) ?? at.y, ...size };
-  if (x === undefined && y === undefined) {
-    const last = taken.at(-1);
-    if (last) Object.assign(box, { x: last.x + last.w + gap, y: last.y });
-    taken.push(box);
-  }
-  return { ...made, ...box };
 }

@@ -74,7 +74,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
 
   async function stayNarrow(run: ActiveRun, name: string, args: Fields): Promise<void> {
     if (!narrowTools.has(name)) throw new Refusal('This tool needs the main model.', 'NARROW_SCOPE');
-    if (name === 'edit_board') assertNarrowPlan(args['plan'], await tools.inspect(run, 'tables'));
+    if (name === 'edit_board') assertNarrowPlan(args['plan'], await tools.inspect(run, { only: 'tables' }));
   }
 
   /** Refuses a change, or lets it through: perhaps the user has to say so. */

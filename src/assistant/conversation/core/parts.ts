@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Fields } from '../../../model/reading.ts';
 import type { ProviderKey } from '../../core/provider-keys.ts';
 import type { AssistantProgress } from '../../imported.ts';
-import type { Inspected, Native } from '../../native.ts';
+import type { Inspected, Look, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
 import type { Attachment, OwnerState, Run, StoredConversation, ToolResult } from '../conversation.ts';
 import type { Publish, RouteName, Routes } from '../requests.ts';
@@ -26,7 +26,7 @@ export type Tools = {
   /** Those that change nothing. */
   readOnly: ReadonlySet<string>;
   /** The run's board as it is now. */
-  inspect(run: ActiveRun, only?: 'tables'): Promise<Inspected>;
+  inspect(run: ActiveRun, look?: Look): Promise<Inspected>;
   /** Fails with a sentence for the model and the user. */
   execute(run: ActiveRun, name: string, args: Fields): Promise<unknown>;
 };

@@ -34,7 +34,7 @@ export async function converse(run: ActiveRun, model: Model, { tools, use, speak
   for (let answers = 0; answers < longestRun; answers++) {
     controller.signal.throwIfAborted();
     if (run.board && shownBoard !== run.boardKey) {
-      const board = await tools.inspect(run, 'tables');
+      const board = await tools.inspect(run, { only: 'tables' });
       shownBoard = run.boardKey;
       inputOf(session).push({ role: 'developer', content: `${boardSnapshotLine}\n${snapshot(board)}` });
     }

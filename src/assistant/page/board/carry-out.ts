@@ -2,7 +2,7 @@
 // as after any edit. A plan is of one family of actions, and each family knows what it has to look at before it begins.
 
 import { isViewer, requireEdit, viewOnly } from '../../../canvas/page/board/access.ts';
-import { centerPoint } from '../../../canvas/page/board/camera.ts';
+import { busy } from '../../../canvas/page/board/busy.ts';
 import { press } from '../../../canvas/page/board/command-table.ts';
 import { editTo, revision } from '../../../canvas/page/board/edits.ts';
 import { prefs } from '../../../canvas/page/board/preferences.ts';
@@ -25,13 +25,15 @@ import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 import { validateTargets } from '../../plan/targets.ts';
 import { boardKey } from './context.ts';
+import { boardInSight } from './in-sight.ts';
 
 export type ExecutionIdentity = PlanIdentity & { readonly executionRun: string };
 
 /** Answers what came of it, for the model to read. What it refuses has changed nothing. */
 export async function carryOut(plan: Plan, seen: ExecutionIdentity): Promise<unknown> {
+  await handsOff();
   const tables = await assistantTables();
-  const table = tables?.context().identity;
+  const table = tables?.identity();
   const identity = {
     ...refreshAssistantState(plan, seen, scene, revision, boardKey(), table),
     executionRun: seen.executionRun,
@@ -59,6 +61,20 @@ export async function carryOut(plan: Plan, seen: ExecutionIdentity): Promise<unk
   return create(actions, identity);
 }
 
+/** In milliseconds. */
+const [look, longest] = [100, 60_000];
+
+/** Resolves once nobody drags or types on the board: under somebody's hands nothing may change. */
+export async function handsOff(): Promise<void> {
+  for (let waited = 0; busy(); waited += look) {
+    demand(
+      waited < longest,
+      'The user is in the middle of an edit on the board. Nothing was changed; try again later.',
+    );
+    await new Promise((resolve) => setTimeout(resolve, look));
+  }
+}
+
 function requireUnchanged(identity: PlanIdentity, sentence: string): void {
   demand(scene === identity.scene && revision === identity.revision, sentence);
 }
@@ -66,6 +82,7 @@ function requireUnchanged(identity: PlanIdentity, sentence: string): void {
 /** Has the core check the board that was worked out, and puts it in place if nobody has changed anything meanwhile. */
 async function replace(next: Scene, identity: PlanIdentity, sentence: string): Promise<void> {
   await call(board.validateScene(next));
+  await handsOff();
   requireUnchanged(identity, sentence);
   editTo(next);
 }
@@ -147,7 +164,7 @@ async function create(actions: readonly Action[], identity: PlanIdentity): Promi
     return 'Requested controls opened. Do not claim external sharing, publication or account changes completed.';
   }
   const next = applyCreations(scene, actions, {
-    ...{ assets, uid, center: centerPoint, noteColor: prefs.noteColor },
+    ...{ assets, uid, view: boardInSight(), noteColor: prefs.noteColor },
     drawingColor: (document.getElementById('color') as HTMLInputElement).value,
   });
   await replace(next, identity, 'The board changed. Inspect its current state before creating.');

@@ -107,11 +107,34 @@ test('once anybody has worked on, the last change is left to the normal undo', a
   expect((await view.scene()).items).toHaveLength(4);
 });
 
-test('what is made without a place stands beside each other, not on top', async () => {
-  await carryOut(await look(), [note, { kind: 'checklist', items: ['One', 'Two'] }, note]);
-  const [first, second, third] = (await view.scene()).items.slice(3);
-  expect(second!.x).toBeGreaterThanOrEqual(first!.x + first!.w);
-  expect(third!.x).toBeGreaterThanOrEqual(second!.x + second!.w);
+test('what is made without a place lies free where the user sees it, and the receipt says where', async () => {
+  await view.show('a640,360');
+  const answer = await carryOut(await look(), [note, { kind: 'checklist', items: ['One', 'Two'] }]);
+  const { items } = await view.scene();
+  const { created } = (answer as { value: Executed }).value.changes.items;
+  expect(created).toEqual(items.slice(1).map(({ id, name, x, y, w, h }) => ({ id, name, x, y, w, h })));
+  for (const { x, y, w, h, id } of items.slice(1)) {
+    for (const other of items)
+      if (other.id !== id)
+        expect(other.x >= x + w || other.x + other.w <= x || other.y >= y + h || other.y + other.h <= y).toBe(true);
+    const [from, to] = [await view.at(x, y), await view.at(x + w, y + h)];
+    const { width, height } = page.viewportSize()!;
+    expect(Math.min(from.x, from.y, width - to.x, height - to.y)).toBeGreaterThanOrEqual(0);
+  }
+});
+
+test('waits until the user has let go of what he drags', async () => {
+  const run = await look();
+  const from = await view.at(310, 310);
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + 60, from.y + 60, { steps: 3 });
+  const answer = carryOut(run, [{ kind: 'move', id: 'b', x: 20, y: 30 }]);
+  await page.waitForTimeout(300);
+  expect((await view.scene()).items.find(({ id }) => id === 'b')!.x).toBe(500);
+  await page.mouse.up();
+  expect(result(await answer)).toBe('Created or moved 1 objects.');
+  expect((await view.scene()).items.find(({ id }) => id === 'a')!.x).toBe(360);
 });
 
 test('who may only look can have things selected, and nothing else', async () => {

@@ -3,9 +3,10 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { requireEdit } from '../../../canvas/page/board/access.ts';
+import { busy } from '../../../canvas/page/board/busy.ts';
 import { boardChanged, revision, standing } from '../../../canvas/page/board/edits.ts';
 import { undoNow } from '../../../canvas/page/board/history.ts';
-import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
+import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { past } from '../../../canvas/page/board/steps.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { groupBounds } from '../../../model/layout.ts';
@@ -15,10 +16,10 @@ import { withSceneIndex } from '../../../model/scene-index.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
-import type { Executed, NativeAnswer, NativeRequest } from '../../native.ts';
+import type { Created, Executed, NativeAnswer, NativeRequest } from '../../native.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
-import { carryOut } from './carry-out.ts';
+import { carryOut, handsOff } from './carry-out.ts';
 import { boardKey, lookAtBoard } from './context.ts';
 
 /** A request of the user: the board as it last saw it, and what came of its calls. */
@@ -27,7 +28,7 @@ const runs = new Map<string, RunRecord>();
 const mostRuns = 8;
 
 /** The last change that can be taken back. Whatever else happens on the board ends that. */
-let guard: { id: string; kind: 'board' | 'table'; tables: unknown } | undefined;
+let guard: { id: string; kind: 'board' | 'table'; tables: unknown; step: unknown } | undefined;
 
 const instruction =
   'Inspect current objects, correct the target or operation, and continue independent work. Do not repeat a completed action.';
@@ -62,16 +63,20 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
     throw new Error('You switched boards. Return to the original board before continuing.');
   if (operation === 'capture') return { ok: true, value: await capture() };
   if (operation === 'inspect') {
-    const { identity, data } = await lookAtBoard(request.args.only);
+    // Whoever only asks which board is open has no plans.
+    if (wanted === null && request.args.only === 'name')
+      return { ok: true, value: { boardKey: boardKey(), revision, data: { boardName: sceneName } } };
+    if (request.args.whenFree) await handsOff();
+    const { identity, data, state } = await lookAtBoard(request.args);
     recordOf(runId, identity).identity = identity;
-    return { ok: true, value: { boardKey: identity.boardKey, revision: identity.revision, data } };
+    return { ok: true, value: { boardKey: identity.boardKey, revision: identity.revision, state, data } };
   }
   if (wanted === null) throw new Error('Bind editing to a specific board first.');
   if (operation === 'open-board') return open(request.args.boardKey);
   if (operation === 'undo') return takeBack(request.args.guard);
   if (operation !== 'execute') throw new Error('Unsupported native request.');
   const { callId, plan } = request.args;
-  const record = runs.get(runId) ?? recordOf(runId, (await lookAtBoard('tables')).identity);
+  const record = runs.get(runId) ?? recordOf(runId, (await lookAtBoard({ only: 'name' })).identity);
   return record.results.get(callId) ?? execute(runId, record, callId, plan);
 }
 
@@ -93,26 +98,28 @@ async function execute(runId: string, record: RunRecord, callId: string, plan: P
   const tables = (await assistantTables())?.signature();
   const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
   const result = await carryOut(plan, { ...record.identity, executionRun: runId });
+  const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
   if (boardKey() !== key)
     throw new Error('The board changed during execution. Earlier completed actions are preserved.');
 
-  const now = await lookAtBoard('tables');
-  const tablesNow = (await assistantTables())?.signature();
+  const now = await assistantTables();
+  const tablesNow = now?.signature();
   const kind = plan.actions.every((action) => action.kind.startsWith('table-')) ? 'table' : 'board';
   const isChanged =
-    kind === 'board' ? past.at(-1) !== before.step : !isSame(tables, tablesNow) || revision !== before.revision;
+    kind === 'board' ? step !== before.step : !isSame(tables, tablesNow) || revision !== before.revision;
   const value: Executed = {
     executed: true,
     result: result ?? 'Native operation completed.',
-    changes: changesSince(before.board, before.frames),
+    changes: changed,
     revision,
-    ...tableSummary(now.data['table']),
+    ...(now && { table: now.summary() }),
   };
-  if (isChanged && plan.actions.length > 0 && !plan.actions.some((action) => lasting.has(action.kind))) {
-    guard = { id: uid(), kind, tables: tablesNow };
+  const isLast = standing() === after;
+  if (isChanged && isLast && plan.actions.length > 0 && !plan.actions.some((action) => lasting.has(action.kind))) {
+    guard = { id: uid(), kind, tables: tablesNow, step };
     value.undoGuard = guard.id;
   }
-  record.identity = now.identity;
+  record.identity = (await lookAtBoard({ only: 'name' })).identity;
   const answer: NativeAnswer = { ok: true, value };
   record.results.set(callId, answer);
   return answer;
@@ -126,7 +133,8 @@ const lasting: ReadonlySet<string> = new Set([
 
 async function takeBack(id: string): Promise<NativeAnswer> {
   const tables = await assistantTables();
-  const { kind } = (guard?.id === id && isSame(guard.tables, tables?.signature()) && guard) || {};
+  const isUntouched = guard?.id === id && isSame(guard.tables, tables?.signature()) && !busy();
+  const { kind } = (isUntouched && past.at(-1) === guard!.step && guard) || {};
   if (!kind)
     throw new Error(
       'The board or table changed since this Assistant action. Use the normal Undo history to choose the change.',
@@ -182,7 +190,7 @@ function changesSince(before: Shared, frames: ReadonlyMap<string, Rect>): Execut
     if (collection === 'groups')
       for (const [id, frame] of now) if (frames.has(id) && !isSame(frames.get(id), frame)) changed.add(id);
     return {
-      created: added.map((record) => ({ id: record.id, ...('name' in record && { name: record.name }) })),
+      created: added.map(created),
       removed: removed.map(({ id }) => id),
       updated: [...changed],
     };
@@ -190,11 +198,11 @@ function changesSince(before: Shared, frames: ReadonlyMap<string, Rect>): Execut
   return Object.fromEntries(collections.map((collection) => [collection, list(collection)])) as Executed['changes'];
 }
 
-function tableSummary(data: unknown): Pick<Executed, 'table'> {
-  if (!data) return {};
-  const { enabled, activeTableId, tables, table } = fields(data);
-  const { name, rows, columns } = fields(table);
-  const count = (list: unknown) => (Array.isArray(list) ? list.length : undefined);
-  const summary = { enabled, id: activeTableId, tables, name, rows: count(rows), columns: count(columns) };
-  return { table: JSON.parse(JSON.stringify(summary)) as NonNullable<Executed['table']> };
+function created(record: Shared[Collection][number]): Created {
+  const { id } = record;
+  if (!('name' in record)) return { id };
+  const { name } = record;
+  if (!('type' in record)) return { id, name };
+  const { x, y, w, h } = record;
+  return { id, name, x, y, w, h };
 }

@@ -78,7 +78,7 @@ export const editBoard: Tool = {
 
 /** Has the board carry the plan out. Answers its receipt. */
 export async function carryOut({ run, at }: ToolCall, plan: Plan) {
-  const { boardKey } = await at.inspect(run);
+  const { boardKey } = await at.inspect(run, { only: 'name', whenFree: true });
   const answer = await at.native(run.id, boardKey, 'execute', { callId: run.callId!, plan });
   if (answer.ok) return answer.value;
   const { error, status, code } = answer;
@@ -91,7 +91,7 @@ export const captureBoard: Tool = {
   inputSchema: schema({}),
   ofBoard: true,
   async use({ run, at }) {
-    await at.inspect(run);
+    await at.inspect(run, { only: 'name' });
     return at.screenshot();
   },
 };

@@ -18,7 +18,7 @@ export const searchReferenceRecords: Tool = {
   ]),
   ofBoard: true,
   async use({ run, args, at }) {
-    const { boardKey: board } = await at.inspect(run);
+    const { boardKey: board } = await at.inspect(run, { only: 'name' });
     const { sourceBoard, sourceTable, query = '' } = args;
     demand(
       isKey(board) && isKey(sourceBoard) && isKey(sourceTable) && isText(query, 200),

@@ -3,7 +3,7 @@
 import type { Api } from '../../../../cloud/core/api.ts';
 import { clamp } from '../../../../model/clamp.ts';
 import type { Fields } from '../../../../model/reading.ts';
-import type { Inspected, Native } from '../../../native.ts';
+import type { Inspected, Look, Native } from '../../../native.ts';
 import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
 
@@ -27,7 +27,7 @@ export type ToolServices = {
   api: Api;
   screenshot(): Promise<ToolResult>;
   videoStore?: VideoStore | undefined;
-  inspect(run: ActiveRun): Promise<Inspected>;
+  inspect(run: ActiveRun, look?: Look): Promise<Inspected>;
 };
 
 export const text = { type: 'string' } as const;

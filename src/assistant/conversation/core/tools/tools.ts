@@ -52,14 +52,23 @@ export function createTools(services: {
 }): Tools {
   const { native, getOwner, legacyBusy } = services;
 
-  const inspect: Tools['inspect'] = async (run, only) => {
-    const answer = await native(run.id, run.boardKey || null, 'inspect', only ? { only } : {});
+  /** The objects of the board that was looked at last: thousands, which rarely have changed since. */
+  let last: { state: string | undefined; objects: Fields } | undefined;
+
+  const inspect: Tools['inspect'] = async (run, look = {}) => {
+    const known = last;
+    const answer = await native(run.id, run.boardKey || null, 'inspect', { known: known?.state, ...look });
     if (!answer.ok) throw Object.assign(new Error(answer.error), { status: answer.status, code: answer.code });
+    const { value } = answer;
     demand(
-      !run.boardKey || answer.value.boardKey === run.boardKey,
+      !run.boardKey || value.boardKey === run.boardKey,
       'You switched boards. Return to the original board to continue.',
     );
-    return answer.value;
+    if (look.only) return value;
+    const { items, groups, layers, annotations, capabilities, ...data } = value.data;
+    const objects = items ? { items, groups, layers, annotations, capabilities } : known?.objects;
+    if (items) last = { state: value.state, objects: objects! };
+    return { ...value, data: { ...data, ...objects } };
   };
   const at: ToolServices = { ...services, inspect };
 
