@@ -187,6 +187,19 @@ test('stopped in the middle, it goes on where it was, and repeats nothing', asyn
   expect(session.pending).toBeUndefined();
 });
 
+test('a request that the end of the application has cut short can be gone on with', async () => {
+  const earlier = await start();
+  model.next(() => new Promise(() => {}));
+  await talk(earlier, 'Add a note');
+  const runtime = await start();
+  for (let times = 0; times < 2; times++) await runtime.route(owner, 'state', {});
+  expect(said()).toEqual(['user: Add a note', 'error: Quillfen ended before this was done.']);
+  model.next('There it is.');
+  await runtime.route(owner, 'resume', { id: state.sessions[0]!.id });
+  await idle(runtime);
+  expect(said().at(-1)).toBe('assistant: There it is.');
+});
+
 test('what another model has thought is left out once it is refused', async () => {
   const runtime = await start();
   const thought = { type: 'reasoning', id: 'rs_1', encrypted_content: 'x', summary: [] };

@@ -96,6 +96,14 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     if (status === 401) publish(run.owner, 'authError', { message: message ?? '', status, ...(code && { code }) });
   }
 
+  /** The application ended in the middle of it: only where that is said can the user go on. */
+  function reportCut({ id, pending, messages, boardKey }: StoredConversation): void {
+    if (!pending || active.has(id) || messages.at(-1)?.role === 'error') return;
+    const text = 'Quillfen ended before this was done.';
+    const presentation = errorCopy({ message: text, pending: true });
+    messages.push({ id: randomUUID(), ...pending, role: 'error', text, time: Date.now(), boardKey, presentation });
+  }
+
   const attachmentsOf = (owner: string, given: unknown): Promise<Attachment[]> =>
     Promise.all(
       (isList(given, 100) ? given : []).map((attachment) => {
@@ -128,6 +136,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   const routes: { [Name in keyof Routes]?: Handler<Name> } = {
     async state(owner) {
       const { sessions, preferences } = await store.load(owner);
+      for (const session of sessions) reportCut(session);
       const busy = [...active.values()].filter((run) => run.owner === owner).map(({ session }) => session.id);
       const chat = await connection.keys();
       return { owner, sessions: sessions.map(shown), busy, chat, preferences, approvals: questions.of(owner) };

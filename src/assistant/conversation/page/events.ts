@@ -5,7 +5,7 @@ import type { Events } from '../requests.ts';
 import { ask, reach } from './ask.ts';
 import { forgetDrafts, saveMissed, showDraft } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
-import { copyOf, notify, told } from './notices.ts';
+import { copyOf, forgetLine, notify, told } from './notices.ts';
 import { setError } from './settings/error.ts';
 import { change, conversation, setBusy, state } from './state.ts';
 import { messageGrew } from './transcript/transcript.ts';
@@ -29,6 +29,7 @@ export async function restore(): Promise<void> {
     isRestored: true,
     isReached: true,
   });
+  forgetLine();
   showDraft();
   saveMissed();
 }

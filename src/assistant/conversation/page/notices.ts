@@ -13,10 +13,20 @@ export const copyOf = (error: unknown): ErrorCopy => {
 
 let notice: string | ErrorCopy = '';
 
+/** The core was away, or no longer knew the user. */
+let isOfLine = false;
+
 /** Shows a failure, or a text; an empty one takes it away. */
 export function notify(value: unknown): void {
   notice = typeof value === 'string' ? value : copyOf(value);
+  const { kind, status } = Object(value) as Failure;
+  isOfLine = kind === 'local-connection' || status === 401;
   draw();
+}
+
+/** The core answers again. */
+export function forgetLine(): void {
+  if (isOfLine) notify('');
 }
 
 /** A handler whose failure stands in the banner. */

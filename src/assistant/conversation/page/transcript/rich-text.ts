@@ -35,7 +35,7 @@ function redraw(element: Element, before: Block, block: Block): void {
   if (block.kind === 'list' && before.kind === 'list') {
     for (const [at, item] of block.items.entries()) {
       if (item === before.items[at]) continue;
-      const line = make('li', {}, ...inline(item));
+      const line = make('li', { dir: 'auto' }, ...inline(item));
       if (element.children[at]) element.children[at].replaceWith(line);
       else element.append(line);
     }
@@ -48,7 +48,8 @@ function redraw(element: Element, before: Block, block: Block): void {
 }
 
 function elementOf(block: Block): HTMLElement {
-  if (block.kind === 'list') return make('ul', {}, ...block.items.map((item) => make('li', {}, ...inline(item))));
+  if (block.kind === 'list')
+    return make('ul', {}, ...block.items.map((item) => make('li', { dir: 'auto' }, ...inline(item))));
   if (block.kind !== 'code') return make(block.kind === 'heading' ? 'h3' : 'p', { dir: 'auto' }, ...inline(block.text));
   const copy = make('button', { className: 'quiet copy-code', type: 'button' }, 'Copy');
   return make('div', { className: 'code-block' }, copy, make('pre', {}, document.createTextNode(block.text)));

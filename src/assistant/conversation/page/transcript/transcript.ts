@@ -21,17 +21,20 @@ const elements = new Map<string, EntryElement>();
 
 function make(entry: Entry): EntryElement {
   if (entry.kind === 'activity') return activityElement(entry, follow.leave) as unknown as EntryElement;
-  const isFailedStep = entry.kind === 'tool-error';
-  const message: Message = isFailedStep ? { ...entry.message, role: 'error' } : entry.message;
-  const element = messageElement(message);
-  if (isFailedStep) Object.assign(element, { id: entry.key, role: 'alert' });
-  const draw = element.draw;
-  return Object.assign(element, { draw: (next: Entry) => draw((next as { message: Message }).message) });
+  if (entry.kind === 'message') return drawnAs(entry.message, (message) => message);
+  const asError = (message: Message): Message => ({ ...message, role: 'error' });
+  return Object.assign(drawnAs(asError(entry.message), asError), { id: entry.key, role: 'alert' });
 }
 
 /** So many entries fill any window: those above them follow once they are seen. */
 const atOnce = 60;
 const work = { draw };
+
+function drawnAs(first: Message, as: (message: Message) => Message): EntryElement {
+  const element = messageElement(first);
+  const { draw } = element;
+  return Object.assign(element, { draw: (entry: Entry) => draw(as((entry as { message: Message }).message)) });
+}
 
 function draw(): void {
   const session = conversation();
