@@ -2,6 +2,7 @@
 // failure holds the owner's key.
 
 import { type Fields, fields, isList, isText, readJson } from '../../model/reading.ts';
+import { withoutKey } from '../provider-refusals.ts';
 import type { ModelAnswer } from '../routes.ts';
 
 export type Provider = {
@@ -87,7 +88,3 @@ function troubleIn(status: number, said: string): Trouble {
   if (status === 403) return 'key';
   return status === 404 || status === 405 ? 'interface' : 'request';
 }
-
-/** Some providers repeat a part of it. */
-const withoutKey = (text: string, key: string): string =>
-  (key ? text.replaceAll(key, '…') : text).replace(/\b(sk-|Bearer )[^\s"']+/gi, '…').slice(0, 300);

@@ -7,6 +7,7 @@ import type { Account } from '../../cloud/service/sessions.ts';
 import { type Fields, fields, isList, isObject, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
+import { hasNoThoughts } from '../provider-refusals.ts';
 import { assistantRoutes, type CallKind, type ModelAnswer } from '../routes.ts';
 import { ownerName, pay, requireAccess, requireAllowance } from './allowance.ts';
 import { type ModelSettings, modelFor, modelSettings, providerOf, seal, unseal } from './model.ts';
@@ -106,6 +107,8 @@ async function askPatiently(
   try {
     return await askModel(provider, request, end - Date.now());
   } catch (error) {
+    const { include, ...rest } = request;
+    if (include && hasNoThoughts(error)) return askPatiently(provider, rest, end, [pause ?? 0, ...later]);
     if (!(error instanceof ModelFailure) || error.trouble !== 'busy' || !pause) throw error;
     const wanted = error.pause ?? pause;
     if (wanted > 30_000 || Date.now() + wanted > end) throw error;

@@ -141,5 +141,5 @@ export async function startServices(
     .then(account.prepare)
     .then(boards.teamBoards.finishAll)
     .catch(() => {});
-  return { host, canvas, finish: calls.left };
+  return { host, canvas, finish: () => Promise.all([calls.left(), assistant.close()]) };
 }

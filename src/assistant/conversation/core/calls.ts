@@ -4,6 +4,7 @@ import { demand, type Fields, fields, isList, isObject, isText, readJson } from 
 import { fingerprint, sha256 } from '../../core/fingerprint.ts';
 import { toolResult } from '../../core/model-context.ts';
 import { registerReplay } from '../../core/receipts.ts';
+import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
@@ -28,12 +29,14 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     const args = readJson(given || '{}');
     const isChange = !tools.readOnly.has(name);
     const signature = fingerprint(name, args);
-    const earlier = jobsOf(session).findLast((job) => job.signature === signature && job.requestId === requestId);
+    const earlier = jobsOf(session).findLast(
+      (job) => job.signature === signature && job.requestId === requestId && job.status !== 'failed',
+    );
     const answer = (result: ToolResult) => {
       addOutput(session, id, result);
       return result;
     };
-    if (isChange && earlier?.status === 'completed')
+    if (isChange && earlier?.status === 'completed' && !isUncertain(earlier))
       return answer(registerReplay(session, earlier, id, requestId).result!);
     if (run.controller.signal.aborted)
       return answer(failed({ message: 'The user stopped the work before this call.' }));
@@ -79,7 +82,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
 
   /** Refuses a change, or lets it through: perhaps the user has to say so. */
   async function allow(run: ActiveRun, name: string, args: Fields, earlier: Job | undefined): Promise<void> {
-    if (earlier?.status === 'interrupted')
+    if (earlier && isUncertain(earlier) && !hasLookedSince(run.session, earlier))
       throw new Refusal(
         'This very call was begun before, and may have been carried out. Look at the board; call again only if it was not.',
         'UNCERTAIN',
@@ -97,6 +100,8 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     if (name === 'edit_board' && isList(actions))
       assertDestination({ actions: actions.map(fields) }, requestOf(run)?.text);
     if (approvalMode !== 'ask' && !run.asks) return;
+    // The user is asked for nothing that is refused anyway.
+    if (name === 'edit_board') validatePlan(plan);
     const details = { _meta: { tool_params: args } };
     const title = isText(plan['summary']) && plan['summary'] ? plan['summary'] : (questions[name] ?? `Allow ${name}?`);
     const isAllowed = await ask(run, { kind: 'permissions', title, details }, ({ allow }) => allow === true);
@@ -146,6 +151,17 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
 
   return { use };
 }
+
+/** Before the application was started anew, the board may have ended a little earlier than the conversation. */
+const isUncertain = ({ status, finished = 0 }: Job): boolean =>
+  status === 'interrupted' || (status === 'completed' && finished < performance.timeOrigin);
+
+const looks = ['inspect_board', 'query_board', 'capture_board'];
+const hasLookedSince = (session: StoredConversation, { finished = 0 }: Job): boolean =>
+  jobsOf(session).some(
+    ({ name, status, started = 0 }) =>
+      looks.includes(name) && status === 'completed' && started >= Math.max(finished, performance.timeOrigin),
+  );
 
 function asked(run: ActiveRun, args: Fields): void {
   if (!isRequest(run, args['authorizationMessageId']))

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { sentence } from '../../../bridge/bridge.ts';
-import { providers } from '../../core/provider-keys.ts';
+import { type ProviderKey, providers } from '../../core/provider-keys.ts';
 import type { Connection } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
 
@@ -36,7 +36,8 @@ export function createConnection({ native, managed, getConfig }: RuntimeOptions)
       Object.fromEntries(
         await Promise.all(
           providers.map(async (provider) => {
-            const { key, model = '' } = await getConfig(provider);
+            // A damaged file must not keep the page from its conversations.
+            const { key, model = '' } = await getConfig(provider).catch((): ProviderKey => ({}));
             return [provider, { connected: !!key, model }] as const;
           }),
         ),

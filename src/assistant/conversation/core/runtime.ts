@@ -26,6 +26,7 @@ type Handler<Name extends keyof Routes> = (
 export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   const { store, tools, native, publish, managed, videoStore } = options;
   const active = new Map<string, ActiveRun>();
+  const working = new Set<Promise<void>>();
   const questions = createQuestions(publish);
   const showing = createShowing(publish);
   const { use } = createCalls(options, showing, questions);
@@ -51,7 +52,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     session.pending = { requestId: run.requestId };
     active.set(session.id, run);
     publish(owner, 'busy', { id: session.id, busy: true });
-    void work(run);
+    const end = work(run).finally(() => working.delete(end));
+    working.add(end);
   }
 
   async function work(run: ActiveRun): Promise<void> {
@@ -65,7 +67,10 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       ]);
       run.narrow = managed.narrowEnabled && via === 'service' && !run.basic;
       goOnWith(session, via);
-      await converse(run, model, { tools, use, speaker: showing.speaker });
+      await converse(run, model, {
+        ...{ tools, use, speaker: showing.speaker },
+        tell: (_, message) => publish(owner, 'progress', { id: session.id, message }),
+      });
       delete session.pending;
     } catch (error) {
       report(run, error);
@@ -171,6 +176,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const request = requestOf({ session, requestId });
       demand(!!request, 'There is no unfinished work here.');
       closeCalls(session);
+      if (session.updated < performance.timeOrigin) inputOf(session).push({ role: 'developer', content: restarted });
       // Under a new id: answers to calls of the old one are remembered elsewhere.
       const basic = request.permissions?.board === false;
       await start({ owner, session, requestId, continuationOf: requestId, basic, mode: session.via });
@@ -249,20 +255,24 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     async mcp(token, name, body) {
       const run = [...active.values()].find((run) => run.token === token);
       demand(!!run, 'This program may not use the tools.');
-      if (name === 'tools') return { tools: tools.definitions };
+      const offered = run.basic ? [] : tools.definitions;
+      if (name === 'tools') return { tools: offered };
       demand(name === 'call' && isText(body['name']), 'Unknown Assistant request.');
       const { name: tool, arguments: args = {}, requestId } = body;
+      demand(!run.basic, 'This request is for text alone.');
       const call = { call_id: `${run.id}-${requestId}`, name: tool, arguments: JSON.stringify(args) };
       inputOf(run.session).push({ type: 'function_call', ...call });
       return use(run, call);
     },
     async close() {
-      const runs = [...active.values()];
-      for (const { controller } of runs) controller.abort(new Error('Quillfen was closed.'));
-      await Promise.all(runs.map(({ calls }) => calls));
+      for (const { controller } of active.values()) controller.abort(new Error('Quillfen was closed.'));
+      await Promise.all(working);
     },
   };
 }
+
+const restarted =
+  'The application ended in the middle of this task. What you changed in its last seconds may not be on the board: look before you go on.';
 
 function knownPreferences(body: Fields): Partial<Preferences> {
   const { current, approvalMode, paused, basic, provider, choices } = body;

@@ -1,15 +1,16 @@
 // Works on a request until the model has nothing more to call. What a later start needs stands in the conversation
 // before the next step begins, so the application can end at any moment.
 
-import { fields } from '../../../model/reading.ts';
+import { type Fields, fields } from '../../../model/reading.ts';
 import { boundToolResults } from '../../core/bounded-input.ts';
 import { snapshot } from '../../core/model-context.ts';
+import { progress } from '../copy.ts';
 import { fallbackCheckpoint, narrowTools } from '../guards.ts';
 import { replyStyle } from '../reply-style.ts';
 import { boardSnapshotLine, refresh } from '../task-record.ts';
 import type { createCalls } from './calls.ts';
 import { instructions } from './instructions.ts';
-import { inputOf, isSaid, openCalls, plainInput, repeatable, withoutThoughts } from './model-input.ts';
+import { inputOf, isSaid, newerHalf, openCalls, plainInput, repeatable, withoutThoughts } from './model-input.ts';
 import type { Model, ModelRequest, Say } from './models/model.ts';
 import type { ActiveRun, Tools } from './parts.ts';
 
@@ -21,12 +22,15 @@ type Means = {
   use: ReturnType<typeof createCalls>['use'];
   /** For each answer anew. */
   speaker: (run: ActiveRun) => Say;
+  /** What the user reads meanwhile. */
+  tell: (run: ActiveRun, progress: string) => void;
 };
 
-export async function converse(run: ActiveRun, model: Model, { tools, use, speaker }: Means): Promise<void> {
+export async function converse(run: ActiveRun, model: Model, means: Means): Promise<void> {
+  const { tools, use, tell } = means;
   const { session, controller } = run;
   if (run.basic) {
-    const items = await ask(run, model, () => plainRequest(run), speaker(run));
+    const items = await ask(run, model, () => plainRequest(run), means);
     inputOf(session).push(...items);
     return;
   }
@@ -43,14 +47,16 @@ export async function converse(run: ActiveRun, model: Model, { tools, use, speak
       const offered = run.narrow ? tools.definitions.filter(({ name }) => narrowTools.has(name)) : tools.definitions;
       return { instructions, input: session.input, tools: offered };
     };
-    const items = await ask(run, model, request, speaker(run));
+    const items = await ask(run, model, request, means);
     inputOf(session).push(...items);
     // Those that came by themselves, through the Codex tool.
     await run.calls;
     const calls = openCalls(inputOf(session));
     for (const call of calls) await use(run, call);
-    if (run.narrow && run.nativeFailure) widen(run);
-    else if (calls.length === 0 && isSaid(inputOf(session).at(-1))) return;
+    if (run.narrow && run.nativeFailure) {
+      widen(run);
+      tell(run, progress.fallback);
+    } else if (calls.length === 0 && isSaid(inputOf(session).at(-1))) return;
     else if (calls.length === 0) throw Object.assign(new Error('The model said nothing.'), { kind: 'no-reply' });
   }
   throw Object.assign(new Error(`The model was asked ${longestRun} times.`), { kind: 'limit' });
@@ -62,18 +68,29 @@ const plainRequest = (run: ActiveRun): ModelRequest => ({
   tools: [],
 });
 
-async function ask(run: ActiveRun, model: Model, request: () => ModelRequest, say: Say) {
-  try {
-    return repeatable(await model.answer(run, request(), say));
-  } catch (error) {
-    // What another model or key has thought is refused for good, and the whole request with it.
-    const input = inputOf(run.session);
-    const known = withoutThoughts(input);
-    if (fields(error)['status'] !== 400 || known.length === input.length) throw error;
-    run.session.input = known;
-    say('');
-    return repeatable(await model.answer(run, request(), say));
-  }
+async function ask(run: ActiveRun, model: Model, request: () => ModelRequest, { speaker, tell }: Means) {
+  const { session } = run;
+  const say = speaker(run);
+  for (;;)
+    try {
+      return repeatable(await model.answer(run, request(), say), session);
+    } catch (error) {
+      const input = inputOf(session);
+      const known = run.basic ? undefined : mended(input, fields(error));
+      if (!known || known.length === 0 || known.length === input.length) throw error;
+      session.input = known;
+      if (known.length < withoutThoughts(input).length) tell(run, progress.compact);
+      say('');
+    }
+}
+
+/** What the model may take of an input that it has refused. */
+function mended(input: readonly Fields[], { status, code, message }: Fields): Fields[] | undefined {
+  if (status !== 400 && status !== 413) return undefined;
+  if (/context.{0,9}(length|window|limit)|too (long|large|many tokens)/i.test(`${code} ${message}`))
+    return newerHalf(input);
+  // What another model or key has thought is refused for good.
+  return withoutThoughts(input);
 }
 
 /** The small model has reached its end: the main one goes on from what is known. */

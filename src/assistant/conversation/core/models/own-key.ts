@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Fields, fields, isList, isText, readJson } from '../../../../model/reading.ts';
 import { type Provider, type ProviderKey, providerHeaders, providerOrigins } from '../../../core/provider-keys.ts';
+import { hasNoThoughts, withoutKey } from '../../../provider-refusals.ts';
 import type { ActiveRun } from '../parts.ts';
 import { type Model, type ModelRequest, responsesRequest } from './model.ts';
 import { ModelFailure, readChatResponse, sse, textOf } from './response-stream.ts';
@@ -24,7 +25,8 @@ export function ownKeyModel(provider: Provider, { key, model }: ProviderKey, fet
     if (answer.ok) return answer;
     const { error } = fields(await answer.json().catch(() => undefined));
     const { message, code, type } = fields(error);
-    throw Object.assign(new Error(isText(message) && message ? message : 'The AI provider refused the request.'), {
+    const reason = isText(message) && message ? message : 'The AI provider refused the request.';
+    throw Object.assign(new Error(withoutKey(reason, key)), {
       status: answer.status,
       code: code ?? type,
       provider: 'ai',
@@ -36,7 +38,10 @@ export function ownKeyModel(provider: Provider, { key, model }: ProviderKey, fet
     async openai(run, request, say) {
       let text = '';
       const body = { model, ...responsesRequest(request), stream: true };
-      const { body: stream } = await post(run, '/v1/responses', body);
+      const { body: stream } = await post(run, '/v1/responses', body).catch((error) => {
+        if (!hasNoThoughts(error)) throw error;
+        return post(run, '/v1/responses', { ...body, include: [] });
+      });
       const items = await readChatResponse(sse(stream!), (delta) => say((text += delta)));
       // Some servers send no pieces, but the whole.
       say(textOf(items));
@@ -80,12 +85,17 @@ function messagesRequest({ instructions, input, tools }: ModelRequest): Fields {
     if (last?.role === role) last.content.push(...content);
     else messages.push({ role, content });
   };
+  const outputs = new Map(
+    input.flatMap((item) => (item['output'] ? [[item['call_id'], item['output']] as const] : [])),
+  );
   for (const item of input) {
-    const { type, role, content, call_id: id, name, arguments: args, output } = item;
-    if (type === 'function_call') add('assistant', { type: 'tool_use', id, name, input: fields(readJson(args)) });
-    else if (type === 'function_call_output')
+    const { type, role, content, call_id: id, name, arguments: args } = item;
+    if (type === 'function_call') {
+      // What a call has answered has to follow at once.
+      const output = outputs.get(id);
+      add('assistant', { type: 'tool_use', id, name, input: fields(readJson(args)) });
       add('user', { type: 'tool_result', tool_use_id: id, content: isText(output) ? output : blocksOf(output) });
-    else if (role === 'assistant') add('assistant', ...blocksOf(content));
+    } else if (role === 'assistant') add('assistant', ...blocksOf(content));
     else if (role) add('user', ...blocksOf(content));
   }
   return {
