@@ -26,8 +26,9 @@ function make(entry: Entry): EntryElement {
   return Object.assign(drawnAs(asError(entry.message), asError), { id: entry.key, role: 'alert' });
 }
 
-/** So many entries fill any window: those above them follow once they are seen. */
-const atOnce = 60;
+/** So many entries fill any window. Those above them follow, as many with each frame. */
+const atOnce = 40;
+let most = atOnce;
 const work = { draw };
 
 function drawnAs(first: Message, as: (message: Message) => Message): EntryElement {
@@ -38,12 +39,14 @@ function drawnAs(first: Message, as: (message: Message) => Message): EntryElemen
 
 function draw(): void {
   const session = conversation();
-  const isOther = shown !== session?.id;
-  if (isOther) elements.clear();
+  if (shown !== session?.id) {
+    elements.clear();
+    most = atOnce;
+  }
   shown = session?.id;
   const all = activityEntries(session?.messages ?? [], isBusy());
-  const entries = isOther ? all.slice(-atOnce) : all;
-  if (entries.length < all.length) void painted().then(() => nextFrame(work));
+  const entries = all.slice(-most);
+  if (entries.length < all.length) void painted().then(drawMore);
   byId('welcome').hidden = !state.isRestored || entries.length > 0;
   byId('transcript').ariaBusy = String(isBusy());
   const wanted = entries.map((entry) => {
@@ -56,6 +59,11 @@ function draw(): void {
   });
   if (wanted.length < elements.size) forgetAllBut(wanted);
   follow.during(() => setChildren(byId('messages'), wanted));
+}
+
+function drawMore(): void {
+  most += atOnce;
+  nextFrame(work);
 }
 
 function forgetAllBut(wanted: readonly EntryElement[]): void {
@@ -80,6 +88,7 @@ export function messageGrew(message: Message): void {
 export const showLatest = (): void => follow.latest();
 export const transcriptPlace = (): ListPlace => follow.place();
 export function restorePlace(place: ListPlace): void {
+  most = Infinity;
   draw();
   follow.restore(place);
 }
