@@ -2,7 +2,6 @@
 
 import { openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
-import { toast } from '../../page/toast.ts';
 import type { FrameMessage, FrameResult } from '../widget.ts';
 
 /** What reaches the assistant, as the detail of the page's event "assistant-widget-request". */
@@ -61,17 +60,13 @@ function readRequest(request: unknown): AssistantRequest | undefined {
   return { prompt, email: email === true, board: board === true };
 }
 
-/** Whoever takes the request cancels the event. */
+/** Whoever takes the request cancels the event. Nobody does for accounts that have no assistant. */
 function handOver(detail: AssistantRequest, frame: HTMLIFrameElement): Answer {
+  if (!frame.isConnected) return { error: 'Widget or board changed.' };
   const event = new CustomEvent('assistant-widget-request', { detail, cancelable: true });
-  const error = !frame.isConnected
-    ? 'Widget or board changed.'
-    : document.dispatchEvent(event)
-      ? 'Connect an AI provider or wait for the current request.'
-      : '';
-  if (!error) return { value: { handedOff: true }, error };
-  toast(error, true);
-  return { error };
+  return document.dispatchEvent(event)
+    ? { error: 'Kestle is not enabled for this account.' }
+    : { value: { handedOff: true }, error: '' };
 }
 
 function consentDialog(

@@ -208,7 +208,6 @@ test('the assistant hears of a widget only what the user has agreed to', async (
   await ask('Again');
   await answer('Wait before starting another request.');
   await page.waitForTimeout(500);
-  // Nobody is there to take it yet.
   await page.click('text=Run request');
-  await answer('Connect an AI provider or wait for the current request.');
+  await answer('Kestle is not enabled for this account.');
 });

@@ -17,6 +17,14 @@ export function installAssistant(): void {
     void checkAccess();
   });
   void checkAccess();
+  // A widget asks, and the user has agreed to its words.
+  document.addEventListener('assistant-widget-request', (event) => {
+    const panel = mountAssistant();
+    if (!panel) return;
+    event.preventDefault();
+    const { detail } = event as CustomEvent;
+    panel.dispatchEvent(new CustomEvent('assistant-compose-request', { detail }));
+  });
 }
 
 let asked = 0;

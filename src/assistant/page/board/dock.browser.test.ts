@@ -1,0 +1,174 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openBoard } from '../../../../tests/board.ts';
+import { prepare } from '../../../../tests/page.ts';
+import type { SurfaceNews } from '../../bridge.ts';
+
+declare const dock: typeof import('./dock.ts');
+declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
+/** What the core tells, and whether the conversation has a window of its own. */
+declare let tell: (news: SurfaceNews | { stage: string }) => void;
+declare let detached: boolean;
+declare let refusal: string;
+
+const view = await openBoard({ dock: '../src/assistant/page/board/dock.ts' });
+const { page } = view;
+const origin = 'http://127.0.0.1:9';
+// The conversation's page: it keeps what it hears.
+await page.route(`${origin}/**`, (route) =>
+  route.fulfill({
+    contentType: 'text/html',
+    body: `<!doctype html><textarea></textarea><script>
+      heard = []; onmessage = ({ data }) => heard.push(data);
+      say = (type, more) => parent.postMessage({ type: 'quillfen-' + type, ...more }, '*');
+    </script>`,
+  }),
+);
+await prepare(page, () => {
+  const rest = board;
+  Object.assign(globalThis, { detached: false, refusal: '' });
+  const own: Partial<typeof board> = {
+    ai: (async () =>
+      refusal
+        ? { ok: false, error: refusal }
+        : { ok: true, value: { url: 'http://127.0.0.1:9/#secret', detached } }) as unknown as typeof board.ai,
+    kestleEntitlement: async () => ({ ok: true, value: true }),
+    onAssistantProgress(listener) {
+      tell = listener as typeof tell;
+      return () => {};
+    },
+  };
+  const both = new Proxy(rest, { get: (_, name) => Reflect.get(own, name) ?? Reflect.get(rest, name) });
+  Object.assign(globalThis, { board: both });
+  document.body.classList.add('controls-pinned');
+});
+
+beforeEach(async () => {
+  await view.show('a300,300');
+  await page.evaluate(() => {
+    dock.unmountAssistant();
+    [detached, refusal] = [false, ''];
+    document.documentElement.dataset['kestleAccess'] = 'true';
+    dock.mountAssistant();
+  });
+});
+
+const conversation = async () => {
+  const element = await page.waitForSelector('#ai-panel iframe', { state: 'attached' });
+  const frame = (await element.contentFrame())!;
+  await frame.waitForFunction('window.say');
+  return {
+    say: (type: string, more = {}) => frame.evaluate(`say('${type}', ${JSON.stringify(more)})`),
+    heard: () => frame.evaluate('heard.splice(0)') as Promise<{ type: string }[]>,
+  };
+};
+const types = (messages: { type: string }[]) => messages.map(({ type }) => type.replace('quillfen-', ''));
+const classes = () => page.evaluate(() => [...document.getElementById('ai-panel')!.classList].slice(2));
+const status = () => page.textContent('.assistant-bar-copy');
+
+test('accounts that may not use the assistant have none', async () => {
+  const opened = page.evaluate(() => {
+    dock.unmountAssistant();
+    document.documentElement.dataset['kestleAccess'] = 'false';
+    return dock.openWorkbench();
+  });
+  await expect(opened).rejects.toThrow('Kestle is not enabled for this account.');
+  expect(await page.$('#ai-panel')).toBeNull();
+});
+
+test('the page hears what was said before it listened, short of what is long past', async () => {
+  const { say, heard } = await conversation();
+  await page.evaluate(() => {
+    for (let time = 0; time < 20; time++) for (const minimize of [true, false]) dock.collapseWorkbench(minimize);
+  });
+  expect(await heard()).toEqual([]);
+  await say('ready');
+  await expect
+    .poll(heard)
+    .toEqual([
+      ...Array.from({ length: 30 }, () => ({ type: 'quillfen-collapsed' })),
+      { type: 'quillfen-layout', embedded: true, expanded: false },
+    ]);
+});
+
+test('the bar shows what the page tells of itself, in colours that can be read', async () => {
+  const { say } = await conversation();
+  const theme = { '--assistant-fill': '71%', '--assistant-text': '#fff', '--assistant-ink': '#ffffff', color: 'red' };
+  await say('state', { state: { busy: true, progress: 'Looking', gmail: { linked: true, email: 'a@b.se' }, theme } });
+  await expect.poll(status).toBe('Looking');
+  const { style, title } = await page.evaluate(() => ({
+    style: document.getElementById('ai-panel')!.style.cssText,
+    title: document.querySelector<HTMLElement>('[data-source=gmail]')!.title,
+  }));
+  expect([title, style.match(/--assistant-(?:fill|text|ink): [^;]+/g)]).toEqual([
+    'Gmail: a@b.se',
+    ['--assistant-ink: #ffffff'],
+  ]);
+  await say('state', { state: { busy: false, draft: 'Sort the' } });
+  await expect.poll(status).toBe('Sort the');
+});
+
+test('it opens, and makes way for the board', async () => {
+  const { say, heard } = await conversation();
+  await say('ready');
+  await page.click('#assistant-bar-open');
+  await expect.poll(classes).toEqual(['is-open']);
+  expect(types(await heard())).toContain('show');
+  await page.evaluate(() => {
+    const dialog = document.createElement('dialog');
+    document.body.append(dialog);
+    dialog.show();
+    dialog.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    dialog.remove();
+  });
+  expect(await classes()).toEqual(['is-open']);
+  await say('expand', { expanded: true });
+  await expect.poll(classes).toEqual(['is-open', 'is-expanded']);
+  await say('expand');
+  await page.mouse.click(200, 700);
+  await expect.poll(classes).toEqual(['is-minimized']);
+  await page.click('#assistant-bar-open');
+  await expect.poll(classes).toEqual(['is-open']);
+  await say('collapse');
+  await expect.poll(classes).toEqual([]);
+});
+
+test('the page hears once of boards that change quickly', async () => {
+  const { say, heard } = await conversation();
+  await say('ready');
+  await expect.poll(async () => types(await heard())).toContain('layout');
+  await page.evaluate(() => {
+    for (const name of ['One', 'Two', 'Three']) boardScene.replaceScene(boardScene.emptyScene(), name);
+    return new Promise((resolve) => setTimeout(resolve, 400));
+  });
+  expect(types(await heard())).toEqual(['context-changed']);
+});
+
+test('the conversation leaves for a window of its own, and comes back as a new page', async () => {
+  await (await conversation()).say('ready');
+  await page.evaluate(() => {
+    detached = true;
+    tell({ surface: 'popout' });
+  });
+  expect([await status(), await page.$('#ai-panel iframe')]).toEqual(['Conversation open in its own window', null]);
+  // That brings its window to the front.
+  await page.click('#assistant-bar-open');
+  expect(await classes()).toEqual(['is-detached']);
+  await page.evaluate(() => {
+    detached = false;
+    tell({ surface: 'dock' });
+  });
+  await (await conversation()).say('ready');
+  await expect.poll(classes).toEqual(['is-open']);
+});
+
+test('why it can not be opened stands in the bar, until it can', async () => {
+  await page.evaluate(() => {
+    dock.unmountAssistant();
+    refusal = 'The disk is full.';
+    dock.mountAssistant();
+  });
+  await expect.poll(status).toBe('The disk is full.');
+  await page.evaluate(() => (refusal = ''));
+  await page.click('#assistant-bar-open');
+  await expect.poll(classes).toEqual(['is-open']);
+});
