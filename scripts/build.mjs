@@ -2,6 +2,7 @@
 // one script and one style sheet. Markup stands beside its module and is joined here, because pages may not
 // parse markup themselves: <!-- include ./panels/layers.html --> is replaced by that file.
 
+import { existsSync } from 'node:fs';
 import { cp, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -31,6 +32,7 @@ const pages = {
   call: 'src/calls/page/call',
   'direct-call': 'src/calls/page/direct-call',
   dialog: 'src/chrome/page/message-box',
+  'film-reader': 'src/assistant/page/unseen/film-reader',
   home: 'src/cloud/page/home/home',
   loading: 'src/shell/page/loading',
   snip: 'src/shell/page/snip',
@@ -77,7 +79,12 @@ async function buildPage(name, stem, out) {
   const [{ metafile }, text] = await Promise.all([
     build({
       ...page,
-      entryPoints: { page: `${stem}.ts`, style: `${stem}.css`, ...laterStyles[name] },
+      entryPoints: {
+        page: `${stem}.ts`,
+        // A page that nobody sees needs none.
+        ...(existsSync(join(root, `${stem}.css`)) && { style: `${stem}.css` }),
+        ...laterStyles[name],
+      },
       loader: { '.svg': 'dataurl', '.woff2': 'file' },
       assetNames: 'fonts/[name]-[hash]',
       // What the page loads later stands in files of its own.

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { afterEach, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 import { playCodex } from './codex.ts';
@@ -20,9 +21,10 @@ async function start(env: Record<string, string> = {}) {
   await expect.poll(() => app!.page.getAttribute('html', 'data-kestle-access')).toBe('true');
   const opened = await app.page.evaluate(() => board.ai('workbench-open'));
   const { origin, hash } = new URL((opened as { value: { url: string } }).value.url);
-  return async (route: string, body: object) => {
+  return async (route: string, sent: object) => {
     const headers = { Authorization: `Bearer ${hash.slice(1)}` };
-    const answer = await fetch(`${origin}/api/${route}`, { method: 'POST', headers, body: JSON.stringify(body) });
+    const body = sent instanceof Uint8Array ? sent : JSON.stringify(sent);
+    const answer = await fetch(`${origin}/api/${route}`, { method: 'POST', headers, body: body as BodyInit });
     return answer.json();
   };
 }
@@ -37,6 +39,25 @@ test('a request changes the board by the model of the service, and the answer co
   await ask('send', { id, text: 'Add a note about brass' });
   await app!.page.waitForSelector('text=Brass');
   await expect.poll(() => lastMessage(ask)).toBe('There it is.');
+});
+
+test('a film that the user attaches is looked at where the model wants to', async () => {
+  const ask = await start();
+  const film = await ask('video-upload?name=Lamp.mp4', readFileSync('tests/media/red-then-blue.mp4'));
+  expect(film).toMatchObject({
+    kind: 'video',
+    name: 'Lamp.mp4',
+    url: expect.stringMatching(/^data:image\/jpeg;base64,/),
+  });
+  const { id } = await ask('new', {});
+  model.next(call('read_video_frames', { referenceId: film.id, times: [0, film.duration] }));
+  model.next('It turns blue.');
+  await ask('send', { id, text: 'How does it end?', attachments: [film] });
+  await expect.poll(() => lastMessage(ask)).toBe('It turns blue.');
+  const { output } = model.requests.at(-1)!.input.at(-1) as { output: { type: string; text?: string }[] };
+  expect(output.map(({ type }) => type)).toEqual(['input_text', 'input_image', 'input_image']);
+  const { times } = JSON.parse(output[0]!.text!);
+  expect(times).toEqual([0, film.duration - 0.02]);
 });
 
 test('the Codex tool changes the board as well', async () => {

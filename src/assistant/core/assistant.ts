@@ -6,6 +6,7 @@ import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, type Handlers } from '../../core/answers.ts';
+import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
@@ -22,6 +23,8 @@ export type AssistantParts = {
   session: Session;
   /** The board's window. */
   getWindow(): HostWindow;
+  /** Has a page that nobody sees read a file. */
+  read: ReadUnseen;
 };
 
 export type AssistantService = {

@@ -20,6 +20,7 @@ import { watchUsage } from '../../cloud/core/usage-alerts.ts';
 import { answer, answerActions, answerPage } from '../../core/answers.ts';
 import { Collaboration } from '../../hosting/core/collaboration.ts';
 import { localHost } from '../../hosting/core/local-host.ts';
+import { unseenReader } from '../../media/core/unseen-reader.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { FrameNavigation } from '../../platform/host.ts';
@@ -93,7 +94,11 @@ export async function startServices(
   const events = accountEvents(session);
   const calls = answerCallRequests({ host, session, events, canvas, notifications });
   answerChatRequests({ host, session, events, canvas, notifications, calls });
-  const assistant = assistantService({ host, app, profile, session, getWindow: canvas.window });
+  const assistant = assistantService({
+    ...{ host, app, profile, session },
+    getWindow: canvas.window,
+    read: unseenReader(host),
+  });
   const account = answerAccountRequests({
     ...{ host, app, setting, session, canvas, showDialog, collaboration, calls, assistant },
     ...boards,

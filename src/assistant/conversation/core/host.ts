@@ -10,6 +10,7 @@ import type { AssistantProgress } from '../../imported.ts';
 import type { Native } from '../../native.ts';
 import { palette } from '../appearance.ts';
 import { useClipboard } from './clipboard.ts';
+import { createFilms } from './films.ts';
 import { managedClient } from './models/managed.ts';
 import { pageFiles } from './page-files.ts';
 import type { Workbench } from './parts.ts';
@@ -60,7 +61,7 @@ export function workbenchHost(given: Given): WorkbenchHost {
 }
 
 async function begin(
-  { host, app, profile, session, getWindow, native, keys, getOwner }: Given,
+  { host, app, profile, session, getWindow, native, keys, getOwner, read }: Given,
   surface: Surface,
 ): Promise<Workbench> {
   const { api } = session;
@@ -72,7 +73,8 @@ async function begin(
     if (!answer.ok) throw new Error(answer.error);
     return answer.value;
   };
-  const tools = createTools({ native, api, getOwner, screenshot, legacyBusy: () => false });
+  const videoStore = createFilms({ folder: join(folder, 'video-references'), secrets: host.secrets, read });
+  const tools = createTools({ native, api, getOwner, screenshot, videoStore, legacyBusy: () => false });
 
   const script = join(folder, 'mcp.mjs');
   await copyFile(join(app, 'core/mcp.js'), script);
@@ -88,9 +90,10 @@ async function begin(
     page: await pageFiles(join(app, 'pages/assistant')),
     getOwner,
     native,
+    videoStore,
     createRuntime: ({ origin, publish }) =>
       createRuntime({
-        ...{ store, tools, native, screenshot, fetch, publish },
+        ...{ store, tools, native, screenshot, videoStore, fetch, publish },
         codex: { ...codex, bridge: origin },
         managed: managedClient(api),
         getConfig: keys.of,

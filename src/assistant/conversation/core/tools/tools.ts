@@ -8,6 +8,7 @@ import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, Tools, VideoStore } from '../parts.ts';
 import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool } from './board.ts';
 import { inspectJob, openBoard, readConversation, useCurrentBoard } from './conversation.ts';
+import { readVideoFrames } from './films.ts';
 import { listBoards, searchReferenceRecords } from './other-boards.ts';
 import { type Tool, type ToolServices, text } from './tool.ts';
 
@@ -22,6 +23,7 @@ const tools: readonly Tool[] = [
   appCapabilities,
   editBoard,
   captureBoard,
+  readVideoFrames,
   inspectJob,
 ];
 const byName = new Map(tools.map((tool) => [tool.name, tool]));
