@@ -43,6 +43,11 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   const toEnd = (): void => {
     list.scrollTop = list.scrollHeight;
   };
+  /** What is being marked to be copied must not run away. */
+  const isMarking = (): boolean => {
+    const selection = getSelection();
+    return isHeld || (selection?.type === 'Range' && list.contains(selection.anchorNode));
+  };
   const set = (next: boolean): void => {
     following = next;
     changed();
@@ -88,7 +93,7 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   const sizes = new ResizeObserver(() => {
     height = list.clientHeight;
     if (isSettling()) toShown();
-    else if (following) toEnd();
+    else if (following && !isMarking()) toEnd();
   });
   sizes.observe(list);
   sizes.observe(content);
@@ -135,7 +140,7 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
         if (isSettling()) toShown();
         return;
       }
-      if (following) {
+      if (following && !isMarking()) {
         work();
         toEnd();
         return;

@@ -58,7 +58,19 @@ function draw(): void {
     return element;
   });
   if (wanted.length < elements.size) forgetAllBut(wanted);
-  follow.during(() => setChildren(byId('messages'), wanted));
+  follow.during(() => place(wanted));
+}
+
+/** Once a request without steps is done, the line that told of the work goes away: what stands below it moves up gently. */
+function place(wanted: readonly EntryElement[]): void {
+  const messages = byId('messages');
+  const gone = messages.querySelector(':scope > .activity:nth-last-child(2)');
+  const below = gone && !wanted.includes(gone as EntryElement) ? gone.nextElementSibling : null;
+  const before = below?.getBoundingClientRect().top ?? 0;
+  setChildren(messages, wanted);
+  if (!below?.isConnected || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+  const up = before - below.getBoundingClientRect().top;
+  below.animate([{ translate: `0 ${up}px` }, { translate: '0' }], { duration: 180, easing: 'ease-out' });
 }
 
 function drawMore(): void {
