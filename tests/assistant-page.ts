@@ -2,7 +2,7 @@
 // does above the board, or alone, as in its own window.
 
 import { rmSync } from 'node:fs';
-import { mkdtemp } from 'node:fs/promises';
+import { mkdir, mkdtemp } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -28,7 +28,9 @@ const size = { width: 560, height: 410 };
 let built: Promise<string> | undefined;
 
 async function build(): Promise<string> {
-  const folder = await mkdtemp(join(process.cwd(), '.cache', 'assistant-'));
+  const cache = join(process.cwd(), '.cache');
+  await mkdir(cache, { recursive: true });
+  const folder = await mkdtemp(join(cache, 'assistant-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   await buildOnePage('assistant', folder);
   return join(folder, 'pages/assistant');

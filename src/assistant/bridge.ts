@@ -21,3 +21,9 @@ export const assistantMembers = {
   onAssistantCommand: question<NativeRequest, NativeAnswer>('assistant-native-command'),
   onAssistantProgress: event<AssistantProgress | SurfaceNews>('assistant-progress'),
 };
+
+/** What came of sending files to Dropbox. */
+export type Uploaded = {
+  results: { name: string; path: string; alreadyPresent?: true }[];
+  failures: { name: string; error: string }[];
+};

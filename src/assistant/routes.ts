@@ -1,7 +1,7 @@
 // What the online service does for the assistant: it asks the model that the workspace's owner has named, for every
 // member whom the owner lets.
 
-import { get, post } from '../bridge/route.ts';
+import { type Bytes, get, post, remove } from '../bridge/route.ts';
 
 /** Everything, text without actions alone, or nothing. */
 export type Capabilities = 3 | 1 | 0;
@@ -51,11 +51,86 @@ export type ModelAnswer = { status?: string; output: Record<string, unknown>[]; 
 /** For the workspace as a whole, or for one member; `remove` puts the member back among all others. */
 export type AllowanceChange = Budget & ({ revision: number } | { userId: string; remove: boolean });
 
+/** A file of a mail, or one on Google Drive, whose documents come as PDFs. */
+export type MailDownload = { kind: 'attachment'; messageId: string; partId: string } | { kind: 'drive'; url: string };
+
 export const assistantRoutes = {
   status: get('/api/assistant/managed/status')<{ answer: Allowance }>(),
   allow: post('/api/assistant/managed/allowance')<{
     body: AllowanceChange;
     answer: Allowance;
   }>(),
+  downloadMail: post('/api/assistant/gmail/download')<{ body: MailDownload; answer: Bytes }>(),
+  downloadDropbox: post('/api/assistant/dropbox/download')<{ body: { id: string }; answer: Bytes }>(),
   respond: post('/api/assistant/managed/responses')<{ body: ModelCall; answer: { response: ModelAnswer } }>(),
+};
+
+/** An account elsewhere, as the service knows it: nobody there is asked for this. */
+export type LinkedSource = {
+  linked: boolean;
+  /** Empty while none is linked. */
+  email: string;
+  /** The workspace has a client there, so accounts can be linked. */
+  configured: boolean;
+};
+/** Without `revoked`, the grant is still there at the site, though the service has forgotten it. */
+type Unlinked = { revoked: boolean };
+
+export type MailFound = {
+  messages: { id: string; threadId: string }[];
+  /** Null on the last page. */
+  nextPageToken: string | null;
+  estimate: number;
+};
+export type Mail = {
+  id: string;
+  threadId: string;
+  /** Opens it in the browser. */
+  url: string;
+  headers: { name: string; value: string }[];
+  text: string;
+  attachments: { partId: string; name: string; size: number; mimeType: string }[];
+  /** Public ones alone. */
+  links: string[];
+};
+export type DriveEntry = { id: string; name: string; url: string; folder: boolean; size?: number; mimeType: string };
+
+export type DropboxEntry = { kind: 'file' | 'folder'; id: string; name: string; path: string; size?: number };
+export type DropboxListing = { entries: DropboxEntry[] /** Null on the last page. */; cursor: string | null };
+/** The root is "". */
+type Listed = { body: { path: string; cursor: string | null }; answer: DropboxListing };
+export type DropboxUploaded = { complete: true; result: { path_display: string } };
+
+const mail = '/api/assistant/gmail';
+const dropbox = '/api/assistant/dropbox';
+
+export const sourceRoutes = {
+  mail: get(mail)<{ answer: LinkedSource & { driveConnected: boolean } }>(),
+  unlinkMail: remove(mail)<{ answer: Unlinked }>(),
+  linkMail: post(`${mail}/connect`)<{ answer: { url: string } }>(),
+  searchMail: post(`${mail}/search`)<{ body: { query: string; pageToken?: string }; answer: MailFound }>(),
+  thread: post(`${mail}/thread`)<{ body: { id: string }; answer: { messages: Mail[] } }>(),
+  message: post(`${mail}/read`)<{ body: { id: string }; answer: Mail }>(),
+  driveFolder: post(`${mail}/drive-list`)<{
+    body: { url: string; pageToken?: string };
+    answer: { name: string; entries: DriveEntry[]; nextPageToken?: string };
+  }>(),
+
+  dropbox: get(dropbox)<{ answer: LinkedSource }>(),
+  unlinkDropbox: remove(dropbox)<{ answer: Unlinked }>(),
+  linkDropbox: post(`${dropbox}/connect`)<{ answer: { url: string } }>(),
+  files: post(`${dropbox}/files`)<Listed>(),
+  folders: post(`${dropbox}/folders`)<Listed>(),
+  searchFiles: post(`${dropbox}/search`)<{ body: Listed['body'] & { query: string }; answer: DropboxListing }>(),
+  startUpload: post(`${dropbox}/upload/start`)<{
+    /** `hash` is Dropbox's own of the content. */
+    body: { path: string; size: number; hash: string };
+    answer: DropboxUploaded | { id: string /** Where to go on. */; offset: number };
+  }>(),
+  uploadChunk: post(`${dropbox}/upload/chunk`)<{
+    query: { id: string; offset: string };
+    body: unknown;
+    answer: { offset: number };
+  }>(),
+  finishUpload: post(`${dropbox}/upload/finish`)<{ query: { id: string }; body: object; answer: DropboxUploaded }>(),
 };

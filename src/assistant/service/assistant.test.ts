@@ -29,7 +29,7 @@ async function enter(form: Record<string, string> = {}): Promise<string> {
 }
 
 async function setUp(form: Record<string, string> = {}): Promise<void> {
-  expect(await enter(form)).toBe('/assistant?works=1');
+  expect(await enter(form)).toBe('/assistant?works=model');
   model.requests.length = 0;
 }
 

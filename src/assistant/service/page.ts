@@ -11,7 +11,9 @@ import { type Reply, redirect } from '../../service/reply.ts';
 import { readForm } from '../../service/request.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import type { CallKind } from '../routes.ts';
+import { accountCards, accountPages, type Entered } from './accounts-page.ts';
 import { poolOf, readBudget, setPool, spent } from './allowance.ts';
+import type { Links } from './links.ts';
 import { forgetModel, hasKey, keepModel, type ModelSettings, modelSettings } from './model.ts';
 import { tryModel } from './trial.ts';
 
@@ -28,11 +30,13 @@ const abilities = [
   [0, 'Nothing'],
 ] as const;
 
-export function assistantPages(service: Service): Handler[] {
+export function assistantPages(service: Service, links: Links): Handler[] {
   const { store } = service;
 
-  function assistantPage(note: string | undefined, form = formOf(modelSettings(service)), refusal?: Refusal): Reply {
+  type Shown = { works?: string | undefined; form?: Form; refusal?: Refusal; entered?: Entered };
+  function assistantPage({ works, form = formOf(modelSettings(service)), refusal, entered }: Shown): Reply {
     const { about = '' } = refusal ?? {};
+    const note = works === 'model' && form['model'] && `It works: ${form['model']} has answered.`;
     const error = html`<p class="field-error" role="alert">${refusal?.message}</p>`;
     const isKept = hasKey(service);
     const field = (name: string, type: string, look: Markup, hint: string | false = false) =>
@@ -54,7 +58,7 @@ export function assistantPages(service: Service): Handler[] {
     const isUnfolded = Object.entries(form).some(([name, value]) => name.includes(' ') && value);
     return formPage(
       service,
-      { title: 'Assistant', wide: true, status: refusal?.status },
+      { title: 'Assistant', wide: true, status: (refusal ?? entered?.refusal)?.status },
       html`<h1>Assistant</h1>
         <p>${teamName(store)}</p>
         <h2>Model</h2>
@@ -86,6 +90,7 @@ export function assistantPages(service: Service): Handler[] {
           </footer>
         </form>
         ${modelSettings(service) && people(store).length > 1 && membersCard(about === 'members' ? refusal : undefined)}
+        ${accountCards(service, { works, entered })}
         <footer><a class="button" href="/account">Back to boards</a></footer>`,
     );
   }
@@ -127,10 +132,9 @@ export function assistantPages(service: Service): Handler[] {
   }
 
   return [
-    on(get('/assistant')<{ query: { works?: string }; answer: Bytes }>(), workspaceOwnerOnPage, ({ query }) => {
-      const settings = modelSettings(service);
-      return assistantPage(query.works && settings && `It works: ${settings.model} has answered.`);
-    }),
+    on(get('/assistant')<{ query: { works?: string }; answer: Bytes }>(), workspaceOwnerOnPage, ({ query }) =>
+      assistantPage(query),
+    ),
 
     on(post('/assistant')<{ answer: Bytes }>(), workspaceOwnerOnPage, async (request) => {
       const form = await readForm(request);
@@ -145,9 +149,9 @@ export function assistantPages(service: Service): Handler[] {
         await tryModel(service, settings);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return assistantPage(undefined, { ...form, key: '' }, error);
+        return assistantPage({ form: { ...form, key: '' }, refusal: error });
       }
-      return redirect('/assistant?works=1');
+      return redirect('/assistant?works=model');
     }),
 
     on(post('/assistant/members')<{ answer: Bytes }>(), workspaceOwnerOnPage, async (request) => {
@@ -157,10 +161,12 @@ export function assistantPages(service: Service): Handler[] {
         setPool(service, readBudget({ monthlyMicrousd, capabilities: Number(capabilities) }), Number(revision));
       } catch (error) {
         const { status, message } = refusalOf(error);
-        return assistantPage(undefined, undefined, new Refusal(status, message, { about: 'members' }));
+        return assistantPage({ refusal: new Refusal(status, message, { about: 'members' }) });
       }
       return redirect('/assistant');
     }),
+
+    ...accountPages(service, links, (entered) => assistantPage({ entered })),
   ];
 }
 
