@@ -32,6 +32,7 @@ export async function startAssistantCore(pages: string) {
       ...{ usedMicrousd: 0, allowanceMicrousd: 0, costNotice: 'Costs are estimates.', members: [], grants: [] },
       settings: { monthlyMicrousd: 0, capabilities: 3, revision: 1 },
     } as Allowance,
+    linked: { 'email-link': false, 'dropbox-link': false },
     hasKey: true,
     view: undefined as Fields | undefined,
     isDetached: false,
@@ -96,6 +97,14 @@ export async function startAssistantCore(pages: string) {
       const tools = createTools({ native, getOwner, legacyBusy: () => false } as Parameters<typeof createTools>[0]);
       const runtime = await createRuntime({
         ...{ store, tools, native, ...served },
+        accounts: {
+          'email-status': async () => ({ linked: now.linked['email-link'], email: 'mara@mail.example' }),
+          'dropbox-status': async () => ({ linked: now.linked['dropbox-link'], email: 'mara@studio.example' }),
+          'email-link': async () => void (now.linked['email-link'] = true),
+          'dropbox-link': async () => void (now.linked['dropbox-link'] = true),
+          'email-unlink': async () => void (now.linked['email-link'] = false),
+          'dropbox-unlink': async () => void (now.linked['dropbox-link'] = false),
+        },
         managed: {
           narrowEnabled: false,
           // So it takes the user's own key.

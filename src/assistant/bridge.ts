@@ -3,8 +3,20 @@
 import { actions, event, question, request } from '../bridge/bridge.ts';
 import type { AssistantProgress } from './imported.ts';
 import type { Capture, NativeAnswer, NativeRequest } from './native.ts';
+import type { LinkedSource } from './routes.ts';
 
-export type AssistantActions = {
+/** For the accounts elsewhere that the user lets the assistant use. Linking goes on in the browser. */
+type AccountActions = {
+  'email-status'(): LinkedSource & { driveConnected: boolean };
+  'email-link'(): void;
+  /** Without `revoked`, the grant is still there at the site. */
+  'email-unlink'(): { revoked: boolean };
+  'dropbox-status'(): LinkedSource;
+  'dropbox-link'(): void;
+  'dropbox-unlink'(): { revoked: boolean };
+};
+
+export type AssistantActions = AccountActions & {
   /** The board's window as it looks. */
   'workbench-capture'(): Capture;
   /** Where the assistant's page is. If it has a window of its own, that has come to the front. */

@@ -1,6 +1,7 @@
 // The assistant's part of the core: who may use it, what the board's page asks for it, and the conversation that it opens
 // when somebody first wants one.
 
+import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
@@ -14,6 +15,7 @@ import type { AssistantProgress } from '../imported.ts';
 import { assistantRoutes } from '../routes.ts';
 import { nativeRequests } from './native.ts';
 import { providerKeys } from './provider-keys.ts';
+import { accountActions } from './sources/accounts.ts';
 
 export type AssistantParts = {
   host: Host;
@@ -21,6 +23,7 @@ export type AssistantParts = {
   app: string;
   profile: string;
   session: Session;
+  events: AccountEvents;
   /** The board's window. */
   getWindow(): HostWindow;
   /** Has a page that nobody sees read a file. */
@@ -45,12 +48,14 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const tell = (news: AssistantProgress | SurfaceNews) =>
     getWindow().tell(assistantMembers.onAssistantProgress.channel, news);
 
+  const accounts = accountActions(api, host.openLink);
+
   /** All of it is loaded when somebody first wants it. */
   const open = (): Promise<WorkbenchHost> => {
     workbench ??= import('../conversation/core/host.ts').then(({ workbenchHost }) => {
       opened = workbenchHost({
         ...parts,
-        tell,
+        ...{ tell, accounts },
         native: nativeRequests(getWindow),
         keys: providerKeys(profile, host.secrets, fetch),
         getOwner: () => ownerOf(session),
@@ -61,6 +66,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
   };
 
   const handlers: Handlers<AssistantActions> = {
+    ...accounts,
     async 'workbench-capture'() {
       const data = Buffer.from(await getWindow().capture()).toString('base64');
       return { content: [{ type: 'image', mimeType: 'image/png', data }] };

@@ -95,7 +95,7 @@ export async function startServices(
   const calls = answerCallRequests({ host, session, events, canvas, notifications });
   answerChatRequests({ host, session, events, canvas, notifications, calls });
   const assistant = assistantService({
-    ...{ host, app, profile, session },
+    ...{ host, app, profile, session, events },
     getWindow: canvas.window,
     read: unseenReader(host),
   });

@@ -6,7 +6,7 @@ import { type ProviderKey, providers } from '../../core/provider-keys.ts';
 import type { Connection } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
 
-export function createConnection({ native, managed, getConfig }: RuntimeOptions) {
+export function createConnection({ native, managed, accounts, getConfig }: RuntimeOptions) {
   const board = async () => {
     const answer = await native(randomUUID(), null, 'inspect', { only: 'name' });
     if (!answer.ok) throw new Error(answer.error);
@@ -18,10 +18,14 @@ export function createConnection({ native, managed, getConfig }: RuntimeOptions)
 
     /** One that doesn't answer leaves the others as they are. */
     async look(): Promise<Omit<Connection, 'preferences'>> {
-      const [scene, allowance] = await Promise.allSettled([board(), managed.status()]);
+      const [scene, allowance, gmail, dropbox] = await Promise.allSettled([
+        ...([board(), managed.status()] as const),
+        // The service knows them by itself, and asks nobody.
+        ...([accounts['email-status'](), accounts['dropbox-status']()] as const),
+      ]);
       return {
-        gmail: { linked: false },
-        dropbox: { linked: false },
+        gmail: gmail.status === 'fulfilled' ? gmail.value : { linked: false },
+        dropbox: dropbox.status === 'fulfilled' ? dropbox.value : { linked: false },
         ...(scene.status === 'fulfilled'
           ? { scene: { project: String(scene.value.data['boardName'] ?? '') } }
           : { sceneError: sentence(scene.reason) }),

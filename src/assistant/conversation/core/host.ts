@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { SurfaceNews } from '../../bridge.ts';
 import type { AssistantParts } from '../../core/assistant.ts';
 import type { ProviderKeys } from '../../core/provider-keys.ts';
+import type { Accounts } from '../../core/sources/accounts.ts';
 import type { AssistantProgress } from '../../imported.ts';
 import type { Native } from '../../native.ts';
 import { palette } from '../appearance.ts';
@@ -23,6 +24,7 @@ import { createTools } from './tools/tools.ts';
 type Given = AssistantParts & {
   native: Native;
   keys: ProviderKeys;
+  accounts: Accounts;
   getOwner(): Promise<string>;
   tell(news: AssistantProgress | SurfaceNews): void;
 };
@@ -61,7 +63,7 @@ export function workbenchHost(given: Given): WorkbenchHost {
 }
 
 async function begin(
-  { host, app, profile, session, getWindow, native, keys, getOwner, read }: Given,
+  { host, app, profile, session, events, getWindow, native, keys, accounts, getOwner, read }: Given,
   surface: Surface,
 ): Promise<Workbench> {
   const { api } = session;
@@ -91,9 +93,11 @@ async function begin(
     getOwner,
     native,
     videoStore,
-    createRuntime: ({ origin, publish }) =>
-      createRuntime({
-        ...{ store, tools, native, screenshot, videoStore, fetch, publish },
+    createRuntime({ origin, publish }) {
+      // The user has linked an account in the browser, or has taken it back there.
+      events.hear(async ({ type }) => type === 'links' && publish(await getOwner(), 'account', {}));
+      return createRuntime({
+        ...{ store, tools, native, accounts, screenshot, videoStore, fetch, publish },
         codex: { ...codex, bridge: origin },
         managed: managedClient(api),
         getConfig: keys.of,
@@ -108,7 +112,8 @@ async function begin(
           if (new URL(address).protocol !== 'https:') throw new Error('Only HTTPS links can be opened.');
           await host.openLink(address);
         },
-      }),
+      });
+    },
   });
 }
 

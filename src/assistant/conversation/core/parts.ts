@@ -3,6 +3,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Fields } from '../../../model/reading.ts';
 import type { ProviderKey } from '../../core/provider-keys.ts';
+import type { Accounts } from '../../core/sources/accounts.ts';
 import type { AssistantProgress } from '../../imported.ts';
 import type { Inspected, Look, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
@@ -83,6 +84,7 @@ export type RuntimeOptions = {
   store: Store;
   tools: Tools;
   native: Native;
+  accounts: Accounts;
   managed: Managed;
   getConfig(provider: string): Promise<ProviderKey>;
   saveConfig(request: Routes['configure']['sent']): Promise<void>;

@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
+import type { Accounts } from '../../core/sources/accounts.ts';
 import type { UserAnswer } from '../approvals.ts';
 import type { Attachment, Preferences, StoredConversation } from '../conversation.ts';
 import { errorCopy, type Failure } from '../copy.ts';
@@ -24,7 +25,7 @@ type Handler<Name extends keyof Routes> = (
 ) => Promise<Routes[Name]['answered']> | Routes[Name]['answered'];
 
 export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
-  const { store, tools, native, publish, managed, videoStore } = options;
+  const { store, tools, native, publish, managed, accounts, videoStore } = options;
   const active = new Map<string, ActiveRun>();
   const working = new Set<Promise<void>>();
   const questions = createQuestions(publish);
@@ -138,6 +139,11 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     return done;
   }
 
+  const account = async (action: keyof Accounts) => {
+    await accounts[action]();
+    return done;
+  };
+
   const routes: { [Name in keyof Routes]?: Handler<Name> } = {
     async state(owner) {
       const { sessions, preferences } = await store.load(owner);
@@ -238,6 +244,10 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       );
       return done;
     },
+    'email-link': () => account('email-link'),
+    'email-unlink': () => account('email-unlink'),
+    'dropbox-link': () => account('dropbox-link'),
+    'dropbox-unlink': () => account('dropbox-unlink'),
     configure: async (_, body) => {
       await options.saveConfig(body as Routes['configure']['sent']);
       return done;
