@@ -8,6 +8,8 @@ import type { Plan } from './plan/plan.ts';
 /** By operation: what is sent along, and what a success answers. */
 export type NativeOperations = {
   inspect: { args: Look; value: Inspected };
+  /** The objects of an inspected board, a few at a time: there may be thousands. `nativeRequests` reads them for everybody. */
+  objects: { args: { state: string; known?: string | undefined; from: number }; value: Stretch };
   capture: { args: Record<string, never>; value: Capture };
   'open-board': { args: { boardKey: string }; value: undefined };
   undo: { args: { guard: string }; value: { undone: true } };
@@ -16,8 +18,6 @@ export type NativeOperations = {
 export type Look = {
   /** The name alone, or also the tables, where the objects aren't needed: there may be thousands. */
   only?: 'name' | 'tables';
-  /** The `state` of the objects that the caller has: as long as nothing has changed, they aren't sent again. */
-  known?: string | undefined;
   /** Waits until nobody drags or types, since a change comes next. */
   whenFree?: true;
 };
@@ -49,9 +49,19 @@ export type NativeAnswer<Value = unknown> =
 /** `data` is for models to read: see `boardContext`, with the name of the board and its open table. */
 export type Inspected = {
   boardKey: string;
-  revision: number /** Names the objects as they are now. */;
-  state?: string;
+  revision: number;
+  /** Names the objects as they are now. */
+  state?: string | undefined;
   data: Fields;
+};
+
+export type Stretch = {
+  /** New records, and of those that the reader knows by the state `known` the first and the last place. */
+  records: (object | readonly [from: number, to: number])[];
+  /** How many there are of each sort, in their order. */
+  counts: [Collection, number][];
+  /** Where to read on. */
+  next?: number;
 };
 
 export type Capture = { content: [{ type: 'image'; mimeType: 'image/png' /** In base64. */; data: string }] };

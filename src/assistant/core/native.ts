@@ -4,7 +4,8 @@
 import { askPage } from '../../core/answers.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { assistantMembers } from '../bridge.ts';
-import type { Native, NativeAnswer, NativeRequest } from '../native.ts';
+import type { Inspected, Native, NativeAnswer, NativeRequest, Stretch } from '../native.ts';
+import { boardReader } from './board-reader.ts';
 
 /** In milliseconds: how long the page may say nothing, and how long a transfer may take. */
 const idle = 180_000;
@@ -59,7 +60,21 @@ export function nativeRequests(getWindow: () => HostWindow | undefined): Native 
     }
   }
 
-  return Object.assign(request as unknown as (...sent: Parameters<typeof request>) => Promise<NativeAnswer<never>>, {
+  const readObjects = boardReader();
+
+  /** Whoever asks for the whole board gets it whole. */
+  async function ask(runId: string, boardKey: string | null, operation: string, args: object): Promise<NativeAnswer> {
+    const answer = (await request(runId, boardKey, operation, args)) as NativeAnswer<Inspected>;
+    if (!answer.ok || operation !== 'inspect' || !answer.value.state) return answer;
+    const { state, data, ...value } = answer.value;
+    const objects = await readObjects(
+      state,
+      (args) => request(runId, boardKey, 'objects', args) as Promise<NativeAnswer<Stretch>>,
+    );
+    return { ok: true, value: { ...value, data: { ...data, ...objects } } };
+  }
+
+  return Object.assign(ask as unknown as (...sent: Parameters<typeof ask>) => Promise<NativeAnswer<never>>, {
     touch: (runId: string) => each(runId, false, arm),
     pause: (runId: string) =>
       each(runId, false, (entry) => {

@@ -12,9 +12,11 @@ import { deleteSelected, deletionOfSelection } from '../../../canvas/page/comman
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
 import { layerBranch } from '../../../model/layers.ts';
 import { demand, isOneOf } from '../../../model/reading.ts';
+import { requireRoom } from '../../../model/room.ts';
 import type { Scene } from '../../../model/scene.ts';
+import { validateScene } from '../../../model/scene-validation.ts';
+import { sameFields } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
-import { call } from '../../../page/results.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import { applyLayout, type LayoutResult, layoutKinds } from '../../plan/arrangement.ts';
 import { applyCreations } from '../../plan/created.ts';
@@ -53,7 +55,7 @@ export async function carryOut(plan: Plan, seen: ExecutionIdentity): Promise<unk
   if (some(({ kind }) => isOneOf(kind, layoutKinds), 'Run layout separately from other edits.')) {
     requireEdit();
     const { scene: next, results } = applyLayout(scene, actions);
-    await replace(next, identity, 'The board changed. Inspect its current state before arranging.');
+    replace(next, identity, 'The board changed. Inspect its current state before arranging.');
     return results.map(told).join(' ');
   }
   if (some(({ kind }) => isOneOf(kind, editKinds), 'Apply object editing separately from creation or commands.'))
@@ -79,11 +81,15 @@ function requireUnchanged(identity: PlanIdentity, sentence: string): void {
   demand(scene === identity.scene && revision === identity.revision, sentence);
 }
 
-/** Has the core check the board that was worked out, and puts it in place if nobody has changed anything meanwhile. */
-async function replace(next: Scene, identity: PlanIdentity, sentence: string): Promise<void> {
-  await call(board.validateScene(next));
-  await handsOff();
+/** Puts the board that was worked out in place, if it could be saved and nobody has changed anything meanwhile. */
+function replace(next: Scene, identity: PlanIdentity, sentence: string): void {
   requireUnchanged(identity, sentence);
+  // Drawings that stay as they are were looked at when they came: they hold most of a full board.
+  const { localTables, annotations, ...rest } = next;
+  const known = new Map(scene.annotations.map((drawing) => [drawing.id, drawing]));
+  const changed = annotations.filter((drawing) => !sameFields(drawing, known.get(drawing.id) ?? {}));
+  requireRoom({ items: [], annotations: [], groups: [], layers: [] }, { annotations: annotations.length });
+  validateScene({ ...rest, annotations: changed });
   editTo(next);
 }
 
@@ -112,7 +118,7 @@ async function editObjects(actions: readonly EditAction[], identity: PlanIdentit
     return 'Duplicated selected objects.';
   }
   requireEdit();
-  await replace(applyObjectEdits(scene, actions), identity, 'The board changed. Ask again.');
+  replace(applyObjectEdits(scene, actions), identity, 'The board changed. Ask again.');
   return `Updated ${actions.reduce((sum, { ids }) => sum + ids.length, 0)} objects.`;
 }
 
@@ -167,6 +173,6 @@ async function create(actions: readonly Action[], identity: PlanIdentity): Promi
     ...{ assets, uid, view: boardInSight(), noteColor: prefs.noteColor },
     drawingColor: (document.getElementById('color') as HTMLInputElement).value,
   });
-  await replace(next, identity, 'The board changed. Inspect its current state before creating.');
+  replace(next, identity, 'The board changed. Inspect its current state before creating.');
   return `Created or moved ${actions.length} objects.`;
 }

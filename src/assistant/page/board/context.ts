@@ -5,45 +5,30 @@ import { revision, standing } from '../../../canvas/page/board/edits.ts';
 import { scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { groupSelection, selected, selectedAnnotations } from '../../../canvas/page/board/selection.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
-import type { Fields } from '../../../model/reading.ts';
-import type { Scene } from '../../../model/scene.ts';
+import { demand, type Fields, isText } from '../../../model/reading.ts';
+import { type Collection, collections } from '../../../model/scene.ts';
+import { same } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
-import type { Look } from '../../native.ts';
-import { type BoardContext, boardContext } from '../../plan/board-context.ts';
+import type { Look, NativeOperations, Stretch } from '../../native.ts';
+import { boardContext } from '../../plan/board-context.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 
 export const boardKey = (): string => liveBoard() ?? scene.colorLibraryId;
 
-export type BoardLook = {
-  identity: PlanIdentity;
-  data: Fields /** Names the objects as they are now. */;
-  state: string;
-};
+export type BoardLook = { identity: PlanIdentity; data: Fields; state?: string };
 
-/** Where this page names its states of the board, no other page does so. */
-const page = uid();
-
-/** The board's name alone, or also its tables, or everything: without the objects, if these are the ones known as `known`. */
-export async function lookAtBoard({ only, known }: Look = {}): Promise<BoardLook> {
+/** The board's name alone, or also its tables, or everything. */
+export async function lookAtBoard({ only }: Look = {}): Promise<BoardLook> {
   const tables = await assistantTables();
   const identity = { scene, revision, boardKey: boardKey(), table: tables?.identity(), snapshot: standing() };
-  const state = `${page} ${revision}`;
   const data = {
     ...{ boardName: sceneName, access: isViewer() ? 'viewer' : sceneAccess },
     ...(only !== 'name' && { table: tables?.context() }),
-    ...(!only && { ...(state !== known && objects()), ...selection() }),
   };
-  return { identity, data, state };
-}
-
-let last: { of: Scene; at: number; context: BoardContext } | undefined;
-
-/** Nothing is read again as long as nothing has changed. */
-function objects(): BoardContext {
-  if (last?.of !== scene || last.at !== revision)
-    last = { of: scene, at: revision, context: boardContext(scene, [], [], []) };
-  return last.context;
+  if (only) return { identity, data };
+  const { state, rest } = objectsNow();
+  return { identity, data: { ...data, ...rest, ...selection() }, state };
 }
 
 const selection = () => ({
@@ -51,3 +36,67 @@ const selection = () => ({
   selectedGroups: [...groupSelection],
   selectedAnnotations: [...selectedAnnotations],
 });
+
+type State = {
+  state: string;
+  at: object;
+  /** Of all sorts, one after the other. */
+  records: readonly object[];
+  counts: Stretch['counts'];
+  rest: Fields;
+};
+/** The last few, the newest first: the core may still be reading one, and tells us what it knows by another. */
+let states: State[] = [];
+const mostStates = 3;
+/** As the assistant is told of them. What stayed the same is the same object, and never sent again. */
+const told = new WeakMap<object, object>();
+
+function objectsNow(): State {
+  const now = standing();
+  if (states[0]?.at === now) return states[0];
+  const { items, groups, layers, annotations, ...rest } = boardContext(scene, [], [], []);
+  const lists: Record<Collection, readonly object[]> = { items, groups, layers, annotations };
+  const kept = (collection: Collection) =>
+    lists[collection].map((record, at) => {
+      const source = now[collection][at]!;
+      const known = told.get(source);
+      // A group's frame follows what is in it.
+      if (known && (collection !== 'groups' || same(known, record))) return known;
+      told.set(source, record);
+      return record;
+    });
+  const next: State = {
+    ...{ state: uid(), at: now, rest },
+    records: collections.flatMap(kept),
+    counts: collections.map((collection) => [collection, lists[collection].length]),
+  };
+  states = [next, ...states].slice(0, mostStates);
+  return next;
+}
+
+/** In characters of JSON, more or less: what the page writes within a few milliseconds. */
+const longest = 250_000;
+
+/** A stretch of the objects, short enough to hold nobody up. */
+export function readObjects({ state, known, from }: NativeOperations['objects']['args']): Stretch {
+  const found = states.find((each) => each.state === state);
+  demand(!!found, 'The board has changed meanwhile. Inspect it again.');
+  const { records, counts } = found;
+  const before = new Map(states.find((each) => each.state === known)?.records.map((record, at) => [record, at]));
+  const stretch: Stretch = { records: [], counts };
+  let [size, at] = [0, from];
+  for (; at < records.length && size < longest; at++) {
+    const record = records[at]!;
+    const place = before.get(record);
+    const last = stretch.records.at(-1);
+    if (place === undefined) {
+      size += 300 + lengthOf(record);
+      stretch.records.push(record);
+    } else if (Array.isArray(last) && last[1] === place - 1) last[1] = place;
+    else stretch.records.push([place, place]);
+  }
+  return at < records.length ? { ...stretch, next: at } : stretch;
+}
+
+const lengthOf = (record: object): number =>
+  Object.values(record).reduce((sum, value) => sum + (isText(value) ? value.length : value ? 20 : 0), 0);

@@ -20,7 +20,7 @@ import type { Created, Executed, NativeAnswer, NativeRequest } from '../../nativ
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
 import { carryOut, handsOff } from './carry-out.ts';
-import { boardKey, lookAtBoard } from './context.ts';
+import { boardKey, lookAtBoard, readObjects } from './context.ts';
 
 /** A request of the user: the board as it last saw it, and what came of its calls. */
 type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
@@ -62,6 +62,7 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
   if (wanted !== null && wanted !== boardKey())
     throw new Error('You switched boards. Return to the original board before continuing.');
   if (operation === 'capture') return { ok: true, value: await capture() };
+  if (operation === 'objects') return { ok: true, value: readObjects(request.args) };
   if (operation === 'inspect') {
     // Whoever only asks which board is open has no plans.
     if (wanted === null && request.args.only === 'name')

@@ -54,23 +54,14 @@ export function createTools(services: {
 }): Tools {
   const { native, getOwner, legacyBusy } = services;
 
-  /** The objects of the board that was looked at last: thousands, which rarely have changed since. */
-  let last: { state: string | undefined; objects: Fields } | undefined;
-
   const inspect: Tools['inspect'] = async (run, look = {}) => {
-    const known = last;
-    const answer = await native(run.id, run.boardKey || null, 'inspect', { known: known?.state, ...look });
+    const answer = await native(run.id, run.boardKey || null, 'inspect', look);
     if (!answer.ok) throw Object.assign(new Error(answer.error), { status: answer.status, code: answer.code });
-    const { value } = answer;
     demand(
-      !run.boardKey || value.boardKey === run.boardKey,
+      !run.boardKey || answer.value.boardKey === run.boardKey,
       'You switched boards. Return to the original board to continue.',
     );
-    if (look.only) return value;
-    const { items, groups, layers, annotations, capabilities, ...data } = value.data;
-    const objects = items ? { items, groups, layers, annotations, capabilities } : known?.objects;
-    if (items) last = { state: value.state, objects: objects! };
-    return { ...value, data: { ...data, ...objects } };
+    return answer.value;
   };
   const at: ToolServices = { ...services, inspect };
 
