@@ -10,7 +10,7 @@ import { prompt } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
 import { installConversations } from './conversations.ts';
 import { followEvents, restore } from './events.ts';
-import { followTheme } from './hand-over/appearance.ts';
+import { followTheme, refreshTheme } from './hand-over/appearance.ts';
 import { installDock, publishBar } from './hand-over/dock.ts';
 import { tellDock } from './hand-over/frame.ts';
 import { installSurface, moveSurface, restoreSurface } from './hand-over/surface.ts';
@@ -37,7 +37,10 @@ async function start(): Promise<void> {
       else addEventListener('focus', write, { once: true });
       void refreshConnections();
     },
-    'context-changed': () => void refreshConnections(),
+    'context-changed'() {
+      void refreshTheme();
+      void refreshConnections();
+    },
     settings: openSettings,
     compose: ({ prompt: text }) => void told(sendFor)(String(text ?? '')),
     popout: () => void told(moveSurface)('popout'),
@@ -45,7 +48,7 @@ async function start(): Promise<void> {
   byId('popoutAssistant').addEventListener('click', () => told(moveSurface)('popout'));
   byId('dockAssistant').addEventListener('click', () => told(moveSurface)('dock'));
 
-  await followTheme(publishBar);
+  await followTheme();
   document.body.hidden = false;
   await told(restore)();
   await told(restoreSurface)();

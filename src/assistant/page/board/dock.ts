@@ -9,6 +9,7 @@ import { onEscape } from '../../../page/escape.ts';
 import { call, telling } from '../../../page/results.ts';
 import { bottomBars } from '../../../page/toast.ts';
 import type { SurfaceNews } from '../../bridge.ts';
+import { palette } from '../../conversation/appearance.ts';
 import type { AssistantProgress } from '../../imported.ts';
 import { type BarState, barOf, type DockBar, type Source } from './dock-bar.ts';
 import { keepClear } from './dock-place.ts';
@@ -175,6 +176,17 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
     timer = window.setTimeout(() => post('context-changed'), pause);
   };
   document.addEventListener('assistant-context-changed', tellContext, { signal });
+  // Until the page asks for the new colours by itself, nothing could be read.
+  const repaint = (): void => {
+    const style = getComputedStyle(document.documentElement);
+    const [surface, text, accent] = ['surface', 'text', 'accent'].map((name) =>
+      style.getPropertyValue(`--canvas-${name}`).trim(),
+    );
+    state = { ...state, theme: palette({ surface, text, accent }) };
+    drawBar();
+    tellContext();
+  };
+  document.addEventListener('color-mode-applied', repaint, { signal });
   return [
     () => ends.abort(),
     () => clearTimeout(timer),

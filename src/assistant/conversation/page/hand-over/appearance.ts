@@ -1,9 +1,13 @@
 // The board's colours, which this page takes on. Nobody tells when they change, so they are asked for.
 
+import { announcement } from '../../../../page/announcement.ts';
 import { ask } from '../ask.ts';
 
 /** In milliseconds. */
 const pause = 2000;
+
+/** Told each time, also of the same ones. */
+export const themed = announcement();
 
 type Theme = Record<string, string>;
 
@@ -22,15 +26,16 @@ export function applyTheme(next: Theme = {}): void {
   if (style.colorScheme !== scheme) style.colorScheme = scheme;
 }
 
-export async function followTheme(applied: () => void): Promise<void> {
-  const refresh = async (): Promise<void> => {
-    try {
-      applyTheme(await ask('appearance'));
-      applied();
-    } catch {
-      // The last ones stay.
-    }
-  };
-  setInterval(() => void refresh(), pause);
-  await refresh();
+export async function refreshTheme(): Promise<void> {
+  try {
+    applyTheme(await ask('appearance'));
+    themed.tell();
+  } catch {
+    // The last ones stay.
+  }
+}
+
+export function followTheme(): Promise<void> {
+  setInterval(() => void refreshTheme(), pause);
+  return refreshTheme();
 }

@@ -3,7 +3,7 @@
 import { byId } from '../../../../page/elements.ts';
 import { prompt, written } from '../composer/drafts.ts';
 import { changed, state } from '../state.ts';
-import { currentTheme } from './appearance.ts';
+import { currentTheme, themed } from './appearance.ts';
 import { isFramed, tellDock } from './frame.ts';
 
 /** What the bar shows while the conversation is closed. */
@@ -26,6 +26,7 @@ type Heard = {
 export function installDock(heard: Heard): void {
   changed.hear(publishBar);
   written.hear(publishBar);
+  themed.hear(publishBar);
   addEventListener('message', ({ source, data }) => {
     if (!isFramed || source !== parent) return;
     const name = String(data?.type).replace(/^quillfen-/, '');
