@@ -22,8 +22,8 @@ async function attachFiles(files: Iterable<File>): Promise<void> {
     const { name, type, size } = file;
     if (/\.mp4$/i.test(name) || type === 'video/mp4') {
       const video = await prepare(file);
-      // It was meant for another conversation.
-      if (state.current === current) attach(video);
+      // Else it was meant for another conversation. The first one may have been made meanwhile, for what is written.
+      if (!current || state.current === current) attach(video);
     } else if (size > largest) notify('Choose a file smaller than 8 MB.');
     else if (/^image\/(png|jpeg|webp)$/.test(type)) attach({ kind: 'image', name, url: await pictureIn(file) });
     else if (/\.(txt|jsx?|py|md|json)$/i.test(name)) attach({ kind: 'text', name, text: await file.text() });

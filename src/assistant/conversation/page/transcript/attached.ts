@@ -1,6 +1,7 @@
 // Pictures and films of a message, and of what is about to be sent. No address is asked for but those that the core makes.
 
 import '../../../../chrome/page/image-surfaces.ts';
+import { installVideoControls } from '../../../../media/page/video-controls.ts';
 import { byId, make } from '../../../../page/elements.ts';
 import { icon } from '../../../../page/icons.ts';
 import type { Attachment } from '../../conversation.ts';
@@ -25,14 +26,12 @@ export function pictureOf({ name, url }: Picture): HTMLElement {
 
 export function videoButton(video: Video): HTMLButtonElement {
   const { name, duration } = video;
-  const label = make('span', { dir: 'auto' }, name);
   return make(
     'button',
     { className: 'video-reference', type: 'button', onclick: told(() => openVideo(video)) },
     icon('play'),
     make('span', { className: 'sign' }, '▶ '),
-    label,
-    ` · ${duration.toFixed(2)} s`,
+    make('span', {}, `${name} · ${duration.toFixed(2)} s`),
   );
 }
 
@@ -45,19 +44,21 @@ async function openVideo({ id, name, url }: Video): Promise<void> {
   byId('clipName').textContent = name || 'Video reference';
   note.textContent = 'Reference frames · timestamps in seconds';
   dialog.querySelector<HTMLImageElement>(':scope > img')!.src = sourceOf(url);
-  const film = make('video', { controls: true, playsInline: true });
+  const film = make('video', { playsInline: true });
+  const player = make('div', { className: 'clip-player' }, film);
+  installVideoControls(player, film);
   film.onerror = () => {
-    film.hidden = true;
+    player.hidden = true;
     note.textContent = noFilm;
   };
   film.src = path;
-  note.before(film);
+  note.before(player);
   dialog.onclose = () => {
     film.onerror = null;
     // So the core stops sending it.
     film.removeAttribute('src');
     film.load();
-    film.remove();
+    player.remove();
   };
   dialog.showModal();
 }
