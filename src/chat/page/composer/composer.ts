@@ -147,7 +147,12 @@ export function makeComposer(): Composer {
 
   return {
     element,
-    focus: () => input.focus({ preventScroll: true }),
+    focus() {
+      if (document.activeElement === input) return;
+      input.focus({ preventScroll: true });
+      // The browser would put the caret before what is half written.
+      restoreSelection(input, draft?.rich.text.length ?? 0);
+    },
     selection: () =>
       document.activeElement === input ? { start: input.selectionStart, end: input.selectionEnd } : undefined,
     select({ start, end }) {

@@ -166,6 +166,8 @@ test('the keyboard stays in the chat when what had the focus is gone, and never 
     document.title = '';
     document.addEventListener('keydown', ({ key }) => (document.title += key));
   });
+  await composer.click();
+  await page.keyboard.type('Then');
   const edit = async (): Promise<void> => {
     await page.locator('.bc-message').hover();
     await page.getByTitle('Edit message').click();
@@ -192,7 +194,8 @@ test('the keyboard stays in the chat when what had the focus is gone, and never 
     await expect.poll(focused, { message: way }).toContain('bc-rich-input');
     await page.keyboard.press('Backspace');
   }
-  expect(await keys()).toBe('');
+  await page.keyboard.type('!');
+  expect([await composer.innerText(), await keys()]).toEqual(['T!', '']);
 });
 
 test('Escape closes what stands in the chat before the chat itself', async () => {
