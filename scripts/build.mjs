@@ -32,9 +32,11 @@ const pages = {
   call: 'src/calls/page/call',
   'direct-call': 'src/calls/page/direct-call',
   dialog: 'src/chrome/page/message-box',
+  'file-review': 'src/assistant/page/file-review/file-review',
   'film-reader': 'src/assistant/page/unseen/film-reader',
   home: 'src/cloud/page/home/home',
   loading: 'src/shell/page/loading',
+  'pdf-reader': 'src/assistant/page/unseen/pdf-reader',
   snip: 'src/shell/page/snip',
 };
 

@@ -38,12 +38,7 @@ const subjects = [
 ];
 
 /** Nothing but tests calls these yet. Whatever else only tests use stands in tests/. */
-const awaited = [
-  'assistant/',
-  'imports/core/drive-folder.ts',
-  'imports/core/review-project.ts',
-  'tables/page/preview/',
-];
+const awaited = ['assistant/', 'tables/page/preview/'];
 
 /** The one way up: what a board may be includes the tables that it carries. */
 const wayUp = { from: 'model/scene-validation.ts', to: 'tables/changes/local-tables.ts' };

@@ -5,16 +5,19 @@
 //   sites.file('www.dropbox.com/s/1/coast.png', { type: 'image/png', body: png });
 //   sites.review('abc/view/stair', { name: 'Stair.mp4', comments: [['Ana', '00:00:01:00', 'Darker']], file: mp4 });
 //   await downloadSource({ provider: 'dropbox', url }, folder, { fetcher: sites.fetcher });
+//   sites.names.set('turns.example', ['93.184.215.14', '127.0.0.1']);   what a name resolves to, one time after the other
+//   await openPublic('https://turns.example/', downloads, undefined, sites.network);
 //   const app = await startApp({ env: sites.env });
 
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer as createPlainServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import http, { createServer as createPlainServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 // @ts-expect-error: the build is plain JavaScript, so that a fresh clone can run it.
 import { buildShareReader } from '../scripts/build.mjs';
+import type { Network } from '../src/core/public-fetch.ts';
 import type { Shares } from '../src/imports/core/share-page.ts';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { openPrivatePage } from '../src/platform/private-page.ts';
@@ -44,7 +47,19 @@ export async function startSharedSites() {
   /** What has been asked for, in order. */
   const requests: string[] = [];
 
+  /** Where names lead; each time to the next address, and then to the last. All others are in the public net. */
+  const names = new Map<string, string[]>();
+  /** The hosts that were connected to, with the address that each was believed to have. */
+  const reached: string[] = [];
+
   const handle: Answer = (request, response) => {
+    const { 'x-resolve': name, 'x-address': address } = request.headers;
+    if (name) {
+      const [first = '93.184.215.14', ...others] = names.get(String(name)) ?? [];
+      if (others.length) names.set(String(name), others);
+      return void response.end(JSON.stringify([first]));
+    }
+    if (address) reached.push(`${request.headers['x-site']} ${address}`);
     const host = request.headers['x-site'] ?? request.headers.host;
     const { pathname } = new URL(request.url!, 'http://site');
     requests.push(host + pathname);
@@ -77,7 +92,26 @@ exec "${findBrowser()}" "$@"
     headers.set('x-site', host);
     return real('http://127.0.0.1:${plain}' + pathname + search, { ...options, headers });
   }`;
-  const preload = `globalThis.fetch = (${detour})(globalThis.fetch);`;
+  /** The way to public addresses, for the core as well. */
+  const way = `(http, fetch) => ({
+    resolve: async (host) => (await fetch('http://127.0.0.1:${plain}', { headers: { 'x-resolve': host } })).json(),
+    request(url, { lookup, headers, signal, timeout }, hear) {
+      let at = '';
+      lookup(url.hostname, {}, (_, address) => (at = address));
+      const own = { headers: { ...headers, 'x-site': url.host, 'x-address': at }, timeout, ...(signal && { signal }) };
+      return http.request('http://127.0.0.1:${plain}' + url.pathname + url.search, own, hear);
+    },
+  })`;
+  const preload = `
+    import dns from 'node:dns/promises';
+    import http from 'node:http';
+    import https from 'node:https';
+    import { syncBuiltinESMExports } from 'node:module';
+    const { resolve, request } = (${way})(http, globalThis.fetch);
+    dns.lookup = async (host) => (await resolve(host)).map((address) => ({ address }));
+    https.request = request;
+    syncBuiltinESMExports();
+    globalThis.fetch = (${detour})(globalThis.fetch);`;
 
   const answer = (address: string, how: Answer): void => void answers.set(address, how);
   const file = (address: string, { type, body, headers, status = 200 }: File): void =>
@@ -96,8 +130,9 @@ exec "${findBrowser()}" "$@"
   );
 
   return {
-    ...{ requests, answer, file, page },
+    ...{ requests, answer, file, page, names, reached },
     fetcher: new Function(`return ${detour}`)()(fetch) as typeof fetch,
+    network: new Function(`return ${way}`)()(http, fetch) as Network,
     /** For `startApp`. */
     env: {
       QUILLFEN_BROWSER: browser,

@@ -1,7 +1,7 @@
 // What the board's page and the core ask of each other for the assistant.
 
 import { actions, event, question, request } from '../bridge/bridge.ts';
-import type { AssistantProgress } from './imported.ts';
+import type { AssistantProgress, ImportOptions, ImportResult } from './imported.ts';
 import type { Capture, NativeAnswer, NativeRequest } from './native.ts';
 import type { LinkedSource } from './routes.ts';
 
@@ -21,7 +21,11 @@ export type AssistantActions = AccountActions & {
   'workbench-capture'(): Capture;
   /** Where the assistant's page is. If it has a window of its own, that has come to the front. */
   'workbench-open'(): { url: string; detached: boolean };
+  /** Downloads what these ids stand for. The board may take the files; until it is saved, they wait in the profile. */
+  'import-media'(asked: ImportAsk): ImportResult;
 };
+
+export type ImportAsk = { ids: readonly string[] } & ImportOptions;
 
 /** The conversation has moved into a window of its own, or back to the board. */
 export type SurfaceNews = { surface: 'popout' | 'dock' };

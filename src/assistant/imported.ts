@@ -12,7 +12,7 @@ export type ImportedFile = {
   source: string;
   copyKind: 'original' | 'review';
   /** The names of the folders that it lay in, the outermost first. */
-  relativePath: string[];
+  relativePath: readonly string[];
   /** SHA-256 in hexadecimal digits. */
   contentHash: string;
 };
@@ -23,7 +23,18 @@ export type ImportResult = {
   duplicates: { importId: string; name: string; duplicateOf: string }[];
   skipped: { name: string; reason: string }[];
   /** What stays a link. */
-  references: { name: string; url: string; description: string; relativePath: string[] }[];
+  references: Reference[];
+};
+
+export type Reference = { name: string; url: string; description: string; relativePath: readonly string[] };
+
+/** The user is asked whether it may come. */
+export type ReviewedFile = {
+  name: string;
+  source: string;
+  /** In bytes; null if unknown. */
+  size: number | null;
+  reason: string;
 };
 
 export type ImportOptions = {

@@ -8,7 +8,7 @@ export type AcquisitionKind = (typeof acquisitionKinds)[number];
 export const videoQualities = ['medium', 'small', 'original'] as const;
 export type VideoQuality = (typeof videoQualities)[number];
 
-const documentFormats = ['pdf', 'doc', 'docx', 'ppt', 'pptx', 'xls', 'xlsx', 'txt', 'rtf'] as const;
+export const documentFormats = ['pdf', 'doc', 'docx', 'ppt', 'pptx', 'xls', 'xlsx', 'txt', 'rtf'] as const;
 type DocumentFormat = (typeof documentFormats)[number];
 
 /** Without a policy (null) everything is downloaded. */

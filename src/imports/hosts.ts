@@ -13,6 +13,7 @@ export type FileProvider = Exclude<Provider, 'frameio'>;
 
 export const driveHost = 'drive.google.com';
 export const docsHost = 'docs.google.com';
+export const mailHost = 'mail.google.com';
 /** Their redirects wrap the addresses of what they have found. */
 export const searchHosts: readonly string[] = ['google.com', 'www.google.com'];
 

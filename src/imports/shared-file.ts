@@ -66,17 +66,23 @@ export function sharedFile(headers: Headers, link: string): { name: string; exte
   return { name: `Imported media${known}`, extension: known };
 }
 
-const longestName = 180;
+export const longestName = 180;
 
 function sharedName(disposition: string, link: string): string {
-  const quoted = /(?:^|[;\s])filename="([^"]*)"/i.exec(disposition)?.[1];
-  const encoded = /(?:^|[;\s])filename\*=UTF-8''([^;]*)/i.exec(disposition)?.[1];
-  const plain = quoted || decoded(new URL(link.trim()).pathname.replace(/\/$/, '').replace(/^.*\//, ''));
-  const name = (encoded && decoded(encoded.trim(), plain)) || plain;
+  const path = new URL(link.trim()).pathname.replace(/\/$/, '');
   // Half a sign at the beginning could not be encoded again.
-  return fileNameWith('_', name.replace(/^.*\//s, ''))
+  return sentName(disposition, decoded(path.replace(/^.*\//, '')))
     .slice(-longestName)
     .replace(/^[\udc00-\udfff]/, '');
+}
+
+/** The name that a file is sent with, or else this one, as every system takes it. */
+export function sentName(disposition: string, otherwise: string): string {
+  const quoted = /(?:^|[;\s])filename="([^"]*)"/i.exec(disposition)?.[1];
+  const encoded = /(?:^|[;\s])filename\*=UTF-8''([^;]*)/i.exec(disposition)?.[1];
+  const plain = quoted || otherwise;
+  const name = (encoded && decoded(encoded.trim(), plain)) || plain;
+  return fileNameWith('_', name.replace(/^.*\//s, ''));
 }
 
 function decoded(text: string, otherwise = text): string {

@@ -54,6 +54,10 @@ export type Item = Rect &
     videoComments?: readonly ReviewComment[];
     reviewComments?: readonly ReviewComment[];
     frameio?: { readonly fileId: string; readonly lastFetch: number };
+    /** Files that the assistant has brought: where from, the SHA-256 of their content, and which copy it is. */
+    importSource?: string;
+    importHash?: string;
+    importCopyKind?: 'original' | 'review';
 
     /** Notes. A note carries at most one of checklist, widget and palette. */
     text?: string;

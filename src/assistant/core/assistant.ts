@@ -7,11 +7,13 @@ import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, type Handlers } from '../../core/answers.ts';
+import { readAcquisitionPolicy } from '../../imports/acquisition-policy.ts';
 import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
+import { demand } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
-import type { AssistantProgress } from '../imported.ts';
+import type { AssistantProgress, ImportService } from '../imported.ts';
 import { assistantRoutes } from '../routes.ts';
 import { nativeRequests } from './native.ts';
 import { providerKeys } from './provider-keys.ts';
@@ -44,24 +46,55 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const { api } = session;
   let workbench: Promise<WorkbenchHost> | undefined;
   let opened: WorkbenchHost | undefined;
+  /** Files on their way to the board or away from it. */
+  let transfers = 0;
 
   const tell = (news: AssistantProgress | SurfaceNews) =>
     getWindow().tell(assistantMembers.onAssistantProgress.channel, news);
 
   const accounts = accountActions(api, host.openLink);
 
+  let imports: Promise<ImportService> | undefined;
+  const importing = (): Promise<ImportService> => {
+    imports ??= import('./imports/start.ts').then(({ startImports }) =>
+      startImports(parts, {
+        progress(news) {
+          tell(news);
+          opened?.progress(news);
+        },
+        // Nothing is late while the user looks at files.
+        pause: () => opened?.pause(),
+        resume: () => opened?.resume(),
+      }),
+    );
+    return imports;
+  };
+
+  /** One at a time: whoever comes second is refused, and doesn't wait. */
+  async function transfer<Result>(work: () => Promise<Result>): Promise<Result> {
+    demand(!transfers, 'Wait for the current Assistant operation.');
+    transfers++;
+    try {
+      return await work();
+    } finally {
+      transfers--;
+    }
+  }
+
   /** All of it is loaded when somebody first wants it. */
   const open = (): Promise<WorkbenchHost> => {
-    workbench ??= import('../conversation/core/host.ts').then(({ workbenchHost }) => {
-      opened = workbenchHost({
-        ...parts,
-        ...{ tell, accounts },
-        native: nativeRequests(getWindow),
-        keys: providerKeys(profile, host.secrets, fetch),
-        getOwner: () => ownerOf(session),
-      });
-      return opened;
-    });
+    workbench ??= Promise.all([import('../conversation/core/host.ts'), importing()]).then(
+      ([{ workbenchHost }, imports]) => {
+        opened = workbenchHost({
+          ...parts,
+          ...{ tell, accounts, imports, isTransferring: () => transfers > 0 },
+          native: nativeRequests(getWindow),
+          keys: providerKeys(profile, host.secrets, fetch),
+          getOwner: () => ownerOf(session),
+        });
+        return opened;
+      },
+    );
     return workbench;
   };
 
@@ -76,13 +109,15 @@ export function assistantService(parts: AssistantParts): AssistantService {
       const { url } = await workbench.start();
       return { url, detached: await workbench.focusSurface() };
     },
+    'import-media': ({ ids, policy, ...options }) =>
+      transfer(async () => (await importing()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
   };
 
   answer(assistantMembers.kestleEntitlement, () => isEntitled(api));
   answerActions(assistantMembers.ai, guarded(handlers, api));
 
   return {
-    isBusy: () => opened?.isBusy() === true,
+    isBusy: () => transfers > 0 || opened?.isBusy() === true,
     allowsFrame: (address) => opened?.allowsFrame(address) === true,
     close: async () => opened?.close(),
   };

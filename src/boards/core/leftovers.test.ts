@@ -41,6 +41,17 @@ test('a new run clears what the last ones left, and keeps what is still needed',
   assert.equal((await files()).length, kept.length + 3);
 });
 
+test('what the assistant brought goes after a day, unless an upload waits for it', async () => {
+  const brought = ['a.png', 'b.png', 'c.png'].map((name) => `media-cache/assistant-imports/${name}`);
+  const journal = 'team-board-cache/x/board.live-pending.json';
+  await write(...brought, journal);
+  await writeFile(join(folder, journal), JSON.stringify({ path: brought[1] }));
+  const now = Date.now();
+  for (const file of brought.slice(0, 2)) await utimes(join(folder, file), now / 1000 - 100_000, now / 1000 - 100_000);
+  await clearLeftovers(folder, now + 1000);
+  assert.deepEqual(await files(), [...brought.slice(1), journal]);
+});
+
 test('beside a board only saves that died are cleared', async () => {
   await write('a.pelliton', `a.pelliton.${id(1)}.tmp`, `a.pelliton.${id(2)}.tmp`, `b.pelliton.${id(1)}.tmp`);
   for (const file of ['a', 'b']) await utimes(join(folder, `${file}.pelliton.${id(1)}.tmp`), 1, 1);

@@ -25,17 +25,25 @@ async function clearIfOld(path: string, start: number): Promise<void> {
 
 const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
 const unpacked = new RegExp(`^(${uuid}|(clipboard|snip)-${uuid}\\.\\w+)$`);
+/** What the assistant has brought may be wanted for some time: no board may have taken it yet. In milliseconds. */
+const keptForBoard = 24 * 3600 * 1000;
 
 /** Edits of team boards that wait for their upload may still need a file from here: their journals name it. */
 async function clearMedia(profile: string, start: number): Promise<void> {
   const folder = join(profile, 'media-cache');
-  const names = (await readdir(folder).catch(() => [])).filter((name) => unpacked.test(name));
-  if (!names.length) return;
+  const within = async (place: string, before: number, isOurs = (_: string): boolean => true) =>
+    (await readdir(place).catch(() => [])).filter(isOurs).map((name) => ({ name, path: join(place, name), before }));
+  const old = [
+    ...(await within(folder, start, (name) => unpacked.test(name))),
+    ...(await within(join(folder, 'assistant-imports'), start - keptForBoard)),
+  ];
+  if (!old.length) return;
   const boards = join(profile, 'team-board-cache');
   const files = await readdir(boards, { recursive: true }).catch(() => []);
   const journals = files.filter((name) => name.endsWith('.json'));
   const texts = await Promise.all(journals.map((name) => readFile(join(boards, name), 'utf8').catch(() => '')));
-  for (const name of names) if (!texts.some((text) => text.includes(name))) await clearIfOld(join(folder, name), start);
+  for (const { name, path, before } of old)
+    if (!texts.some((text) => text.includes(name))) await clearIfOld(path, before);
 }
 
 /** What a killed save left beside the board's file. One that lives has written to its own within the last minute. */

@@ -13,6 +13,8 @@ import { type ServiceAddress, testOrigin } from './service-address.ts';
 export type ApiOptions = RequestInit & {
   /** Hears how many bytes of the body have been handed over. */
   onUploadProgress?: (sent: number) => void;
+  /** In milliseconds, for an answer that may take its time. */
+  longest?: number;
 };
 
 /** Answers what the service grants. A refusal fails with its sentence and `status`; without a `status`, nobody answered. */
@@ -54,7 +56,7 @@ async function storedToken(profile: string): Promise<Buffer | undefined> {
 
 export const signedInAs = (token: string): { Authorization: string } => ({ Authorization: `Bearer ${token}` });
 
-/** In milliseconds, the body of the answer included. */
+/** In milliseconds, the body of the answer included, unless a call says otherwise. */
 export const longest = 120_000;
 
 export function createApi(setting: ApiSetting): Api {
@@ -75,7 +77,7 @@ export function createApi(setting: ApiSetting): Api {
     verified = token;
   }
 
-  return async (route, { onUploadProgress, headers, signal, body, ...options } = {}) => {
+  return async (route, { onUploadProgress, headers, signal, body, longest: patience = longest, ...options } = {}) => {
     // Whoever never signs in is never asked to open the system's key store.
     if ((await storedToken(setting.profile)) && !(await secrets.available()))
       throw refusal('Secure account storage unavailable.');
@@ -89,7 +91,7 @@ export function createApi(setting: ApiSetting): Api {
       ...(sent != null && { body: sent }),
       ...(sent instanceof ReadableStream && { duplex: 'half' }),
       headers: { ...plain(headers), ...signedInAs(token), 'X-Pelliton-Version': version },
-      signal: within(longest, signal),
+      signal: within(patience, signal),
     });
     if (answer.ok) return answer;
     throw refusal(

@@ -2,10 +2,8 @@
 // and what arrives goes straight to the disk.
 
 import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
 import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { fileFailure } from '../../core/file-failure.ts';
 import type { OnProgress } from '../../media/progress.ts';
 import {
@@ -17,6 +15,7 @@ import {
   sourceURL,
   telling,
 } from '../shared-file.ts';
+import { saveBody, seldom } from './save-body.ts';
 import { largestFile } from './share-page.ts';
 
 /** In milliseconds, for all requests and the whole file. */
@@ -51,20 +50,14 @@ export async function downloadSource(
     await mkdir(folder, { recursive: true });
     path = join(folder, randomUUID() + extension);
 
-    let [loaded, reported] = [0, Date.now()];
-    onProgress?.({ stage: 'Downloading', loaded, total });
-    async function* counted(): AsyncGenerator<Uint8Array> {
-      for await (const part of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
-        loaded += part.length;
-        if (loaded > limit) throw tooLarge();
-        if (Date.now() - reported > betweenReports) {
-          reported = Date.now();
-          onProgress?.({ stage: 'Downloading', loaded, total });
-        }
-        yield part;
-      }
-    }
-    await pipeline(counted, createWriteStream(path, { flags: 'wx' }), { signal });
+    const report = seldom(betweenReports, (loaded: number) => onProgress?.({ stage: 'Downloading', loaded, total }));
+    report(0);
+    const body = (answer.body ?? []) as AsyncIterable<Uint8Array>;
+    const watch = (loaded: number): void => {
+      if (loaded > limit) throw tooLarge();
+      report(loaded);
+    };
+    const loaded = await saveBody(path, body, watch, signal);
     if (!loaded) throw new Error('The downloaded file is empty.');
     if (!beginsAsMedium(await beginning(path))) throw noMedium();
     return { path, name };

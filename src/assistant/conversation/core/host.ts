@@ -7,7 +7,7 @@ import type { SurfaceNews } from '../../bridge.ts';
 import type { AssistantParts } from '../../core/assistant.ts';
 import type { ProviderKeys } from '../../core/provider-keys.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
-import type { AssistantProgress } from '../../imported.ts';
+import type { AssistantProgress, ImportService } from '../../imported.ts';
 import type { Native } from '../../native.ts';
 import { palette } from '../appearance.ts';
 import { useClipboard } from './clipboard.ts';
@@ -26,6 +26,9 @@ type Given = AssistantParts & {
   keys: ProviderKeys;
   accounts: Accounts;
   getOwner(): Promise<string>;
+  imports: ImportService;
+  /** Files are on their way to the board or away from it. */
+  isTransferring(): boolean;
   tell(news: AssistantProgress | SurfaceNews): void;
 };
 
@@ -37,7 +40,7 @@ export type WorkbenchHost = {
   isBusy(): boolean;
   allowsFrame(address: string): boolean;
   close(): Promise<void>;
-};
+} & Pick<Workbench, 'progress' | 'pause' | 'resume'>;
 
 export function workbenchHost(given: Given): WorkbenchHost {
   let starting: Promise<Workbench> | undefined;
@@ -59,13 +62,15 @@ export function workbenchHost(given: Given): WorkbenchHost {
     isBusy: () => service?.runtime.isBusy() === true,
     allowsFrame: (address) => service?.url === address,
     close: async () => service?.close(),
+    progress: (news) => service?.progress(news),
+    pause: () => service?.pause(),
+    resume: () => service?.resume(),
   };
 }
 
-async function begin(
-  { host, app, profile, session, events, getWindow, native, keys, accounts, getOwner, read }: Given,
-  surface: Surface,
-): Promise<Workbench> {
+async function begin(given: Given, surface: Surface): Promise<Workbench> {
+  const { host, app, profile, session, events, getWindow, native, keys, accounts, getOwner, read } = given;
+  const { imports, isTransferring } = given;
   const { api } = session;
   const folder = join(profile, 'assistant-workbench');
   await mkdir(folder, { recursive: true });
@@ -76,7 +81,7 @@ async function begin(
     return answer.value;
   };
   const videoStore = createFilms({ folder: join(folder, 'video-references'), secrets: host.secrets, read });
-  const tools = createTools({ native, api, getOwner, screenshot, videoStore, legacyBusy: () => false });
+  const tools = createTools({ native, api, imports, getOwner, screenshot, videoStore, legacyBusy: isTransferring });
 
   const script = join(folder, 'mcp.mjs');
   await copyFile(join(app, 'core/mcp.js'), script);

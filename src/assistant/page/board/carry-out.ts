@@ -4,7 +4,7 @@
 import { isViewer, requireEdit, viewOnly } from '../../../canvas/page/board/access.ts';
 import { busy } from '../../../canvas/page/board/busy.ts';
 import { press } from '../../../canvas/page/board/command-table.ts';
-import { editTo, revision } from '../../../canvas/page/board/edits.ts';
+import { editTo } from '../../../canvas/page/board/edits.ts';
 import { prefs } from '../../../canvas/page/board/preferences.ts';
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
@@ -26,28 +26,41 @@ import { commandControls } from '../../plan/kinds.ts';
 import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 import { validateTargets } from '../../plan/targets.ts';
-import { boardKey } from './context.ts';
+import { boardKey, changeCount } from './context.ts';
 import { boardInSight } from './in-sight.ts';
-
-export type ExecutionIdentity = PlanIdentity & { readonly executionRun: string };
+import { placeImports } from './place-imports.ts';
 
 /** Answers what came of it, for the model to read. What it refuses has changed nothing. */
-export async function carryOut(plan: Plan, seen: ExecutionIdentity): Promise<unknown> {
+export async function carryOut(plan: Plan, seen: PlanIdentity): Promise<unknown> {
   await handsOff();
-  const tables = await assistantTables();
-  const table = tables?.identity();
-  const identity = {
-    ...refreshAssistantState(plan, seen, scene, revision, boardKey(), table),
-    executionRun: seen.executionRun,
-  };
-  const { actions } = plan;
+  const table = (await assistantTables())?.identity();
+  const identity = refreshAssistantState(plan, seen, scene, changeCount, boardKey(), table);
+  if (!plan.actions.some(({ kind }) => kind === 'import-media')) return apply(plan.actions, identity);
+  demand(!plan.actions.some(isOfTables), 'Import files separately from table edits.');
+  requireEdit();
+  const { actions, outcome } = await placeImports(plan, {
+    requireSame: (sentence) => requireUnchanged(identity, sentence),
+    async replace(next, sentence) {
+      await handsOff();
+      replace(next, identity, sentence);
+    },
+  });
+  // What is written about the files is a step of its own.
+  return actions.length ? apply(actions, { ...identity, revision: changeCount }, outcome) : outcome;
+}
+
+const isOfTables = ({ kind }: Action): boolean => kind.startsWith('table-');
+
+/** `imported` tells what an import has brought just before. */
+async function apply(actions: readonly Action[], identity: PlanIdentity, imported?: string): Promise<unknown> {
   const some = (belongs: (action: Action) => boolean, sentence: string): boolean => {
     if (!actions.some(belongs)) return false;
     demand(actions.every(belongs), sentence);
     return true;
   };
 
-  if (some(({ kind }) => kind.startsWith('table-'), 'Apply table changes separately.')) {
+  if (some(isOfTables, 'Apply table changes separately.')) {
+    const tables = await assistantTables();
     demand(!!tables && scene === identity.scene, 'The board changed. Ask again.');
     return tables.apply(actions, identity.table as never);
   }
@@ -60,7 +73,8 @@ export async function carryOut(plan: Plan, seen: ExecutionIdentity): Promise<unk
   }
   if (some(({ kind }) => isOneOf(kind, editKinds), 'Apply object editing separately from creation or commands.'))
     return editObjects(actions as readonly EditAction[], identity);
-  return create(actions, identity);
+  const created = await create(actions, identity);
+  return imported ?? created;
 }
 
 /** In milliseconds. */
@@ -78,7 +92,7 @@ export async function handsOff(): Promise<void> {
 }
 
 function requireUnchanged(identity: PlanIdentity, sentence: string): void {
-  demand(scene === identity.scene && revision === identity.revision, sentence);
+  demand(scene === identity.scene && changeCount === identity.revision, sentence);
 }
 
 /** Puts the board that was worked out in place, if it could be saved and nobody has changed anything meanwhile. */

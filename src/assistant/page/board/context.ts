@@ -1,8 +1,8 @@
 // What the assistant is told of the open board, and which state of it that was.
 
 import { isViewer, sceneAccess } from '../../../canvas/page/board/access.ts';
-import { revision, standing } from '../../../canvas/page/board/edits.ts';
-import { scene, sceneName } from '../../../canvas/page/board/scene.ts';
+import { boardChanged, standing } from '../../../canvas/page/board/edits.ts';
+import { boardLoaded, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { groupSelection, selected, selectedAnnotations } from '../../../canvas/page/board/selection.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { demand, type Fields, isText } from '../../../model/reading.ts';
@@ -16,12 +16,27 @@ import type { PlanIdentity } from '../../plan/identity.ts';
 
 export const boardKey = (): string => liveBoard() ?? scene.colorLibraryId;
 
+/**
+ * Rises with every change that a plan may have to do with, and with every load. The board's own revision also rises with
+ * the camera, with players, and with posters that come late.
+ */
+export let changeCount = 0;
+
+export function countChanges(): void {
+  const rise = (): void => void changeCount++;
+  boardChanged.hear(rise);
+  boardLoaded.hear(rise);
+}
+
 export type BoardLook = { identity: PlanIdentity; data: Fields; state?: string };
 
 /** The board's name alone, or also its tables, or everything. */
 export async function lookAtBoard({ only }: Look = {}): Promise<BoardLook> {
   const tables = await assistantTables();
-  const identity = { scene, revision, boardKey: boardKey(), table: tables?.identity(), snapshot: standing() };
+  const identity = {
+    ...{ scene, revision: changeCount, boardKey: boardKey() },
+    ...{ table: tables?.identity(), snapshot: standing() },
+  };
   const data = {
     ...{ boardName: sceneName, access: isViewer() ? 'viewer' : sceneAccess },
     ...(only !== 'name' && { table: tables?.context() }),

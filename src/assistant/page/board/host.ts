@@ -20,7 +20,7 @@ import type { Created, Executed, NativeAnswer, NativeRequest } from '../../nativ
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
 import { carryOut, handsOff } from './carry-out.ts';
-import { boardKey, lookAtBoard, readObjects } from './context.ts';
+import { boardKey, changeCount, countChanges, lookAtBoard, readObjects } from './context.ts';
 
 /** A request of the user: the board as it last saw it, and what came of its calls. */
 type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
@@ -34,6 +34,7 @@ const instruction =
   'Inspect current objects, correct the target or operation, and continue independent work. Do not repeat a completed action.';
 
 export function installAssistantNative(): void {
+  countChanges();
   const forget = (): void => {
     if (guard?.kind === 'board') guard = undefined;
   };
@@ -66,7 +67,7 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
   if (operation === 'inspect') {
     // Whoever only asks which board is open has no plans.
     if (wanted === null && request.args.only === 'name')
-      return { ok: true, value: { boardKey: boardKey(), revision, data: { boardName: sceneName } } };
+      return { ok: true, value: { boardKey: boardKey(), revision: changeCount, data: { boardName: sceneName } } };
     if (request.args.whenFree) await handsOff();
     const { identity, data, state } = await lookAtBoard(request.args);
     recordOf(runId, identity).identity = identity;
@@ -78,7 +79,7 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
   if (operation !== 'execute') throw new Error('Unsupported native request.');
   const { callId, plan } = request.args;
   const record = runs.get(runId) ?? recordOf(runId, (await lookAtBoard({ only: 'name' })).identity);
-  return record.results.get(callId) ?? execute(runId, record, callId, plan);
+  return record.results.get(callId) ?? execute(record, callId, plan);
 }
 
 function recordOf(runId: string, identity: PlanIdentity): RunRecord {
@@ -91,14 +92,14 @@ function recordOf(runId: string, identity: PlanIdentity): RunRecord {
   return record;
 }
 
-async function execute(runId: string, record: RunRecord, callId: string, plan: Plan): Promise<NativeAnswer> {
+async function execute(record: RunRecord, callId: string, plan: Plan): Promise<NativeAnswer> {
   const unknown = 'This action is already running or its result is uncertain. Inspect the board before continuing.';
   // Before anything waits. It stays if this fails: nobody may carry the plan out a second time.
   record.results.set(callId, { ok: false, error: unknown, recoverable: true, instruction });
   const key = boardKey();
   const tables = (await assistantTables())?.signature();
   const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
-  const result = await carryOut(plan, { ...record.identity, executionRun: runId });
+  const result = await carryOut(plan, record.identity);
   const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
   if (boardKey() !== key)
     throw new Error('The board changed during execution. Earlier completed actions are preserved.');
@@ -112,7 +113,7 @@ async function execute(runId: string, record: RunRecord, callId: string, plan: P
     executed: true,
     result: result ?? 'Native operation completed.',
     changes: changed,
-    revision,
+    revision: changeCount,
     ...(now && { table: now.summary() }),
   };
   const isLast = standing() === after;

@@ -73,8 +73,12 @@ export async function addImported(
 }
 
 async function admittedSize(asset: Asset): Promise<Size> {
-  for (const admit of admissions) await admit(asset);
+  await requireAdmission(asset);
   return asset.size ?? dimensions(asset);
+}
+
+export async function requireAdmission(asset: Asset): Promise<void> {
+  for (const admit of admissions) await admit(asset);
 }
 
 function add(items: Item[], center: Readonly<Point>): void {
@@ -99,7 +103,7 @@ const itemOf = ({ id, name, type }: Asset, size: Size): Item => ({
 });
 
 /** As many at a time as the browser loads from one host: more would spend their time waiting, and run out of it. */
-const lanes = 6;
+export const lanes = 6;
 
 /** How large a medium is by itself. Fails, with the reason, if it can't be shown. */
 export async function dimensions(asset: Asset): Promise<Size> {

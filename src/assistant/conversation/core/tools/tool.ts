@@ -3,6 +3,7 @@
 import type { Api } from '../../../../cloud/core/api.ts';
 import { clamp } from '../../../../model/clamp.ts';
 import type { Fields } from '../../../../model/reading.ts';
+import type { ImportService } from '../../../imported.ts';
 import type { Inspected, Look, Native } from '../../../native.ts';
 import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
@@ -28,6 +29,11 @@ export type ToolServices = {
   screenshot(): Promise<ToolResult>;
   videoStore?: VideoStore | undefined;
   inspect(run: ActiveRun, look?: Look): Promise<Inspected>;
+  imports: ImportService;
+  /** Keeps what has an import id among the sources of the conversation. */
+  remember(run: ActiveRun, found?: readonly Fields[]): void;
+  /** In the order in which they were found. */
+  sourcesOf(run: ActiveRun): readonly Fields[];
 };
 
 export const text = { type: 'string' } as const;

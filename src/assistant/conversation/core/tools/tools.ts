@@ -2,6 +2,7 @@
 
 import type { Api } from '../../../../cloud/core/api.ts';
 import { demand, type Fields, isText } from '../../../../model/reading.ts';
+import type { ImportService } from '../../../imported.ts';
 import type { Native } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
@@ -10,6 +11,7 @@ import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool 
 import { inspectJob, openBoard, readConversation, useCurrentBoard } from './conversation.ts';
 import { readVideoFrames } from './films.ts';
 import { listBoards, searchReferenceRecords } from './other-boards.ts';
+import { importSources, listProjectSources, registerDownloadLinks } from './sources.ts';
 import { type Tool, type ToolServices, text } from './tool.ts';
 
 const tools: readonly Tool[] = [
@@ -24,6 +26,9 @@ const tools: readonly Tool[] = [
   editBoard,
   captureBoard,
   readVideoFrames,
+  registerDownloadLinks,
+  listProjectSources,
+  importSources,
   inspectJob,
 ];
 const byName = new Map(tools.map((tool) => [tool.name, tool]));
@@ -46,6 +51,7 @@ export const readOnly: ReadonlySet<string> = new Set(tools.flatMap(({ name, chan
 export function createTools(services: {
   native: Native;
   api: Api;
+  imports: ImportService;
   getOwner(): Promise<string>;
   screenshot(): Promise<ToolResult>;
   /** Does the application carry something out for the assistant that this conversation knows nothing of? */
@@ -63,7 +69,18 @@ export function createTools(services: {
     );
     return answer.value;
   };
-  const at: ToolServices = { ...services, inspect };
+  /** By conversation, then by import id. */
+  const sources = new Map<string, Map<unknown, Fields>>();
+  const scopeOf = ({ owner, session }: ActiveRun): string => `${owner}:${session.id}`;
+  const at: ToolServices = {
+    ...{ ...services, inspect },
+    remember(run, found = []) {
+      const known = sources.get(scopeOf(run)) ?? new Map<unknown, Fields>();
+      sources.set(scopeOf(run), known);
+      for (const source of found) if (source['importId']) known.set(source['importId'], source);
+    },
+    sourcesOf: (run) => [...(sources.get(scopeOf(run))?.values() ?? [])],
+  };
 
   return {
     definitions,

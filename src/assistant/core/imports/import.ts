@@ -1,0 +1,155 @@
+// Turns what the assistant has found into files that a board can take. The model proposes ids; what each stands for, only
+// this service knows.
+
+import { mkdir } from 'node:fs/promises';
+import type { Api } from '../../../cloud/core/api.ts';
+import { ask } from '../../../cloud/core/ask.ts';
+import { accountRoutes } from '../../../cloud/routes.ts';
+import type { AcquisitionPolicy } from '../../../imports/acquisition-policy.ts';
+import { docsHost } from '../../../imports/hosts.ts';
+import { normalizeLink } from '../../../imports/project-links.ts';
+import { demand, type Fields, isList, isObject, isText } from '../../../model/reading.ts';
+import type { ImportService } from '../../imported.ts';
+import type { PdfContent } from '../../pdf-content.ts';
+import { type Download, type Downloaded, reasonOf } from './downloads.ts';
+import { importRun, mostSources, type RunSetting } from './run.ts';
+import { digestOf, isPdf } from './staging.ts';
+import { createTickets, placeOf, type Ticket } from './tickets.ts';
+
+export type ImportSetting = RunSetting & {
+  api: Api;
+  download: Download;
+  inspectPdf(path: string): Promise<PdfContent>;
+};
+
+const mostInspections = 100;
+
+export function importService(setting: ImportSetting): ImportService {
+  const { api, dir, progress } = setting;
+  const tickets = createTickets();
+  const inspections = new Map<string, Promise<PdfContent>>();
+
+  /** However many ask, it comes once. */
+  function download(ticket: Ticket, policy: AcquisitionPolicy | null): Promise<Downloaded> {
+    ticket.download ??= setting.download(ticket, { allowLarge: !!ticket.allowLarge, policy }).catch((error) => {
+      delete ticket.download;
+      throw error;
+    });
+    return ticket.download;
+  }
+
+  /** The same document comes with many mails. */
+  function inspect(path: string, digest: string): Promise<PdfContent> {
+    const known = inspections.get(digest);
+    if (known) return known;
+    const inspection = setting.inspectPdf(path);
+    inspections.set(digest, inspection);
+    inspection.catch(() => inspections.delete(digest));
+    const [oldest] = inspections.keys();
+    if (inspections.size > mostInspections) inspections.delete(oldest!);
+    return inspection;
+  }
+
+  /** `seen` are documents whose text the model has already. */
+  async function readDocuments(owner: string, importId: unknown, seen: Set<string>) {
+    const ticket = tickets.find(owner, importId);
+    demand(!!ticket, 'Document source is unavailable.');
+    progress({ stage: `Inspecting ${ticket.name}` });
+    const documents: Fields[] = [];
+    const links: Fields[] = [];
+    for (const { path, name } of (await download(ticket, null)).files.filter(isPdf)) {
+      const digest = await digestOf(path);
+      const { pages, links: found, ...text } = await inspect(path, digest);
+      documents.push({
+        ...{ name, sourceImportId: importId, pages },
+        ...(seen.has(digest) ? { alreadyIncluded: true } : text),
+      });
+      seen.add(digest);
+      for (const { url: link, page } of found) {
+        const url = normalizeLink(link);
+        links.push({ url, importId: tickets.issueLink(owner, url), discoveredFrom: { document: name, page } });
+      }
+    }
+    return { documents, links };
+  }
+
+  return {
+    decorate: (owner, message) => ({
+      ...message,
+      attachments: listOf(message['attachments']).map((attachment) => {
+        const { partId, name, size } = attachment as { partId: string; name: string; size?: number };
+        const messageId = String(message['id']);
+        return { ...attachment, importId: tickets.issue(owner, { kind: 'attachment', messageId, partId, name, size }) };
+      }),
+      links: listOf(message['links'])
+        .map(String)
+        .map((url) => ({ url, importId: tickets.issueLink(owner, url) })),
+    }),
+
+    dropbox: (owner, listing) => ({
+      ...listing,
+      entries: (listOf(listing['entries']) as DropboxEntry[]).map((entry) => {
+        const { kind, id: fileId, name, size, path } = entry;
+        if (kind !== 'file') return entry;
+        const url = `dropbox:${path}`;
+        return { ...entry, importId: tickets.issue(owner, { kind: 'dropbox', fileId, name, size, url }) };
+      }),
+    }),
+
+    preview: (owner, ids) =>
+      ids.map((id) => {
+        const ticket = tickets.find(owner, id);
+        demand(!!ticket, 'The import proposal contains an unavailable source.');
+        return { id, name: ticket.name, source: placeOf(ticket, 'Email attachment') };
+      }),
+
+    async inspectDocuments(owner, message, { seen = new Set<string>() } = {}) {
+      const { attachments = [], links = [] } = message;
+      const all = new Map(links.map((link) => [link['importId'], link]));
+      const documents: Fields[] = [];
+      const documentWarnings: Fields[] = [];
+      const candidates = [
+        ...attachments.filter(({ name }) => /\.pdf$/i.test(String(name))),
+        ...links.filter(({ url }) => isDocument(String(url))),
+      ];
+      for (const { importId, name, url } of candidates)
+        try {
+          const found = await readDocuments(owner, importId, seen);
+          documents.push(...found.documents);
+          for (const link of found.links) if (!all.has(link['importId'])) all.set(link['importId'], link);
+        } catch (error) {
+          documentWarnings.push({ name: name ?? url, message: reasonOf(error) });
+        }
+      return { ...message, documents, documentWarnings, links: [...all.values()] };
+    },
+
+    async import(ids, { excluded = [], reviewSources = [], policy = null } = {}) {
+      demand(areIds(excluded), 'Invalid excluded project sources.');
+      demand(isList(reviewSources, mostSources) && reviewSources.every(isObject), 'Invalid file review requests.');
+      demand(areIds(ids) && ids.length > 0, 'Choose up to 200 project files per import.');
+      const { id: owner } = (await ask(api, accountRoutes.me, {})).user;
+      const sources = [...new Set(ids)].map((id) => {
+        const ticket = tickets.find(owner, id);
+        demand(!!ticket, 'The import proposal expired or belongs to another account. Ask again.');
+        return { id, ticket };
+      });
+      await mkdir(dir, { recursive: true });
+      const doubts = new Map(reviewSources.map(({ importId, reason }) => [importId, String(reason ?? '')]));
+      const run = importRun({ ...setting, tickets, download, inspect, owner, policy, excluded, doubts });
+      return run(sources);
+    },
+  };
+}
+
+type DropboxEntry = Fields & { kind: string; id: string; name: string; path: string; size?: number };
+
+const listOf = (value: unknown): readonly Fields[] => (isList(value) ? (value as readonly Fields[]) : []);
+const areIds = (value: unknown): value is readonly string[] =>
+  isList(value, mostSources) && value.every((id) => isText(id));
+
+/** A PDF, or something that the service makes one of. */
+function isDocument(link: string): boolean {
+  const { hostname, pathname } = new URL(link);
+  const isOffice = hostname === docsHost && /^\/(presentation|document|spreadsheets)\/d(\/|$)/.test(pathname);
+  return isOffice || /\.pdf($|[?#])/i.test(link);
+}

@@ -1,0 +1,89 @@
+// Has the core bring files, and puts them onto the board as one step. The user may look around meanwhile; once anybody has
+// changed the board, the files wait for the next try.
+
+import { sentence } from '../../../bridge/bridge.ts';
+import { centerPoint } from '../../../canvas/page/board/camera.ts';
+import { assets, scene } from '../../../canvas/page/board/scene.ts';
+import { dimensions, lanes, requireAdmission } from '../../../canvas/page/commands/import.ts';
+import { lanesOf } from '../../../media/lanes.ts';
+import { annotationBounds, bounds, groupBounds, itemBounds } from '../../../model/layout.ts';
+import type { Point, Scene, Size } from '../../../model/scene.ts';
+import { withSceneIndex } from '../../../model/scene-index.ts';
+import { uid } from '../../../page/ids.ts';
+import { call } from '../../../page/results.ts';
+import { toast } from '../../../page/toast.ts';
+import type { ImportedFile, ImportResult } from '../../imported.ts';
+import { placeImported } from '../../plan/placement.ts';
+import type { Action, Plan } from '../../plan/plan.ts';
+
+/** Both fail with the sentence once the board has changed since the plan was begun. */
+type Board = {
+  requireSame(sentence: string): void;
+  /** Puts a board that was worked out in its place. */
+  replace(next: Scene, sentence: string): Promise<void>;
+};
+
+/** Answers what came of it, and what is left of the plan. */
+export async function placeImports(
+  plan: Plan,
+  { requireSame, replace }: Board,
+): Promise<{ outcome: string; actions: readonly Action[] }> {
+  const imports = plan.actions.filter(({ kind }) => kind === 'import-media');
+  const ids = [...new Set(imports.flatMap(({ importIds }) => importIds as string[]))];
+  const { excludedImportIds: excluded = [], reviewSources = [], acquisitionPolicy: policy = null } = plan;
+  const brought = await call(board.ai('import-media', { ids, excluded, reviewSources, policy }));
+  requireSame('The board changed while downloading. Files remain staged for recovery.');
+
+  const changed = 'Board changed during media preparation. Downloads remain staged.';
+  const { result, sizes } = await prepared(brought);
+  requireSame(changed);
+  const placed = placeImported(scene, plan.actions, result, { uid, origin: besideAll() ?? centerPoint(), sizes });
+  await replace(placed.scene, changed);
+  toast(placed.notice);
+  return placed;
+}
+
+/** What can't be shown stands on the board as a file; what a shared board can't take doesn't come at all. */
+async function prepared(brought: ImportResult): Promise<{ result: ImportResult; sizes: Map<string, Size> }> {
+  const sizes = new Map<string, Size>();
+  const failures = [...brought.failures];
+  const inLane = lanesOf(lanes);
+  const admitted = await Promise.all(
+    brought.files.map((file) =>
+      inLane(async (): Promise<ImportedFile | []> => {
+        const { asset, source } = file;
+        const fail = (error: string) => failures.push({ name: asset.name, source, error });
+        try {
+          await requireAdmission(asset);
+        } catch (error) {
+          fail(sentence(error));
+          return [];
+        }
+        assets.set(asset.id, asset);
+        try {
+          sizes.set(asset.id, asset.size ?? (await dimensions(asset)));
+        } catch (error) {
+          fail(`Downloaded original; preview unavailable: ${sentence(error)}`);
+          assets.set(asset.id, { ...asset, type: 'file' });
+        }
+        return file;
+      }),
+    ),
+  );
+  return { result: { ...brought, files: admitted.flat(), failures }, sizes };
+}
+
+/** Right of all there is, at its top; nothing on an empty board. */
+function besideAll(): Point | undefined {
+  const { items, groups, annotations } = scene;
+  if (!items.length && !groups.length && !annotations.length) return undefined;
+  const { x, y, w } = withSceneIndex(scene, () =>
+    bounds([
+      ...items.map(itemBounds),
+      ...groups.map((group) => groupBounds(scene, group)),
+      // Others lie on an item, and are measured in its size.
+      ...annotations.filter(({ parent }) => !parent).map(annotationBounds),
+    ]),
+  );
+  return { x: x + w + 160, y };
+}

@@ -1,0 +1,42 @@
+// Writes what arrives from elsewhere straight to the disk, however large it is.
+
+import { createWriteStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { pipeline } from 'node:stream/promises';
+
+/**
+ * Answers how many bytes have come. `watch` hears of them after each part: what it throws ends the work. Of a file that
+ * isn't whole nothing stays.
+ */
+export async function saveBody(
+  path: string,
+  body: AsyncIterable<Uint8Array>,
+  watch: (loaded: number) => void,
+  signal?: AbortSignal,
+): Promise<number> {
+  let loaded = 0;
+  async function* counted(): AsyncGenerator<Uint8Array> {
+    for await (const part of body) {
+      loaded += part.length;
+      watch(loaded);
+      yield part;
+    }
+  }
+  try {
+    await pipeline(counted, createWriteStream(path, { flags: 'wx' }), { ...(signal && { signal }) });
+    return loaded;
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+}
+
+/** Passes a report on at once, and then no more than one in so many milliseconds. */
+export function seldom<Report>(pause: number, tell: (report: Report) => void): (report: Report) => void {
+  let last = -Infinity;
+  return (report) => {
+    if (performance.now() - last < pause) return;
+    last = performance.now();
+    tell(report);
+  };
+}
