@@ -127,7 +127,6 @@ test('the user chooses among large files, skips them, or closes the question', a
   const skipped = (count: number) => new RegExp(`"Imported 0 file.* ${count} file\\(s\\) skipped`);
   const told = bring(...links);
   const first = await review();
-  await first.screenshot({ path: '/tmp/imports/review.png' });
   expect(await first.locator('.review-file').allTextContents()).toEqual([
     `take.zip101 MB · Large original; a smaller review download was not identified.${links[0]}`,
     `other.zip101 MB · Large original; a smaller review download was not identified.${links[1]}`,
@@ -144,5 +143,5 @@ test('the user chooses among large files, skips them, or closes the question', a
   const third = await review();
   await third.getByRole('checkbox', { name: /take/ }).check();
   await closedBy(third, () => third.getByRole('button', { name: 'Include selected files' }).click());
-  expect(await last).toMatch(/Imported 1 file.* 1 file\(s\) skipped\.\\ntake\.bin/);
+  expect(await last).toMatch(/Imported 1 file.* 1 file\(s\) skipped\.\\ntake\.zip/);
 });
