@@ -95,6 +95,8 @@ export async function openWorkbench(): Promise<void> {
 
 /** Only the board can give the keyboard to the frame: its page may not take it. */
 function showPage(): void {
+  // What had it before its page came would keep it from that page.
+  if (document.activeElement === frame) frame?.blur();
   frame?.focus({ preventScroll: true });
   post('show');
 }
