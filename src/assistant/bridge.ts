@@ -23,6 +23,8 @@ export type AssistantActions = AccountActions & {
   'workbench-open'(): { url: string; detached: boolean };
   /** Downloads what these ids stand for. The board may take the files; until it is saved, they wait in the profile. */
   'import-media'(asked: ImportAsk): ImportResult;
+  /** Sends the originals of these files to a folder in Dropbox. */
+  'dropbox-upload'(asked: { ids: readonly string[]; folder: string }): Uploaded;
 };
 
 export type ImportAsk = { ids: readonly string[] } & ImportOptions;

@@ -8,6 +8,7 @@ import type { Session } from '../../cloud/core/session.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, type Handlers } from '../../core/answers.ts';
 import { readAcquisitionPolicy } from '../../imports/acquisition-policy.ts';
+import { findAsset } from '../../media/core/assets.ts';
 import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
 import { demand } from '../../model/reading.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
@@ -52,16 +53,17 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const tell = (news: AssistantProgress | SurfaceNews) =>
     getWindow().tell(assistantMembers.onAssistantProgress.channel, news);
 
-  const accounts = accountActions(api, host.openLink);
+  /** It is shown, and what waits for the transfer goes on waiting. */
+  const progress = (news: AssistantProgress): void => {
+    tell(news);
+    opened?.progress(news);
+  };
 
   let imports: Promise<ImportService> | undefined;
   const importing = (): Promise<ImportService> => {
     imports ??= import('./imports/start.ts').then(({ startImports }) =>
       startImports(parts, {
-        progress(news) {
-          tell(news);
-          opened?.progress(news);
-        },
+        progress,
         // Nothing is late while the user looks at files.
         pause: () => opened?.pause(),
         resume: () => opened?.resume(),
@@ -70,9 +72,10 @@ export function assistantService(parts: AssistantParts): AssistantService {
     return imports;
   };
 
+  const requireRest = (): void => demand(!transfers, 'Wait for the current Assistant operation.');
   /** One at a time: whoever comes second is refused, and doesn't wait. */
   async function transfer<Result>(work: () => Promise<Result>): Promise<Result> {
-    demand(!transfers, 'Wait for the current Assistant operation.');
+    requireRest();
     transfers++;
     try {
       return await work();
@@ -80,6 +83,8 @@ export function assistantService(parts: AssistantParts): AssistantService {
       transfers--;
     }
   }
+
+  const accounts = accountActions(api, host.openLink, requireRest);
 
   /** All of it is loaded when somebody first wants it. */
   const open = (): Promise<WorkbenchHost> => {
@@ -111,6 +116,11 @@ export function assistantService(parts: AssistantParts): AssistantService {
     },
     'import-media': ({ ids, policy, ...options }) =>
       transfer(async () => (await importing()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
+    'dropbox-upload': (asked) =>
+      transfer(async () => {
+        const { upload } = await import('./sources/upload.ts');
+        return upload({ ...asked, api, progress, getAsset: findAsset });
+      }),
   };
 
   answer(assistantMembers.kestleEntitlement, () => isEntitled(api));

@@ -6,6 +6,7 @@ import { toolResult } from '../../core/model-context.ts';
 import { registerReplay } from '../../core/receipts.ts';
 import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
+import { consentFor } from '../consent.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
@@ -14,7 +15,7 @@ import { addOutput, type Call, failed } from './model-input.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
 import type { Questions } from './questions.ts';
 import type { Showing } from './showing.ts';
-import { isRequest } from './tools/tools.ts';
+import { isRequest, sourceOf } from './tools/tools.ts';
 
 export function createCalls({ store, tools, native }: RuntimeOptions, { show, write }: Showing, { ask }: Questions) {
   /** One after the other: the board carries out a call for the run's current one. */
@@ -56,7 +57,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     try {
       demand(isObject(args), 'The arguments of this call are no JSON object. Call the tool again with valid ones.');
       if (run.narrow) await stayNarrow(run, name, args);
-      if (isChange) await allow(run, name, args, earlier);
+      await (isChange ? allow(run, name, args, earlier) : requireConsent(run, name, args));
       job.status = 'running';
       // Before it begins: after a crash we must know that it may have been carried out.
       await store.save(owner, session);
@@ -99,13 +100,32 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     const { actions } = plan;
     if (name === 'edit_board' && isList(actions))
       assertDestination({ actions: actions.map(fields) }, requestOf(run)?.text);
-    if (approvalMode !== 'ask' && !run.asks) return;
+    if (approvalMode !== 'ask' && !run.asks) return requireConsent(run, name, args);
     // The user is asked for nothing that is refused anyway.
     if (name === 'edit_board') validatePlan(plan);
-    const details = { _meta: { tool_params: args } };
     const title = isText(plan['summary']) && plan['summary'] ? plan['summary'] : (questions[name] ?? `Allow ${name}?`);
+    await confirm(run, title, args);
+  }
+
+  async function confirm(run: ActiveRun, title: string, args: Fields): Promise<void> {
+    const { authorizationMessageId: _, ...shown } = args;
+    const details = { _meta: { tool_params: shown } };
     const isAllowed = await ask(run, { kind: 'permissions', title, details }, ({ allow }) => allow === true);
-    if (!isAllowed) throw new Refusal('The user declined this change.', 'DECLINED');
+    if (!isAllowed) throw new Refusal('The user declined this.', 'DECLINED');
+  }
+
+  /** By conversation, what the user has said yes to. */
+  const consents = new Set<string>();
+
+  async function requireConsent(run: ActiveRun, name: string, args: Fields): Promise<void> {
+    const { id, messages } = run.session;
+    const consent = consentFor(name, sourceOf(name), args);
+    // Without a message of the user's, the tool refuses by itself.
+    if (!consent || !run.automaticContext || !isRequest(run, args['authorizationMessageId'])) return;
+    const key = `${id} ${consent.question}`;
+    if (consents.has(key) || messages.some(({ role, text }) => role === 'user' && consent.words.test(text))) return;
+    await confirm(run, consent.question, args);
+    consents.add(key);
   }
 
   /** The board lets its last change be taken back, and no other. */

@@ -13,7 +13,12 @@ const pages = {
 
 export type Accounts = ReturnType<typeof accountActions>;
 
-export function accountActions(api: Api, openLink: (address: string) => Promise<unknown>) {
+export function accountActions(
+  api: Api,
+  openLink: (address: string) => Promise<unknown>,
+  /** Fails while files are on their way. */
+  requireRest: () => void,
+) {
   async function open(site: keyof typeof pages, { url }: { url: string }): Promise<void> {
     const { origin, pathname } = URL.canParse(url) ? new URL(url) : {};
     demand(`${origin}${pathname}` === pages[site], `Invalid ${site} authorization address.`);
@@ -26,6 +31,9 @@ export function accountActions(api: Api, openLink: (address: string) => Promise<
     'email-unlink': () => ask(api, sourceRoutes.unlinkMail, {}),
     'dropbox-status': () => ask(api, sourceRoutes.dropbox, {}),
     'dropbox-link': async () => open('Dropbox', await ask(api, sourceRoutes.linkDropbox, {})),
-    'dropbox-unlink': () => ask(api, sourceRoutes.unlinkDropbox, {}),
+    async 'dropbox-unlink'() {
+      requireRest();
+      return ask(api, sourceRoutes.unlinkDropbox, {});
+    },
   };
 }

@@ -29,6 +29,7 @@ import { validateTargets } from '../../plan/targets.ts';
 import { boardKey, changeCount } from './context.ts';
 import { boardInSight } from './in-sight.ts';
 import { placeImports } from './place-imports.ts';
+import { uploadFiles } from './upload-files.ts';
 
 /** Answers what came of it, for the model to read. What it refuses has changed nothing. */
 export async function carryOut(plan: Plan, seen: PlanIdentity): Promise<unknown> {
@@ -63,6 +64,10 @@ async function apply(actions: readonly Action[], identity: PlanIdentity, importe
     const tables = await assistantTables();
     demand(!!tables && scene === identity.scene, 'The board changed. Ask again.');
     return tables.apply(actions, identity.table as never);
+  }
+  if (some(({ kind }) => kind === 'dropbox-upload', 'Apply Dropbox uploads separately from board edits.')) {
+    demand(scene === identity.scene, 'The board changed. Ask again.');
+    return uploadFiles(actions);
   }
   requireUnchanged(identity, 'The board changed. Ask again on this board.');
   if (some(({ kind }) => isOneOf(kind, layoutKinds), 'Run layout separately from other edits.')) {

@@ -57,3 +57,23 @@ export function page<Entry>(entries: readonly Entry[], { offset, limit }: Fields
     nextOffset: next < entries.length ? next : null,
   };
 }
+
+/** One that others offer as well, in the form of this list. */
+export const withParameters = (tool: { name: string; description: string; parameters: Fields }): ToolDefinition => ({
+  name: tool.name,
+  description: tool.description,
+  inputSchema: tool.parameters,
+});
+
+/** What tools know of each conversation of a user, until the application ends. */
+export function remembering<Memory>(make: () => Memory): (call: ToolCall) => Memory {
+  const all = new WeakMap<ToolServices, Map<string, Memory>>();
+  return ({ at, run }) => {
+    const known = all.get(at) ?? new Map<string, Memory>();
+    all.set(at, known);
+    const scope = `${run.owner}:${run.session.id}`;
+    const memory = known.get(scope) ?? make();
+    known.set(scope, memory);
+    return memory;
+  };
+}

@@ -9,7 +9,9 @@ import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, Tools, VideoStore } from '../parts.ts';
 import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool } from './board.ts';
 import { inspectJob, openBoard, readConversation, useCurrentBoard } from './conversation.ts';
+import { browseDropbox, uploadDropbox } from './dropbox.ts';
 import { readVideoFrames } from './films.ts';
+import { inspectSourceDocuments, listEmailThread, readEmail, readProjectDocument, searchEmail } from './mail.ts';
 import { listBoards, searchReferenceRecords } from './other-boards.ts';
 import { importSources, listProjectSources, registerDownloadLinks } from './sources.ts';
 import { type Tool, type ToolServices, text } from './tool.ts';
@@ -26,12 +28,21 @@ const tools: readonly Tool[] = [
   editBoard,
   captureBoard,
   readVideoFrames,
+  searchEmail,
+  readEmail,
+  listEmailThread,
+  inspectSourceDocuments,
+  readProjectDocument,
   registerDownloadLinks,
   listProjectSources,
+  ...browseDropbox,
   importSources,
+  uploadDropbox,
   inspectJob,
 ];
 const byName = new Map(tools.map((tool) => [tool.name, tool]));
+
+export const sourceOf = (name: string) => byName.get(name)?.source;
 
 const authorizationMessageId = {
   ...text,
