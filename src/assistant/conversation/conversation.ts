@@ -87,6 +87,8 @@ export type Message = {
   errorCode?: string;
   /** Of an error: how it is told. */
   presentation?: ErrorCopy;
+  /** A widget has written it: changes wait for the user, and it stands for no wish of his in later requests. */
+  asks?: true;
   /** What the user allowed when this was written: a request without that doesn't see the message. */
   permissions?: { email?: boolean; board?: boolean };
 };

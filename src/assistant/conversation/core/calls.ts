@@ -37,6 +37,9 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       addOutput(session, id, result);
       return result;
     };
+    // Before the name is looked up anywhere, or shown to the user.
+    if (!tools.definitions.some((tool) => tool.name === name))
+      return answer(failed({ message: 'Unknown Quillfen tool.' }));
     if (isChange && earlier?.status === 'completed' && !isUncertain(earlier))
       return answer(registerReplay(session, earlier, id, requestId).result!);
     if (run.controller.signal.aborted)

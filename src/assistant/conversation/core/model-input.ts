@@ -1,7 +1,7 @@
 // Keeps what the models are sent in an order that they take: no call without its output, nobody else's thoughts.
 
 import { randomUUID } from 'node:crypto';
-import { type Fields, fields, isList } from '../../../model/reading.ts';
+import { type Fields, fields, isList, isObject, isText } from '../../../model/reading.ts';
 import { jsonBytes } from '../../../tables/validation/sizes.ts';
 import { type Attachment, jobOf, type Message, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { historyOf } from '../transcript.ts';
@@ -39,18 +39,23 @@ export const failed = (error: unknown): ToolResult => {
 
 /**
  * Items as they may be sent again. Their ids mean something only where they are stored, and nobody stores them. Some
- * servers count calls anew in each answer: no two of ours have one id.
+ * servers count calls anew in each answer: no two of ours have one id. A model speaks for itself alone, and what no model
+ * would take back is left out, or the conversation could never go on.
  */
 export function repeatable(items: readonly Fields[], session: StoredConversation): Fields[] {
   const known = new Set(inputOf(session).map((item) => item['call_id']));
-  return items
-    .filter(({ type, encrypted_content }) => type !== 'reasoning' || encrypted_content)
-    .map(({ id, ...item }) => {
-      const call = item['call_id'];
-      const isNew = call === undefined || !(known.has(call) || jobOf(session, String(call)));
-      known.add(call);
-      return isNew ? item : { ...item, call_id: randomUUID() };
-    });
+  return items.filter(isOfModel).map(({ id, ...item }) => {
+    if (item['type'] !== 'function_call') return item;
+    const call = item['call_id'];
+    const isNew = isText(call) && call !== '' && !known.has(call) && !(call in (session.jobs ?? {}));
+    known.add(call);
+    return isNew ? item : { ...item, call_id: randomUUID() };
+  });
+}
+
+function isOfModel({ type, role, content, name, encrypted_content }: Fields): boolean {
+  if (type === 'message') return role === 'assistant' && isList(content) && content.every(isObject);
+  return type === 'function_call' ? isText(name) : type === 'reasoning' && !!encrypted_content;
 }
 
 /** The newer half of what has grown too long for the model. No call is parted from its output, or a thought from what came of it. */

@@ -166,7 +166,11 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const run = { id, owner, session, requestId: id, basic: basic === true, asks: asks === true, mode };
       const permissions = { email: !run.basic, board: !run.basic };
       const message = { id, requestId: id, role: 'user' as const, text, time: Date.now(), permissions };
-      const whole = { ...message, boardKey: session.boardKey, ...(sent.length > 0 && { attachments: sent }) };
+      const whole = {
+        ...{ ...message, boardKey: session.boardKey },
+        ...(sent.length > 0 && { attachments: sent }),
+        ...(run.asks && { asks: true as const }),
+      };
       session.messages.push(whole);
       session.updated = message.time;
       closeCalls(session);
@@ -185,7 +189,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       if (session.updated < performance.timeOrigin) inputOf(session).push({ role: 'developer', content: restarted });
       // Under a new id: answers to calls of the old one are remembered elsewhere.
       const basic = request.permissions?.board === false;
-      await start({ owner, session, requestId, continuationOf: requestId, basic, mode: session.via });
+      const asks = request.asks === true;
+      await start({ owner, session, requestId, continuationOf: requestId, basic, asks, mode: session.via });
       return done;
     },
     async stop(owner, body) {

@@ -125,8 +125,13 @@ function authorize(run: ActiveRun, { source }: Tool, args: Fields): Fields {
   return rest;
 }
 
-/** Is this the id of something that the user has written in the conversation? */
-export const isRequest = ({ session }: ActiveRun, id: unknown): boolean =>
+/** Is this the id of something that the user has written in the conversation? What a widget has asked is that only once. */
+export const isRequest = ({ session, requestId }: ActiveRun, id: unknown): boolean =>
   session.messages.some(
-    (message) => message.id === id && message.role === 'user' && isText(message.text) && message.text.trim() !== '',
+    (message) =>
+      message.id === id &&
+      message.role === 'user' &&
+      (!message.asks || id === requestId) &&
+      isText(message.text) &&
+      message.text.trim() !== '',
   );
