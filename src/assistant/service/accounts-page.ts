@@ -105,7 +105,7 @@ export function accountPages(service: Service, links: Links, page: (entered: Ent
           <input type="hidden" name="code" value="${code}" />
           <button class="primary wide">Yes, that’s me</button>
         </form>
-        <a class="button wide" href="/">No</a>`,
+        <a class="button wide" href="/account">No</a>`,
     );
   }
 
