@@ -21,6 +21,8 @@ export type AssistantActions = AccountActions & {
   'workbench-capture'(): Capture;
   /** Where the assistant's page is. If it has a window of its own, that has come to the front. */
   'workbench-open'(): { url: string; detached: boolean };
+  /** Asks in the conversation's own window what a widget wants, and the user has agreed to. */
+  'workbench-compose'(prompt: string): void;
   /** Downloads what these ids stand for. The board may take the files; until it is saved, they wait in the profile. */
   'import-media'(asked: ImportAsk): ImportResult;
   /** Sends the originals of these files to a folder in Dropbox. */

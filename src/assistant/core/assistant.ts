@@ -114,6 +114,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
       const { url } = await workbench.start();
       return { url, detached: await workbench.focusSurface() };
     },
+    'workbench-compose': async (prompt) => (await open()).compose(prompt),
     'import-media': ({ ids, policy, ...options }) =>
       transfer(async () => (await importing()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
     'dropbox-upload': (asked) =>

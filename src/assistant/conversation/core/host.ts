@@ -37,6 +37,7 @@ export type WorkbenchHost = {
   start(): Promise<Workbench>;
   /** Brings the conversation's own window to the front. Answers whether it has one. */
   focusSurface(): Promise<boolean>;
+  compose: Surface['compose'];
   isBusy(): boolean;
   allowsFrame(address: string): boolean;
   close(): Promise<void>;
@@ -59,6 +60,7 @@ export function workbenchHost(given: Given): WorkbenchHost {
       return starting;
     },
     focusSurface: surface.focus,
+    compose: surface.compose,
     isBusy: () => service?.runtime.isBusy() === true,
     allowsFrame: (address) => service?.url === address,
     close: async () => service?.close(),

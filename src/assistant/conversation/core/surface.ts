@@ -22,6 +22,8 @@ export type SurfaceOptions = {
 export type Surface = {
   /** Brings the window to the front. Answers whether there is one. */
   focus(): Promise<boolean>;
+  /** Asks there for a widget. */
+  compose(prompt: string): Promise<void>;
   route(owner: string, request: Routes['surface']['sent']): Promise<Routes['surface']['answered']>;
 };
 
@@ -112,6 +114,9 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
       await opening?.catch(() => {});
       await detached?.show();
       return !!detached;
+    },
+    async compose(prompt) {
+      await detached?.evaluate(`assistantSurface.compose(${JSON.stringify(String(prompt))})`);
     },
     async route(asking, request) {
       if (asking !== owner) {

@@ -28,7 +28,8 @@ async function start(): Promise<void> {
   installApprovals();
   installSettings();
   installUnshown();
-  installSurface();
+  const compose = (text: unknown): void => void told(sendFor)(String(text ?? ''));
+  installSurface(compose);
   installDock({
     show() {
       const write = (): void => prompt().focus({ preventScroll: true });
@@ -42,7 +43,7 @@ async function start(): Promise<void> {
       void refreshConnections();
     },
     settings: openSettings,
-    compose: ({ prompt: text }) => void told(sendFor)(String(text ?? '')),
+    compose: ({ prompt }) => compose(prompt),
     popout: () => void told(moveSurface)('popout'),
   });
   byId('popoutAssistant').addEventListener('click', () => told(moveSurface)('popout'));

@@ -162,7 +162,8 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
     const { prompt, email } = fields((event as CustomEvent).detail);
     void opening(async () => {
       await openWorkbench();
-      post('compose', { prompt, email: email === true });
+      if (isDetached) await call(board.ai('workbench-compose', String(prompt)));
+      else post('compose', { prompt, email: email === true });
     })();
   });
   const press = ({ target }: Event): void => {

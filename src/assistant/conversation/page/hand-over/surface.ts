@@ -34,7 +34,7 @@ type View = {
 
 declare global {
   /** The core asks for the view before it closes the window. */
-  var assistantSurface: { snapshot(): View };
+  var assistantSurface: { snapshot(): View; compose(prompt: string): void };
 }
 
 const mostOpen = 200;
@@ -100,6 +100,6 @@ export async function restoreSurface(): Promise<void> {
   field.setSelectionRange(start, end);
 }
 
-export function installSurface(): void {
-  globalThis.assistantSurface = { snapshot };
+export function installSurface(compose: (prompt: string) => void): void {
+  globalThis.assistantSurface = { snapshot, compose };
 }
