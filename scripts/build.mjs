@@ -51,11 +51,15 @@ export const laterStyles = {
     emoji: 'src/chat/page/emoji/emoji.css',
     'projects-preview': 'src/tables/page/preview/preview.css',
     people: 'src/people/page/people.css',
+    'assistant-panel': 'src/assistant/legacy/page/panel.css',
     assistant: 'src/assistant/page/board/dock.css',
   },
   'chat-window': { emoji: 'src/chat/page/emoji/emoji.css' },
   call: { chat: 'src/calls/page/call-chat.css', emoji: 'src/chat/page/emoji/emoji.css' },
 };
+
+/** Scripts that a page never loads by itself, with the style sheets of `laterStyles`; tests do. */
+const unasked = { board: { 'parts/assistant-panel': 'src/assistant/legacy/page/panel.ts' } };
 
 /** What each page lets be heard. */
 const sounds = { board: ['notification'], 'direct-call': ['calling', 'ringing'] };
@@ -86,6 +90,7 @@ async function buildPage(name, stem, out) {
         // A page that nobody sees needs none.
         ...(existsSync(join(root, `${stem}.css`)) && { style: `${stem}.css` }),
         ...laterStyles[name],
+        ...unasked[name],
       },
       loader: { '.svg': 'dataurl', '.woff2': 'file' },
       assetNames: 'fonts/[name]-[hash]',

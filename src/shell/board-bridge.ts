@@ -1,6 +1,7 @@
 // The bridge object `board` of the canvas page. A row arrives together with the handler that answers it.
 
-import { assistantMembers } from '../assistant/bridge.ts';
+import { type AssistantActions, assistantMembers } from '../assistant/bridge.ts';
+import type { PanelActions } from '../assistant/legacy/requests.ts';
 import type {
   Autosaved,
   BoardLoad,
@@ -12,7 +13,18 @@ import type {
   SaveOptions,
   SentDrawings,
 } from '../boards/board-files.ts';
-import { actions, type BridgeObject, bulk, event, filePath, plain, question, request, send } from '../bridge/bridge.ts';
+import {
+  type Actions,
+  actions,
+  type BridgeObject,
+  bulk,
+  event,
+  filePath,
+  plain,
+  question,
+  request,
+  send,
+} from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
@@ -38,6 +50,8 @@ type Memory = { bytes: number; total: number };
 
 export const boardBridge = {
   ...assistantMembers,
+  /** Also for the panel before today's assistant. */
+  ai: assistantMembers.ai as Actions<AssistantActions & PanelActions>,
   /** `choice` is for the first save of a board without a file. Answers null when the user cancels. */
   save: bulk<Scene, [as?: boolean, choice?: SaveChoice], Saved | null>('save'),
   /**

@@ -138,7 +138,7 @@ export type Run = {
 
 export const jobsOf = (conversation: Conversation): Job[] => Object.values(conversation.jobs ?? {});
 
-export const jobOf = ({ jobs }: Conversation, id: string): Job | undefined => own(jobs, id);
+export const jobOf = ({ jobs }: Pick<Conversation, 'jobs'>, id: string): Job | undefined => own(jobs, id);
 
 export type FinishedJob = Job & { result: ToolResult };
 /** Whether the job ended by itself, well or badly, and has something to tell. */

@@ -15,9 +15,10 @@ import type { Host, HostWindow } from '../../platform/host.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
 import type { AssistantProgress, ImportService } from '../imported.ts';
+import type { Native } from '../native.ts';
 import { assistantRoutes } from '../routes.ts';
 import { nativeRequests } from './native.ts';
-import { providerKeys } from './provider-keys.ts';
+import { type ProviderKeys, providerKeys } from './provider-keys.ts';
 import { accountActions } from './sources/accounts.ts';
 
 export type AssistantParts = {
@@ -31,6 +32,30 @@ export type AssistantParts = {
   getWindow(): HostWindow;
   /** Has a page that nobody sees read a file. */
   read: ReadUnseen;
+  /** The panel before this assistant, which answers on the same channel. */
+  earlier(core: AssistantCore): EarlierPanel;
+};
+
+/** What everything of the assistant shares. */
+export type AssistantCore = {
+  host: Host;
+  profile: string;
+  api: Api;
+  native: Native;
+  keys: ProviderKeys;
+  getOwner(): Promise<string>;
+  tell(news: AssistantProgress | SurfaceNews): void;
+  getImports(): Promise<ImportService>;
+  /** Today's conversation is at work. */
+  isConversing(): boolean;
+  /** Files are on their way to the board or away from it. */
+  isTransferring(): boolean;
+};
+
+export type EarlierPanel = {
+  handlers: Readonly<Record<string, (data: never) => unknown>>;
+  /** The request that it is working on. */
+  run(): string | undefined;
 };
 
 export type AssistantService = {
@@ -57,25 +82,45 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const progress = (news: AssistantProgress): void => {
     tell(news);
     opened?.progress(news);
+    core.native.touch(earlier.run() ?? '');
   };
 
   let imports: Promise<ImportService> | undefined;
-  const importing = (): Promise<ImportService> => {
+  const getImports = (): Promise<ImportService> => {
     imports ??= import('./imports/start.ts').then(({ startImports }) =>
       startImports(parts, {
         progress,
         // Nothing is late while the user looks at files.
-        pause: () => opened?.pause(),
-        resume: () => opened?.resume(),
+        pause() {
+          opened?.pause();
+          core.native.pause(earlier.run() ?? '');
+        },
+        resume() {
+          opened?.resume();
+          core.native.resume(earlier.run() ?? '');
+        },
       }),
     );
     return imports;
   };
 
-  const requireRest = (): void => demand(!transfers, 'Wait for the current Assistant operation.');
+  const core: AssistantCore = {
+    ...{ host, profile, api, tell, getImports },
+    native: nativeRequests(getWindow),
+    keys: providerKeys(profile, host.secrets, fetch),
+    getOwner: () => ownerOf(session),
+    isConversing: () => opened?.isBusy() === true,
+    isTransferring: () => transfers > 0,
+  };
+  const earlier = parts.earlier(core);
+
+  /** Beside today's conversation. */
+  const isWorking = (): boolean => transfers > 0 || !!earlier.run();
+  const refuseIf = (holds: boolean): void => demand(!holds, 'Wait for the current Assistant operation.');
+
   /** One at a time: whoever comes second is refused, and doesn't wait. */
   async function transfer<Result>(work: () => Promise<Result>): Promise<Result> {
-    requireRest();
+    refuseIf(transfers > 0);
     transfers++;
     try {
       return await work();
@@ -84,18 +129,15 @@ export function assistantService(parts: AssistantParts): AssistantService {
     }
   }
 
-  const accounts = accountActions(api, host.openLink, requireRest);
+  const accounts = accountActions(api, host.openLink, () => refuseIf(isWorking()));
 
   /** All of it is loaded when somebody first wants it. */
   const open = (): Promise<WorkbenchHost> => {
-    workbench ??= Promise.all([import('../conversation/core/host.ts'), importing()]).then(
+    workbench ??= Promise.all([import('../conversation/core/host.ts'), getImports()]).then(
       ([{ workbenchHost }, imports]) => {
         opened = workbenchHost({
-          ...parts,
-          ...{ tell, accounts, imports, isTransferring: () => transfers > 0 },
-          native: nativeRequests(getWindow),
-          keys: providerKeys(profile, host.secrets, fetch),
-          getOwner: () => ownerOf(session),
+          ...{ ...parts, ...core, accounts, imports },
+          legacyBusy: isWorking,
         });
         return opened;
       },
@@ -116,7 +158,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
     },
     'workbench-compose': async (prompt) => (await open()).compose(prompt),
     'import-media': ({ ids, policy, ...options }) =>
-      transfer(async () => (await importing()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
+      transfer(async () => (await getImports()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
     'dropbox-upload': (asked) =>
       transfer(async () => {
         const { upload } = await import('./sources/upload.ts');
@@ -125,10 +167,10 @@ export function assistantService(parts: AssistantParts): AssistantService {
   };
 
   answer(assistantMembers.kestleEntitlement, () => isEntitled(api));
-  answerActions(assistantMembers.ai, guarded(handlers, api));
+  answerActions(assistantMembers.ai, guarded({ ...earlier.handlers, ...handlers }, api));
 
   return {
-    isBusy: () => transfers > 0 || opened?.isBusy() === true,
+    isBusy: () => isWorking() || core.isConversing(),
     allowsFrame: (address) => opened?.allowsFrame(address) === true,
     close: async () => opened?.close(),
   };

@@ -1,6 +1,6 @@
 // Everything that a request has found in mails and folders: attachments and links. The model has to decide about each.
 
-import { docsHost, driveHost, reviewHost, shortReviewHost } from '../../imports/hosts.ts';
+import { docsHost, driveHost, mailHost, reviewHost, shortReviewHost } from '../../imports/hosts.ts';
 import { isMeetingLink, normalizeLink } from '../../imports/project-links.ts';
 import { type Fields, fields, isList, isText } from '../../model/reading.ts';
 
@@ -31,7 +31,7 @@ export function sourceInventory() {
         if (!isText(importId)) continue;
         const source = isText(result['url'])
           ? result['url']
-          : `https://mail.google.com/mail/u/0/#all/${String(result['id'])}`;
+          : `https://${mailHost}/mail/u/0/#all/${String(result['id'])}`;
         sources.set(importId, { name: String(name), source, origin: 'attachment', required: true });
       }
       for (const { importId, name, url, path } of [...entries(result['links']), ...entries(result['entries'])]) {

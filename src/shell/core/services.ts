@@ -6,6 +6,7 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { assistantService } from '../../assistant/core/assistant.ts';
+import { earlierPanel } from '../../assistant/legacy/core/panel.ts';
 import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { keepAutosave } from '../../boards/core/last-autosave.ts';
@@ -98,6 +99,7 @@ export async function startServices(
     ...{ host, app, profile, session, events },
     getWindow: canvas.window,
     read: unseenReader(host),
+    earlier: earlierPanel,
   });
   const account = answerAccountRequests({
     ...{ host, app, setting, session, canvas, showDialog, collaboration, calls, assistant },

@@ -3,12 +3,9 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SurfaceNews } from '../../bridge.ts';
-import type { AssistantParts } from '../../core/assistant.ts';
-import type { ProviderKeys } from '../../core/provider-keys.ts';
+import type { AssistantCore, AssistantParts } from '../../core/assistant.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
-import type { AssistantProgress, ImportService } from '../../imported.ts';
-import type { Native } from '../../native.ts';
+import type { ImportService } from '../../imported.ts';
 import { palette } from '../appearance.ts';
 import { useClipboard } from './clipboard.ts';
 import { createFilms } from './films.ts';
@@ -21,16 +18,13 @@ import { createStore } from './store.ts';
 import { createSurface, type Surface } from './surface.ts';
 import { createTools } from './tools/tools.ts';
 
-type Given = AssistantParts & {
-  native: Native;
-  keys: ProviderKeys;
-  accounts: Accounts;
-  getOwner(): Promise<string>;
-  imports: ImportService;
-  /** Files are on their way to the board or away from it. */
-  isTransferring(): boolean;
-  tell(news: AssistantProgress | SurfaceNews): void;
-};
+type Given = AssistantParts &
+  AssistantCore & {
+    accounts: Accounts;
+    imports: ImportService;
+    /** Another part of the application works on the board for the assistant. */
+    legacyBusy(): boolean;
+  };
 
 export type WorkbenchHost = {
   /** Once for all who ask. After a failure the next one tries again. */
@@ -72,7 +66,7 @@ export function workbenchHost(given: Given): WorkbenchHost {
 
 async function begin(given: Given, surface: Surface): Promise<Workbench> {
   const { host, app, profile, session, events, getWindow, native, keys, accounts, getOwner, read } = given;
-  const { imports, isTransferring } = given;
+  const { imports, legacyBusy } = given;
   const { api } = session;
   const folder = join(profile, 'assistant-workbench');
   await mkdir(folder, { recursive: true });
@@ -83,7 +77,7 @@ async function begin(given: Given, surface: Surface): Promise<Workbench> {
     return answer.value;
   };
   const videoStore = createFilms({ folder: join(folder, 'video-references'), secrets: host.secrets, read });
-  const tools = createTools({ native, api, imports, getOwner, screenshot, videoStore, legacyBusy: isTransferring });
+  const tools = createTools({ native, api, imports, getOwner, screenshot, videoStore, legacyBusy });
 
   const script = join(folder, 'mcp.mjs');
   await copyFile(join(app, 'core/mcp.js'), script);

@@ -9,7 +9,7 @@ import type { ActiveRun } from './parts.ts';
 
 export type Call = { call_id: string; name: string; arguments: string };
 
-export const inputOf = (session: StoredConversation): Fields[] => (session.input ??= []);
+export const inputOf = (session: Pick<StoredConversation, 'input'>): Fields[] => (session.input ??= []);
 
 /** Calls of the model that have no output yet. No model takes an input that leaves one open. */
 export function openCalls(input: readonly Fields[]): Call[] {
@@ -42,7 +42,7 @@ export const failed = (error: unknown): ToolResult => {
  * servers count calls anew in each answer: no two of ours have one id. A model speaks for itself alone, and what no model
  * would take back is left out, or the conversation could never go on.
  */
-export function repeatable(items: readonly Fields[], session: StoredConversation): Fields[] {
+export function repeatable(items: readonly Fields[], session: Pick<StoredConversation, 'input' | 'jobs'>): Fields[] {
   const known = new Set(inputOf(session).map((item) => item['call_id']));
   return items.filter(isOfModel).map(({ id, ...item }) => {
     if (item['type'] !== 'function_call') return item;

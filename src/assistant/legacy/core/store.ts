@@ -11,6 +11,7 @@ import { demand, fields, isFlag, isList, isText } from '../../../model/reading.t
 import type { Secrets } from '../../../platform/host.ts';
 import { sha256 } from '../../core/fingerprint.ts';
 import type { Plan } from '../../plan/plan.ts';
+import type { TranscriptPage } from '../requests.ts';
 import { workingTask } from '../task.ts';
 
 /** What a request may look at. */
@@ -46,15 +47,6 @@ export type Said = {
   readonly plan?: Plan;
   readonly retrievalWarnings?: readonly object[];
   readonly executionResults?: readonly { readonly result: unknown }[];
-};
-
-export type TranscriptPage = {
-  turns: Pick<Turn, 'id' | 'prompt' | 'answer' | 'outcome' | 'at'>[];
-  /** Where older turns end; null when there are none. */
-  before: number | null;
-  total: number;
-  draft: string;
-  includeBoard?: boolean;
 };
 
 export type HistoryMessage = { role: 'user' | 'assistant'; content: string };
