@@ -20,6 +20,8 @@ export type BoardLoad = {
   scene: Scene;
   assets: Asset[];
   name: string;
+  /** The scene comes without its drawings, which the page then fetches by this name. */
+  drawings?: string;
   /** "local": opened as a copy of its own, so that nothing online is touched. */
   recovery?: 'resume' | 'local' | 'completed' | 'server';
 } & ({ cloud?: false } | { cloud: true; boardId: string; access: Access; liveCanvas?: true; canvasRevision?: number });

@@ -33,7 +33,7 @@ import { liveMembers } from '../cloud/bridge.ts';
 import { hostingMembers } from '../hosting/bridge.ts';
 import type { ImportResult, PasteResult, RichText } from '../media/incoming.ts';
 import type { ImportProgress } from '../media/progress.ts';
-import type { Asset, Scene } from '../model/scene.ts';
+import type { Annotation, Asset, Scene } from '../model/scene.ts';
 import { peopleMembers } from '../people/bridge.ts';
 import type { ProfileActions } from '../people/requests.ts';
 import type { ReportActions } from '../reports/report.ts';
@@ -64,6 +64,8 @@ export const boardBridge = {
   validateScene: bulk<Scene, [], true>('validate-scene'),
   /** These answer nothing, null or false, when the user keeps the board that is open. */
   open: request<[], BoardLoad | null>('open'),
+  /** Drawings that follow a board, some at a time; null when there are no more. */
+  nextDrawings: request<[load: string], Annotation[] | null>('open-drawings'),
   newScene: request<[], boolean>('new'),
   recover: request<[], BoardLoad | null>('recover'),
   /** Copies of boards that something else took the place of, newest first. */

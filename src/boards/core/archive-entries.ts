@@ -20,6 +20,8 @@ export type ArchiveEntry = {
 };
 
 const share = 256 * 1024;
+/** Another thread unpacks each part, and the way there and back takes its time. */
+const mostUnpacked = 4 * 1024 * 1024;
 const damaged = (cause?: unknown) => new Error('Scene media is damaged.', { cause });
 
 /** The entries in the directory's order, at most `limit` of them. Answers none for an archive that has more. */
@@ -71,15 +73,15 @@ function content(file: number, entry: ArchiveEntry): Iterable<Buffer> | AsyncIte
   const header = Buffer.alloc(30);
   if (readSync(file, header, 0, 30, entry.at) < 30 || header.readUInt32LE(0) !== 0x04034b50) throw damaged();
   const at = entry.at + 30 + header.readUInt16LE(26) + header.readUInt16LE(28);
-  return entry.method === 0 ? readBytes({ file, at }, entry.packed) : inflated(file, at, entry.packed);
+  return entry.method === 0 ? readBytes({ file, at }, entry.packed) : inflated(file, at, entry);
 }
 
-async function* inflated(file: number, at: number, size: number): AsyncGenerator<Buffer> {
-  const inflater = createInflateRaw({ chunkSize: share });
+async function* inflated(file: number, at: number, { packed: length, size }: ArchiveEntry): AsyncGenerator<Buffer> {
+  const inflater = createInflateRaw({ chunkSize: Math.max(64, Math.min(size, mostUnpacked)) });
   // Copies, since the inflater may still read one part when the next is asked for. Nothing here owns the open file: a
   // stream would close it, again after others may have been given its number.
   const packed = function* () {
-    for (const part of readBytes({ file, at }, size)) yield Buffer.from(part);
+    for (const part of readBytes({ file, at }, length)) yield Buffer.from(part);
   };
   try {
     yield* pipeline(packed, inflater, () => undefined);

@@ -12,6 +12,7 @@ import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
 import { type ArchiveEntry, listEntries, readEntry } from './archive-entries.ts';
 import { openedArchive, type SavedArchive } from './archive-versions.ts';
+import { readBoard } from './board-text.ts';
 import { writeBytes } from './copy-bytes.ts';
 
 /** An item as the archive has it: its medium is named, not registered. */
@@ -73,7 +74,7 @@ async function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveL
   await readEntry(file, entry, limits.metadata, (part, at) => part.copy(text, at));
   let stored: unknown;
   try {
-    stored = JSON.parse(text.toString());
+    stored = readBoard(text);
   } catch (cause) {
     throw new Error('Scene information is damaged.', { cause });
   }

@@ -3,7 +3,7 @@
 
 import { basename } from 'node:path';
 import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/assets.ts';
-import { limits, type Scene } from '../../model/scene.ts';
+import { type Annotation, limits, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { archiveExtension } from '../archive.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
@@ -55,6 +55,10 @@ export type OpenedBoard = {
   file: KnownFile | undefined;
 };
 
+/** A board. Lists of its drawings follow if it isn't whole. */
+export type FirstPart = OpenedBoard & { isWhole: boolean };
+export type BoardPart = FirstPart | BoardText;
+
 export const jobs = {
   async save(
     { destinations, scene, assets, earlier, cacheDir, own, drawings = [] }: SaveJob,
@@ -81,10 +85,16 @@ export const jobs = {
     return scene;
   },
   async open(source: string, cacheDir: string): Promise<OpenedBoard> {
-    const file = knownFile(source);
-    const { scene, archive } = await openToSave(source, cacheDir, registerAsset);
-    await clearUnfinished(source);
-    return { scene: writeBoard(scene), assets: [...assetRecords()], archive, file };
+    const { scene, ...rest } = await open(source, cacheDir);
+    return { scene: writeBoard(scene), ...rest };
+  },
+  /** Tells the board first, and then its drawings if there are many. By then all of it has been checked. */
+  async openInParts(source: string, cacheDir: string, tell: (news: BoardPart) => void): Promise<void> {
+    const { scene, ...rest } = await open(source, cacheDir);
+    const lists = listsOf(scene.annotations);
+    const isWhole = lists.length < 2;
+    tell({ scene: writeBoard(isWhole ? scene : { ...scene, annotations: [] }), isWhole, ...rest });
+    if (!isWhole) for (const list of lists) tell(writeBoard(list));
   },
   /** Soon after the start; that is given only by the run that has the profile to itself. */
   async begin(profile: string, start?: number): Promise<void> {
@@ -96,6 +106,31 @@ export const jobs = {
   preserveRecovery,
 };
 export type Jobs = typeof jobs;
+
+async function open(source: string, cacheDir: string): Promise<Omit<OpenedBoard, 'scene'> & { scene: Scene }> {
+  const file = knownFile(source);
+  const { scene, archive } = await openToSave(source, cacheDir, registerAsset);
+  await clearUnfinished(source);
+  return { scene, assets: [...assetRecords()], archive, file };
+}
+
+/** So many points make a text that a page reads within a frame. */
+const mostPoints = 20_000;
+
+function listsOf(drawings: readonly Annotation[]): Annotation[][] {
+  const lists: Annotation[][] = [];
+  let room = 0;
+  for (const drawing of drawings) {
+    if (room <= 0) {
+      lists.push([]);
+      room = mostPoints;
+    }
+    lists.at(-1)!.push(drawing);
+    // The rest of a drawing takes as much text as some points.
+    room -= drawing.points.length + 5;
+  }
+  return lists;
+}
 
 /** Checks and packs the drawings that are new. */
 function readParts(

@@ -295,6 +295,25 @@ test('an interrupted upload opens as a copy, and a file that can not be read cha
   assert.equal(openBoard(), before);
 });
 
+test('the many drawings of a board follow it to the page that shows it, and to no other', async () => {
+  const points = Array.from({ length: 9000 }, (_, x) => ({ x, y: 0 }));
+  const drawings = ['a', 'b', 'c', 'd', 'e'].map((id) => drawing(id, { points }));
+  const file = (chosen = join(profile, 'a.pelliton'));
+  await saver.save(Promise.resolve(writeBoard(boardOf({ annotations: drawings }))), true);
+  const opened = await openFile(file);
+  const read = (text: unknown) => text && readBoard((text as { bytes: BoardText }).bytes);
+  assert.deepEqual((read(opened?.scene) as Scene).annotations, []);
+  const came: unknown[] = [];
+  for (;;) {
+    const next = read(await opener.nextDrawings(opened?.drawings));
+    if (!next) break;
+    came.push(...(next as unknown[]));
+  }
+  assert.deepEqual(came, drawings);
+  await openFile(file);
+  await assert.rejects(opener.nextDrawings(opened?.drawings), { message: 'Another board has been opened meanwhile.' });
+});
+
 /** A board with the picture, or without. */
 const boardWith = async (assetId?: string): Promise<BoardText> => {
   const image = { ...note(''), type: 'image', name: 'Coast', assetId, text: undefined };

@@ -4,6 +4,7 @@ import { sentence } from '../../bridge/bridge.ts';
 import { sceneAccess } from '../../canvas/page/board/access.ts';
 import { sceneName } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
+import { loaded } from '../../canvas/page/commands/load.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { refuseField } from '../../chrome/page/field-errors.ts';
@@ -30,6 +31,7 @@ function ownName(): string {
 const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   async host() {
     const user = ownName();
+    await loaded();
     const hosted = await begin(() => call(board.collaborate('host', { name: sceneName, user })), true);
     await sent();
     const reason = live?.offline;

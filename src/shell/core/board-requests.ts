@@ -103,6 +103,7 @@ export function answerBoardRequests(
   const stills = stillStore(join(cacheDir, 'stills'));
   answerMediaRequests(host, cacheDir, stills, async (asset) => (await saver.rescue(asset)) || teams.restore(asset));
   answer(boardBridge.open, opener.open);
+  answer(boardBridge.nextDrawings, opener.nextDrawings);
   answer(boardBridge.newScene, opener.newScene);
   answer(boardBridge.recover, opener.recover);
   answer(boardBridge.recoveries, async () => {

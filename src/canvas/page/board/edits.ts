@@ -6,7 +6,7 @@ import { apply } from '../../../model/apply.ts';
 import { type Change, type Changes, changes, exactly, reversal, type Shared, shared } from '../../../model/changes.ts';
 import { idsOf, placesOf, renewRepeatedIds, shareIds } from '../../../model/ids.ts';
 import { normalizeLayers } from '../../../model/layers.ts';
-import { type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
+import { type Annotation, type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { sharedAfter } from '../../../model/shared.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
@@ -292,6 +292,13 @@ function sameLocal(a: Local, b: Local): boolean {
     if (!is || is.page !== was.page || is.playback !== was.playback || is.thumbnail !== was.thumbnail) return false;
   }
   return true;
+}
+
+/** The drawings of a board that shows without them already. They belong to it as if they had come along. */
+export function takeDrawings(drawings: Annotation[]): void {
+  renewRepeatedIds(drawings, uid);
+  shareIds([...scene.items, ...scene.groups, ...drawings]);
+  receive(sharedAfter({ ...now(), annotations: drawings }));
 }
 
 boardLeaves.hear(() => {

@@ -20,6 +20,7 @@ const { page } = canvas;
 declare const sent: string[];
 declare const heard: boolean[];
 declare let settle: (result: Result<unknown>) => void;
+declare let bring: ((result: Result<unknown>) => void) | undefined;
 
 // A core that answers saves when the test says so.
 await prepare(page, () => {
@@ -31,6 +32,7 @@ await prepare(page, () => {
       return new Promise((resolve) => Object.assign(globalThis, { settle: resolve }));
     },
     dirty: (unsaved: boolean) => void heard.push(unsaved),
+    nextDrawings: () => new Promise((resolve) => Object.assign(globalThis, { bring: resolve })),
   };
   const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in saving ? saving : target, name) });
   Object.assign(globalThis, { sent: [], heard: [], board: bridge });
@@ -176,6 +178,40 @@ test('another board drops what the hand and the keyboard were doing, and the ans
   expect(await canvas.text()).toBe('c0');
   expect(await page.evaluate(() => heard)).toEqual([true, false]);
   await expect.poll(() => page.title()).toBe('Next - Quillfen');
+});
+
+test('a board whose drawings are still to come is neither edited nor saved', async () => {
+  await page.evaluate(() => {
+    const scene = notation.scene('a300,300 b500,300');
+    boardLoad.loadScene({ scene, assets: [], name: 'Large', drawings: 'large' });
+  });
+  await canvas.drag('b', 10, 0);
+  await page.evaluate(async () => {
+    await autosaves.autosave();
+    autosaves.cancelAutosave();
+  });
+  await saves();
+  expect(await canvas.text()).toBe('a300,300 b500,300');
+  const text = { id: 't', type: 'text', text: 'oak', width: 3, points: [{ x: 300, y: 600 }] };
+  for (const value of [[text], null])
+    await expect
+      .poll(() =>
+        page.evaluate((value) => {
+          const isAsked = !!bring;
+          bring?.({ ok: true, value });
+          bring = undefined;
+          return isAsked;
+        }, value),
+      )
+      .toBe(true);
+  await expect.poll(() => page.evaluate(() => boardAccess.canEdit())).toBe(true);
+  await canvas.drag('a', 10, 0);
+  await pass(2);
+  await saves('b500,300 a310,300 oak');
+  await page.keyboard.press('Control+z');
+  expect(await canvas.text()).toContain('a300,300 b500,300');
+  await answer();
+  expect(await page.evaluate(() => heard)).toEqual([false, true]);
 });
 
 test('a scene of another version opens with all that a board needs, and keeps what is unknown here', async () => {

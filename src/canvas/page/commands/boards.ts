@@ -4,11 +4,11 @@ import type { BoardLoad, Command } from '../../../boards/board-files.ts';
 import { openList } from '../../../page/announcement.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { setOpening } from '../board/access.ts';
+import { opening, setOpening } from '../board/access.ts';
 import { markChanged } from '../board/edits.ts';
 import { emptyScene } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
-import { loadScene } from './load.ts';
+import { loaded, loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
 type Successor = 'opened' | 'new' | 'home' | 'team';
@@ -27,7 +27,8 @@ export const openScene = oneAtATime(async () => {
   const opened = await call(board.open());
   if (!opened) return;
   loadScene(opened);
-  toast('Scene opened.');
+  await loaded();
+  if (!opening) toast('Scene opened.');
   scheduleAutosave();
 });
 

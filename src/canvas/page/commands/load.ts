@@ -1,14 +1,17 @@
 // Puts a board that the core has read in the place of the one that shows.
 
 import type { BoardLoad } from '../../../boards/board-files.ts';
-import type { Camera, Scene } from '../../../model/scene.ts';
+import type { Annotation, Camera, Scene } from '../../../model/scene.ts';
 import { type Shared, shared } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
+import { call, run } from '../../../page/results.ts';
 import { setAccess, setOpening } from '../board/access.ts';
 import { applyCamera } from '../board/camera.ts';
-import { assets, replaceScene } from '../board/scene.ts';
+import { dirty, markChanged, markSaved, takeDrawings } from '../board/edits.ts';
+import { assets, replaceScene, thisBoard } from '../board/scene.ts';
 import { fitBoard } from '../view/focus.ts';
+import { beforeSaving } from './settle.ts';
 
 /** A live team board has arrived: `scene` is how the online service has it. */
 export type LiveArrival = { id: string; revision: number; scene: Shared };
@@ -23,12 +26,38 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
     for (const asset of result.assets) assets.set(asset.id, asset);
     if (result.cloud) setAccess(result.access, result.boardId);
     else setAccess(undefined);
-    setOpening(false);
+    setOpening(!!result.drawings);
   });
   // Where each member looks isn't part of a live board: the first time, all of it is seen.
   if (live && !view) fitBoard();
   else applyCamera();
   if (live && scene) liveLoaded.tell({ ...live, scene });
+  filling = result.drawings ? run(fill)(result.drawings) : undefined;
+}
+
+/** Under way while the board waits for its drawings. Until then it is still opening: neither edited nor saved. */
+let filling: Promise<unknown> | undefined;
+/** Resolves when all of the board is there. */
+export const loaded = async (): Promise<void> => void (await filling);
+beforeSaving.add(loaded);
+
+/** Thousands of drawings would hold up the pictures, so they come after them and let everything else pass. */
+async function fill(load: string): Promise<void> {
+  const isHere = thisBoard();
+  const drawings: Annotation[] = [];
+  for (;;) {
+    await scheduler.postTask(() => {}, { priority: 'background' });
+    const next = await call(board.nextDrawings(load));
+    if (!isHere()) return;
+    if (!next) break;
+    drawings.push(...next);
+  }
+  takeDrawings(drawings);
+  setOpening(false);
+  // The core waits for this word before it takes a save. A poster, for one, may have come meanwhile.
+  const isMarked = dirty;
+  markSaved();
+  if (isMarked) markChanged();
 }
 
 /** Scenes of earlier versions lack some of what the board relies on. */

@@ -64,6 +64,7 @@ export function installDrawings(): void {
   });
   boardChanged.hear((change) => {
     for (const { id } of change.annotations.removed) drop(id);
+    if (change.by === 'others' && change.annotations.added.length > few) isFilling = true;
     for (const drawing of withSceneIndex(scene, () => changedDrawings(change))) {
       const view = views.get(drawing.id);
       if (view) view.stale = true;
