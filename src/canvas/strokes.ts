@@ -2,7 +2,7 @@
 // A drawing is drawn in a layer: that of the board, or that of the item it is attached to, which begins at the
 // corner of the item's box and turns with it. In its layer it may be turned once more, about its own middle.
 
-import { drawnBox, drawnScale } from '../model/drawings.ts';
+import { carriedBy, drawnBox, drawnScale } from '../model/drawings.ts';
 import { centerOf, turned, turnedBounds } from '../model/rotation.ts';
 import type { Annotation, Item, Point, Rect, Shape } from '../model/scene.ts';
 
@@ -17,6 +17,8 @@ export type Geometry = {
   readonly width: number;
   /** Around the points, or around the whole of a text. The drawing turns about its centre. */
   readonly box: Readonly<Rect>;
+  /** While the drawing is carried: where it was taken, which its points still tell, and how far away it is. */
+  readonly carried?: { readonly from: Geometry; readonly by: Readonly<Point> };
 };
 
 type Kept = Geometry & {
@@ -29,8 +31,16 @@ type Kept = Geometry & {
 
 const known = new WeakMap<Annotation, Kept>();
 
-/** The same object as last time if nothing changed but place and colour. */
+/** The same object as last time if nothing changed but place and colour, unless the drawing is carried. */
 export function drawingGeometry(drawing: Annotation, parent?: Item): Geometry {
+  const from = settledGeometry(drawing, parent);
+  const by = carriedBy(drawing);
+  if (!by) return from;
+  const { x, y, w, h } = from.box;
+  return { ...from, box: { x: x + by.x, y: y + by.y, w, h }, carried: { from, by } };
+}
+
+function settledGeometry(drawing: Annotation, parent?: Item): Geometry {
   const { points: source, width: drawnWidth, baseWidth } = drawing;
   const [w, h] = [parent?.w, parent?.h];
   const last = known.get(drawing);
@@ -55,7 +65,7 @@ export function drawingGeometry(drawing: Annotation, parent?: Item): Geometry {
 export const penTolerance = ({ width }: Geometry, zoom: number): number => Math.max(0.6, width * 0.12, 1 / zoom);
 
 /** Scaled by `sx` and `sy`, then moved. */
-type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };
+export type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };
 
 /** How a drawing lies to what it was, if it was only moved or scaled: then its old path serves on. */
 export function placement(was: Geometry, is: Geometry): Placement | undefined {

@@ -28,9 +28,13 @@ export function textSize(drawing: Annotation, scale = 1): { fontSize: number; w:
   };
 }
 
-/** The box around the points; of no points, an empty one at 0, 0. */
-export function pointBounds(points: readonly Readonly<Point>[]): Rect {
+const boxes = new WeakMap<Points, Readonly<Rect>>();
+
+/** The box around the points, which never change; of no points, an empty one at 0, 0. */
+export function pointBounds(points: Points): Rect {
   if (!points.length) return { x: 0, y: 0, w: 0, h: 0 };
+  const known = boxes.get(points);
+  if (known) return { ...known };
   let left = Infinity;
   let top = Infinity;
   let right = -Infinity;
@@ -41,7 +45,9 @@ export function pointBounds(points: readonly Readonly<Point>[]): Rect {
     if (y < top) top = y;
     if (y > bottom) bottom = y;
   }
-  return { x: left, y: top, w: right - left, h: bottom - top };
+  const box = { x: left, y: top, w: right - left, h: bottom - top };
+  boxes.set(points, box);
+  return { ...box };
 }
 
 /** The unturned box that a drawing with these points fills, line width aside. It turns about its centre. */
@@ -80,6 +86,23 @@ export function pointsInItem(points: Points, center: Readonly<Point>, parent: Tu
 
 export const shifted = (points: Points, dx: number, dy: number): Points =>
   dx || dy ? points.map(({ x, y }) => ({ x: x + dx, y: y + dy })) : points;
+
+const carried = new Map<Annotation, Readonly<Point>>();
+
+/**
+ * A stroke that follows the hand keeps its points until it is let go, since new ones for thousands of strokes take longer
+ * than a frame may. Until then it lies so far from them.
+ */
+export const carriedBy = (drawing: Annotation): Readonly<Point> | undefined =>
+  carried.size ? carried.get(drawing) : undefined;
+
+export const carry = (stroke: Annotation, by: Readonly<Point>): unknown => carried.set(stroke, by);
+
+/** All that is carried gets its points where it lies now, or is back where it was taken. */
+export function letGo(isBack = false): void {
+  if (!isBack) for (const [stroke, { x, y }] of carried) stroke.points = shifted(stroke.points, x, y);
+  carried.clear();
+}
 
 /** Attaches a drawing of the board to an item, without moving it. */
 export function attach(drawing: Annotation, parent: Item): void {

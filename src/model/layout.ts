@@ -2,7 +2,7 @@
 // drawings and groups. Groups may have come to contain each other when two people nested them at once: every walk
 // here ends all the same.
 
-import { pointBounds } from './drawings.ts';
+import { carriedBy, pointBounds } from './drawings.ts';
 import { someLayer } from './layers.ts';
 import type { Annotation, Group, Item, Rect } from './scene.ts';
 import { chain, type Records, type SceneIndex, sceneIndex, withSceneIndex } from './scene-index.ts';
@@ -90,22 +90,15 @@ export const itemBounds = ({ type, x, y, w, h }: Item): Rect => ({ x, y, w, h: t
 
 /** The room that a drawing takes in a layout, however flat it is. */
 export function annotationBounds(drawing: Annotation): Rect {
-  const { x, y, w, h } = boxes.get(drawing.points) ?? measured(drawing.points);
+  const { x, y, w, h } = pointBounds(drawing.points);
+  const by = carriedBy(drawing);
   const fontSize = drawing.fontSize || 24;
   return {
-    x,
-    y: drawing.type === 'text' ? y - fontSize : y,
+    x: x + (by?.x ?? 0),
+    y: (drawing.type === 'text' ? y - fontSize : y) + (by?.y ?? 0),
     w: drawing.textWidth || Math.max(1, w),
     h: drawing.textHeight || Math.max(fontSize, h),
   };
-}
-
-const boxes = new WeakMap<Annotation['points'], Readonly<Rect>>();
-
-function measured(points: Annotation['points']): Readonly<Rect> {
-  const box = pointBounds(points);
-  boxes.set(points, box);
-  return box;
 }
 
 /** The box around all of them; around none, an empty one at 0, 0. */

@@ -1,7 +1,7 @@
 // Scaling and turning everything selected at once. Each step of a drag starts from how things were at the press, so
 // that nothing adds up. A drawing attached to an item that is selected too goes with that item.
 
-import { detach, drawnBox, pointsInItem, textSize } from './drawings.ts';
+import { carriedBy, detach, drawnBox, pointsInItem, textSize } from './drawings.ts';
 import { annotationBounds, bounds } from './layout.ts';
 import { centerOf, turned, turnedBounds } from './rotation.ts';
 import type { Annotation, Group, Item, Point, Rect, Scene, TextRun } from './scene.ts';
@@ -51,7 +51,9 @@ export function selectionSnapshot(
       const parent = drawing.parent ? itemById.get(drawing.parent) : undefined;
       const onBoard = parent ? { ...drawing } : start;
       if (parent) detach(onBoard, parent);
-      const middle = centerOf(drawnBox(onBoard, onBoard.points));
+      const { x, y } = centerOf(drawnBox(onBoard, onBoard.points));
+      const by = carriedBy(drawing);
+      const middle = { x: x + (by?.x ?? 0), y: y + (by?.y ?? 0) };
       return { id, start, onBoard, middle, ...(parent && { parent: kept(parent) }) };
     });
   const box = bounds([...items.map((item) => turnedBounds(item, item.rotation)), ...annotations.map(inkBounds)]);

@@ -1,6 +1,6 @@
 // Dragging the selection: items, the groups around them and the drawings that belong to those.
 
-import { shifted } from '../../../model/drawings.ts';
+import { carry, letGo, shifted } from '../../../model/drawings.ts';
 import { ancestors, groupAnnotations, members } from '../../../model/layout.ts';
 import { turned } from '../../../model/rotation.ts';
 import type { Annotation, Group, Item, Point } from '../../../model/scene.ts';
@@ -61,11 +61,16 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
         return;
       }
       clearGroupDrop();
+      letGo();
       if (drag && at) land(drag);
       edit.commit();
       updateSelection();
     },
-    drop: clearGroupDrop,
+    drop() {
+      clearGroupDrop();
+      letGo(true);
+      touched.tell({ drawings: from.drawings.map(({ record }) => record) });
+    },
   };
 }
 
@@ -108,6 +113,10 @@ function shift({ items, groups, drawings }: Origins, by: Point): void {
     record.y = y + by.y;
   }
   for (const { record, points, parent } of drawings) {
+    if (!parent && (record.type === 'pen' || record.type === 'highlighter')) {
+      carry(record, by);
+      continue;
+    }
     const { x, y } = parent ? turned(by, { x: 0, y: 0 }, -(parent.rotation ?? 0)) : by;
     record.points = shifted(points, x / (parent?.w ?? 1), y / (parent?.h ?? 1));
   }

@@ -2,7 +2,7 @@
 
 import { arrowGeometry, strokeParts } from '../../../model/outlines.ts';
 import type { Annotation } from '../../../model/scene.ts';
-import { type Geometry, halfLine, penTolerance, placement, shapeCorners } from '../../strokes.ts';
+import { type Geometry, halfLine, type Placement, penTolerance, placement, shapeCorners } from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 
 /** What is to be seen. */
@@ -64,6 +64,9 @@ export function stroke(): Face {
   let parts: readonly string[] = [];
   let drawn: Geometry | undefined;
   let tolerance = 0;
+  /** What was shown last, and how the path lies to it. */
+  let shown: Geometry | undefined;
+  let placed: Placement | undefined;
 
   const redraw = (geometry: Geometry, zoom: number): void => {
     tolerance = penTolerance(geometry, zoom);
@@ -94,14 +97,17 @@ export function stroke(): Face {
     },
     isCoarse: (zoom) => !!drawn && tolerance > 2 * penTolerance(drawn, zoom),
     draw({ drawing, geometry, opacity, strength, zoom, rough }) {
-      let placed = drawn && placement(drawn, geometry);
+      const { from, by } = geometry.carried ?? { from: geometry, by: { x: 0, y: 0 } };
+      if (from !== shown) placed = drawn && placement(drawn, from);
+      shown = from;
       const isEven = placed && Math.abs(placed.sx / placed.sy - 1) < 0.01;
       const isCoarse = placed && tolerance * placed.sx > 2 * penTolerance(geometry, zoom);
       if (!placed || (!rough && (!isEven || isCoarse))) {
-        redraw(geometry, zoom);
-        placed = undefined;
+        redraw(from, zoom);
+        placed = { sx: 1, sy: 1, x: 0, y: 0 };
       }
-      const { sx, sy, x, y } = placed ?? { sx: 1, sy: 1, x: 0, y: 0 };
+      const { sx, sy } = placed;
+      const [x, y] = [placed.x + by.x, placed.y + by.y];
       const moved = sx === 1 && sy === 1 ? (x || y ? `translate(${x} ${y})` : '') : `matrix(${sx} 0 0 ${sy} ${x} ${y})`;
       const faded = opacity * strength === 1 ? '' : opacity * strength;
       // Fading the line alone spares the browser a layer, but several paths would show where they meet.

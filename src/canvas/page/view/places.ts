@@ -83,6 +83,7 @@ export function leaveWorld(element: HTMLElement): void {
 let isClose = camera().z > 1;
 const moved = new Set<HTMLElement>();
 let settling = 0;
+let isPutOff = false;
 
 /**
  * On its way an element is only shifted, which costs a tenth of a new layout. At rest it lies in its place: the browser
@@ -95,6 +96,13 @@ function shiftHome(place: Place, element: HTMLElement): void {
   if (shift !== place.shift) element.style.translate = place.shift = shift;
   if (!isMoved) return;
   moved.add(element);
+  // Once for thousands that move together: the timers alone would take longer than the moves.
+  if (!isPutOff) queueMicrotask(settleLater);
+  isPutOff = true;
+}
+
+function settleLater(): void {
+  isPutOff = false;
   clearTimeout(settling);
   settling = window.setTimeout(() => requestIdleCallback(settleMoved), 500);
 }
