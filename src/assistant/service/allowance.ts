@@ -49,7 +49,7 @@ export function spent({ store, now }: Pick<Service, 'store' | 'now'>, budget = p
 }
 
 /** Whose amount pays for what an account asks. */
-const budgetOf = ({ store }: Pick<Service, 'store'>, { id, role }: Account): string =>
+export const budgetOf = ({ store }: Pick<Service, 'store'>, { id, role }: Account): string =>
   role === 'owner' || store.get('SELECT 1 FROM assistant_grants WHERE account = ?', id) ? id : pool;
 
 export const pay = (service: Service, account: Account, microusd: number): void =>
@@ -96,18 +96,27 @@ function costNotice(model: NonNullable<ReturnType<typeof modelSettings>>): strin
 export function requireAccess(service: Service, account: Account): void {
   if (account.isTest) throw new Refusal(403, 'Test users can’t ask the assistant.');
   if (!modelSettings(service)) throw new Refusal(503, missingModel(service.store, account));
+  grantOf(service, account, budgetOf(service, account));
 }
 
-export function requireAllowance(service: Service, account: Account, kind: CallKind): void {
-  if (account.role === 'owner') return;
-  const { store } = service;
-  const budget = budgetOf(service, account);
-  const { monthlyMicrousd, capabilities } = grantsIn(store).find(({ userId }) => userId === budget) ?? poolOf(store);
-  if (!capabilities || !monthlyMicrousd)
+/** What the owner allows, whether it is used up or not. */
+function grantOf({ store }: Service, account: Account, budget: string): Budget {
+  const grant = grantsIn(store).find(({ userId }) => userId === budget) ?? poolOf(store);
+  if (account.role !== 'owner' && (!grant.capabilities || !grant.monthlyMicrousd))
     throw new Refusal(403, `${ownerName(store)} hasn’t opened the assistant to you.`);
+  return grant;
+}
+
+/** `due` is what this call and those under way will cost at the very least, in millionths of a dollar. */
+export function requireAllowance(service: Service, account: Account, kind: CallKind, due: number): void {
+  if (account.role === 'owner') return;
+  const budget = budgetOf(service, account);
+  const { monthlyMicrousd, capabilities } = grantOf(service, account, budget);
   if (capabilities === 1 && kind !== 'basic')
     throw new Refusal(403, 'You can ask for text, but not for work on the board.');
-  if (spent(service, budget) >= monthlyMicrousd) throw new Refusal(429, 'The allowance for this month is used up.');
+  const used = spent(service, budget);
+  if (used >= monthlyMicrousd || used + due > monthlyMicrousd)
+    throw new Refusal(429, 'The allowance for this month is used up.');
 }
 
 export function readBudget({ monthlyMicrousd, capabilities: may }: Fields): Budget {

@@ -189,6 +189,20 @@ test('members get what the owner allows', async () => {
   expect(await answered(ilse, 'd')).toBe(200);
 });
 
+test('nobody spends more at once than there is', async () => {
+  await setUp({ 'read main': '10' });
+  await openToAll();
+  const text = (tokens: number) => ({ input: 'word '.repeat(tokens) });
+  await expect(respond(ilse, 'a', text(101_000))).rejects.toMatchObject({ status: 429 });
+  let release = () => {};
+  model.next(() => new Promise((resolve) => (release = () => resolve(['Yes.']))));
+  const first = respond(ilse, 'b', text(60_000));
+  await expect.poll(() => model.requests.length).toBe(1);
+  await expect(respond(service.member('Bram'), 'b', text(60_000))).rejects.toMatchObject({ status: 429 });
+  release();
+  expect(await first).toMatchObject({ response: { status: 'completed' } });
+});
+
 test('of two changes to the allowance the later one is refused', async () => {
   const { revision } = (await status(mara)).settings;
   await openToAll();

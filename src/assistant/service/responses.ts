@@ -9,9 +9,10 @@ import { Refusal } from '../../service/refusal.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
 import { hasNoThoughts } from '../provider-refusals.ts';
 import { assistantRoutes, type CallKind, type ModelAnswer } from '../routes.ts';
-import { ownerName, pay, requireAccess, requireAllowance } from './allowance.ts';
+import { budgetOf, ownerName, pay, requireAccess, requireAllowance } from './allowance.ts';
 import { type ModelSettings, modelFor, modelSettings, providerOf, seal, unseal } from './model.ts';
 import { askModel, ModelFailure, type Provider, type Trouble } from './provider.ts';
+import { createRoom } from './room.ts';
 
 export const responseTables = [
   // Sealed, since an answer may repeat what only its reader should know. After a day the id alone is left.
@@ -31,7 +32,8 @@ const patience = 290_000;
 const mostAtOnce = 6;
 const kinds: readonly CallKind[] = ['basic', 'narrow', 'main'];
 
-type Call = { account: string; answer: Promise<ModelAnswer> };
+/** `due` is what it costs in any case. */
+type Call = { account: string; budget: string; due: number; answer: Promise<ModelAnswer> };
 const running = new WeakMap<Service, Map<string, Call>>();
 
 export const isAnswering = (service: Service): boolean => !!running.get(service)?.size;
@@ -39,6 +41,7 @@ export const isAnswering = (service: Service): boolean => !!running.get(service)
 export function responseHandlers(service: Service): Handler[] {
   const { store, now } = service;
   const calls = new Map<string, Call>();
+  const enter = createRoom();
   running.set(service, calls);
 
   function kept(account: Account, callId: string): ModelAnswer | undefined {
@@ -52,7 +55,12 @@ export function responseHandlers(service: Service): Handler[] {
 
   async function answer(account: Account, callId: string, kind: CallKind, request: Fields): Promise<ModelAnswer> {
     const settings = modelSettings(service)!;
-    const answer = await askPatiently(providerOf(service, settings), { ...request, model: modelFor(settings, kind) });
+    const provider = providerOf(service, settings);
+    const answer = await askPatiently(provider, { ...request, model: modelFor(settings, kind) }).catch((error) => {
+      // Its provider counts what it has written until then, though nobody hears how much.
+      if (isLate(error)) pay(service, account, costOf({ usage: usageOfLate(request) }, settings.kinds[kind]));
+      throw error;
+    });
     store.write(() => {
       store.run('UPDATE assistant_answers SET answer = NULL WHERE answer IS NOT NULL AND at < ?', now() - day);
       const sealed = seal(service, JSON.stringify(answer));
@@ -63,11 +71,16 @@ export function responseHandlers(service: Service): Handler[] {
   }
 
   function start(account: Account, callId: string, kind: CallKind, request: Fields): Call {
-    requireAllowance(service, account, kind);
-    if ([...calls.values()].filter((call) => call.account === account.id).length >= mostAtOnce)
+    const budget = budgetOf(service, account);
+    const usage = { input_tokens: leastTokens(request) };
+    const due = costOf({ usage }, modelSettings(service)!.kinds[kind]);
+    const others = [...calls.values()];
+    const underWay = others.filter((call) => call.budget === budget).reduce((sum, call) => sum + call.due, 0);
+    requireAllowance(service, account, kind, due + underWay);
+    if (others.filter((call) => call.account === account.id).length >= mostAtOnce)
       throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
     const name = `${account.id} ${callId}`;
-    const call = { account: account.id, answer: answer(account, callId, kind, request) };
+    const call = { account: account.id, budget, due, answer: answer(account, callId, kind, request) };
     calls.set(name, call);
     // Whoever waits for it hears of a failure.
     call.answer.catch(() => {}).finally(() => calls.delete(name));
@@ -75,16 +88,18 @@ export function responseHandlers(service: Service): Handler[] {
   }
 
   return [
-    on(assistantRoutes.respond, member, async ({ account, body }) => {
+    on(assistantRoutes.respond, member, async ({ account, body, message }) => {
       requireAccess(service, account);
-      const { callId, kind, response } = await body(longestRequest);
-      if (!isText(callId, 200) || !callId || !isOneOf(kind, kinds) || !isObject(response))
-        throw new Refusal(400, 'The online service could not read this request.');
-      const known = kept(account, callId);
-      if (known) return { response: known };
-      const call = calls.get(`${account.id} ${callId}`) ?? start(account, callId, kind, passedOn(response, kind));
+      const leave = await enter(account.id, message);
+      let call: Call | undefined;
       const late = new AbortController();
       try {
+        const { callId, kind, response } = await body(longestRequest);
+        if (!isText(callId, 200) || !callId || !isOneOf(kind, kinds) || !isObject(response))
+          throw new Refusal(400, 'The online service could not read this request.');
+        const known = kept(account, callId);
+        if (known) return { response: known };
+        call = calls.get(`${account.id} ${callId}`) ?? start(account, callId, kind, passedOn(response, kind));
         const answer = await Promise.race([call.answer, wait(longestWait, undefined, { signal: late.signal })]);
         if (!answer) throw new Refusal(409, 'The model is still at work on this answer.');
         return { response: answer };
@@ -92,6 +107,8 @@ export function responseHandlers(service: Service): Handler[] {
         throw error instanceof ModelFailure ? refusalFor(error, account, ownerName(store)) : error;
       } finally {
         late.abort();
+        // The model may go on for longer than anybody waits.
+        Promise.resolve(call?.answer).then(leave, leave);
       }
     }),
   ];
@@ -145,8 +162,30 @@ function refersToStored(value: unknown): boolean {
   return value['type'] === 'item_reference' || 'file_id' in value || Object.values(value).some(refersToStored);
 }
 
+/** In characters. Few texts have more for each token, and a picture counts as a short one. */
+const [ofToken, ofPicture] = [5, 2000];
+
+/** What a model reads of a request at the very least. */
+const leastTokens = (value: unknown): number => Math.floor(charactersIn(value) / ofToken);
+
+function charactersIn(value: unknown): number {
+  if (isText(value)) return value.length;
+  const { image_url: picture, encrypted_content: _, ...rest } = fields(value);
+  const entries = isList(value) ? value : Object.values(rest);
+  return entries.reduce<number>((sum, entry) => sum + charactersIn(entry), picture ? ofPicture : 0);
+}
+
+const isLate = (error: unknown): boolean =>
+  error instanceof ModelFailure && fields(error.cause)['name'] === 'TimeoutError';
+
+const tokensASecond = 50;
+const usageOfLate = (request: Fields): Fields => ({
+  input_tokens: leastTokens(request),
+  output_tokens: Math.min(Number(request['max_output_tokens'] ?? Infinity), (tokensASecond * patience) / 1000),
+});
+
 /** In millionths of a dollar. */
-function costOf({ usage }: ModelAnswer, { read, written }: ModelSettings['kinds'][CallKind]): number {
+function costOf({ usage }: Fields, { read, written }: ModelSettings['kinds'][CallKind]): number {
   const { input_tokens, output_tokens } = fields(usage);
   const count = (tokens: unknown) => (isWithin(tokens, 0, 1e9) ? tokens : 0);
   return count(input_tokens) * read + count(output_tokens) * written;
