@@ -91,8 +91,15 @@ export function homeWindow(options: HomeWindowOptions) {
   async function replace(old: HostWindow, begin: Begin): Promise<void> {
     current = undefined;
     opening = create('loading', begin);
-    await opening;
-    await old.destroy();
+    try {
+      await opening;
+    } catch (error) {
+      // Such as by Ctrl+W, meant for the browser's page: else no click on Home would open it any more.
+      opening = undefined;
+      throw error;
+    } finally {
+      await old.destroy();
+    }
   }
 
   async function closeWindow(): Promise<void> {
