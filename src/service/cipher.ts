@@ -15,9 +15,17 @@ export function encryptPieces(key: Uint8Array, pieces: readonly Uint8Array[]): U
   return [start, cipher.getAuthTag(), ...body];
 }
 
-export function decrypt(key: Uint8Array, bytes: Uint8Array): string {
-  const data = Buffer.from(bytes);
+export const decrypt = (key: Uint8Array, bytes: Uint8Array): string => Buffer.from(decryptBytes(key, bytes)).toString();
+
+const stretch = 8 * 1024 * 1024;
+
+/** Answers bytes that threads can share. */
+export function decryptBytes(key: Uint8Array, data: Uint8Array): Uint8Array<SharedArrayBuffer> {
   const cipher = createDecipheriv(method, key, data.subarray(0, 12));
   cipher.setAuthTag(data.subarray(12, 28));
-  return Buffer.concat([cipher.update(data.subarray(28)), cipher.final()]).toString();
+  const plain = new Uint8Array(new SharedArrayBuffer(data.length - 28));
+  for (let at = 0; at < plain.length; at += stretch)
+    plain.set(cipher.update(data.subarray(28 + at, 28 + at + stretch)), at);
+  cipher.final();
+  return plain;
 }

@@ -35,7 +35,11 @@ function shownAttachment(attachment: Attachment): Attachment {
   const url = known ?? `/pictures/${randomUUID()}`;
   addresses.set(attachment, url);
   pictures.set(url, attachment);
-  return { ...attachment, url };
+  // The picture itself is left alone: of a long history nobody looks at most.
+  const { kind, name } = attachment;
+  if (kind === 'image') return { kind, name, url };
+  const { id, duration, width, height } = attachment;
+  return { kind, name, id, duration, width, height, url };
 }
 
 /** What stands at such an address. */

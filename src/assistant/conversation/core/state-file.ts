@@ -1,10 +1,12 @@
 // One user's conversations as a file: JSON, encrypted as a whole. They may hold hundreds of megabytes of pictures, so what
 // hasn't changed since the last save is kept as the text that it was.
 
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { replaceFile } from '../../../core/json-file.ts';
-import { decrypt, encryptPieces } from '../../../service/cipher.ts';
+import { decryptBytes, encryptPieces } from '../../../service/cipher.ts';
 import type { OwnerState, StoredConversation } from '../conversation.ts';
+import { split, type Unread, unread } from './state-text.ts';
 
 /** A record as JSON text in which long texts are named by their numbers: those that are new come along. */
 export type Written = { text: string; longTexts: [name: number, text: string][] };
@@ -19,6 +21,8 @@ export type StateNews = {
   changed: (Written & { id: string })[];
 };
 
+export type StoredState = { sessions: Unread[]; rest: StateNews['rest'] };
+
 export class StateFile {
   readonly #path: string;
   readonly #key: Uint8Array;
@@ -32,15 +36,17 @@ export class StateFile {
   }
 
   /** Nothing where there is no file yet. */
-  async read(): Promise<OwnerState | undefined> {
+  async read(): Promise<StoredState | undefined> {
     const data = await readFile(this.#path).catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'ENOENT') return undefined;
       throw error;
     });
     if (!data) return undefined;
-    const state = JSON.parse(decrypt(this.#key, data)) as OwnerState;
-    this.#texts = new Map(state.sessions.map((session) => [session.id, [Buffer.from(JSON.stringify(session))]]));
-    return state;
+    const { sessions: texts, rest } = split(decryptBytes(this.#key, data));
+    const mark = randomUUID();
+    const sessions = texts.map((text) => unread(text, mark));
+    this.#texts = new Map(texts.map((text, at) => [JSON.parse(sessions[at]!.text).id, [text]]));
+    return { sessions, rest: JSON.parse(rest) };
   }
 
   async write({ mark, order, rest, changed }: StateNews): Promise<void> {

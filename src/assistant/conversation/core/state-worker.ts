@@ -2,12 +2,10 @@
 
 import { parentPort, workerData } from 'node:worker_threads';
 import { sentence } from '../../../bridge/bridge.ts';
-import type { StoredConversation } from '../conversation.ts';
-import { StateFile, type StateNews } from './state-file.ts';
+import { StateFile, type StateNews, type StoredState } from './state-file.ts';
 
 export type StateWorkerData = { path: string; key: Uint8Array };
-export type StateWorkerAnswer =
-  { session: StoredConversation } | { rest: object | undefined } | { saved: true } | { error: string };
+export type StateWorkerAnswer = { state: StoredState | undefined } | { saved: true } | { error: string };
 
 const { path, key } = workerData as StateWorkerData;
 const file = new StateFile(path, key);
@@ -19,12 +17,8 @@ parentPort!.on('message', async (news: StateNews | 'read') => {
       await file.write(news);
       return tell({ saved: true });
     }
-    const state = await file.read();
-    if (!state) return tell({ rest: undefined });
-    const { sessions, ...rest } = state;
-    // One by one: each message holds up whoever gets it.
-    for (const session of sessions) tell({ session });
-    tell({ rest });
+    // Both threads look at the same pictures, so nothing long is copied.
+    tell({ state: await file.read() });
   } catch (error) {
     tell({ error: sentence(error) });
   }

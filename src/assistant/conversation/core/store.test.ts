@@ -35,8 +35,12 @@ test('what is said is there after a restart, whatever it holds, and nobody else 
   session.messages[0]!.attachments!.shift();
   await store.save('mara', session);
 
+  const again = start();
+  const [unseen] = (await again.load('mara')).sessions;
+  unseen!.title = 'Renamed';
+  await again.save('mara', unseen!);
   const kept = await start().load('mara');
-  expect(kept.sessions).toEqual([other, session]);
+  expect(kept.sessions).toEqual([{ ...other, title: 'Renamed' }, session]);
   expect((await start().load('ilse')).sessions).toEqual([]);
   expect((await readFile(join(folder, (await files())[0]!))).includes('AAAAAAAA')).toBe(false);
 });

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { lanesOf } from '../../../media/lanes.ts';
 import { fields, isList, isText } from '../../../model/reading.ts';
@@ -11,6 +12,7 @@ import { sha256 } from '../../core/fingerprint.ts';
 import type { Message, OwnerState, StoredConversation } from '../conversation.ts';
 import type { Store } from './parts.ts';
 import { conversationWriter, type StateFile, type StateNews } from './state-file.ts';
+import { revived } from './state-text.ts';
 import type { StateWorkerAnswer } from './state-worker.ts';
 
 export type StoreSetting = {
@@ -38,7 +40,16 @@ export function createStore({ folder, secrets, earlier, open = inThread }: Store
       const damaged = 'Assistant history could not be opened. The existing copy has been preserved.';
       throw new Error(damaged, { cause });
     });
-    const state = stored ?? { sessions: [], preferences: { approvalMode: 'automatic', paused: false } };
+    const sessions: StoredConversation[] = [];
+    for (const session of stored?.sessions ?? []) {
+      sessions.push(revived(session));
+      // A long history holds nobody up.
+      await setImmediate();
+    }
+    const state: OwnerState = {
+      sessions,
+      ...(stored?.rest ?? { preferences: { approvalMode: 'automatic', paused: false } }),
+    };
     const changed = new Set(markInterrupted(state));
     if (!state.legacyImported) {
       const found = await earlierConversations(owner, new Set(state.sessions.map(({ id }) => id)));
@@ -192,14 +203,7 @@ function inThread(path: string, key: Uint8Array): Pick<StateFile, 'read' | 'writ
     });
 
   return {
-    async read() {
-      const sessions: StoredConversation[] = [];
-      const { rest } = await asked('read', (answer) => {
-        if ('session' in answer) sessions.push(answer.session);
-        return 'rest' in answer ? answer : undefined;
-      });
-      return rest && ({ sessions, ...rest } as OwnerState);
-    },
+    read: async () => (await asked('read', (answer) => ('state' in answer ? answer : undefined))).state,
     write: async (news) => void (await asked(news, (answer) => ('saved' in answer ? answer : undefined))),
   };
 }
