@@ -34,3 +34,22 @@ export async function effort(page: Page, work: () => Promise<void>): Promise<num
   await work();
   return (await spent()) - before;
 }
+
+/** The longest task of the page's main thread during some work, in milliseconds of processor time. */
+export async function longestTask(page: Page, work: () => Promise<unknown>): Promise<number> {
+  const devtools = await page.context().browser()!.newBrowserCDPSession();
+  type Event = { name: string; pid: number; tid: number; tdur?: number; args: { data?: { message?: string } } };
+  const events: Event[] = [];
+  devtools.on('Tracing.dataCollected', ({ value }) => void events.push(...(value as unknown as Event[])));
+  const ended = new Promise((done) => devtools.once('Tracing.tracingComplete', done));
+  const includedCategories = ['toplevel', 'blink.user_timing', 'disabled-by-default-devtools.timeline'];
+  await devtools.send('Tracing.start', { traceConfig: { includedCategories }, transferMode: 'ReportEvents' });
+  const mark = `measured ${Math.random()}`;
+  await page.evaluate((name) => void performance.mark(name), mark);
+  await work();
+  await devtools.send('Tracing.end');
+  await ended;
+  const { pid, tid } = events.find(({ name }) => name === mark)!;
+  const mine = events.filter((event) => event.pid === pid && event.tid === tid && event.tdur);
+  return Math.max(...mine.map(({ tdur }) => tdur! / 1000));
+}

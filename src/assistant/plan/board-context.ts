@@ -25,24 +25,33 @@ export type BoardContext = {
 
 type Ids = Iterable<string>;
 
-export const boardContext = (
-  scene: Scene,
-  selected: Ids,
-  selectedGroups: Ids,
-  selectedAnnotations: Ids,
-): BoardContext =>
+type SeenDrawing = BoardContext['annotations'][number];
+
+export function drawingContext(drawing: Readonly<Annotation>): SeenDrawing {
+  const { points, ...rest } = drawing;
+  return { ...rest, bounds: annotationBounds(drawing), pointCount: points.length };
+}
+
+/** Drawings are most of a full board: whoever tells of them bit by bit asks for the others alone. */
+export const withoutDrawings = (scene: Scene) =>
   withSceneIndex(scene, () => ({
     // Boards of old have addresses in their items.
     items: scene.items.map(({ thumbnail, url, ...item }: Item & { url?: string }) => item),
     groups: scene.groups.map((group) => ({ ...group, bounds: groupBounds(scene, group) })),
     // The board's own are put in order and renamed in place: what an edit changed would look as before.
     layers: scene.layers.map((layer) => ({ ...layer })),
-    annotations: scene.annotations.map((drawing) => {
-      const { points, ...rest } = drawing;
-      return { ...rest, bounds: annotationBounds(drawing), pointCount: points.length };
-    }),
-    selected: [...selected],
-    selectedGroups: [...selectedGroups],
-    selectedAnnotations: [...selectedAnnotations],
-    capabilities: { collections: editCollections, kinds: editKinds, directExecution: true },
+    capabilities: { collections: editCollections, kinds: editKinds, directExecution: true } as const,
   }));
+
+export const boardContext = (
+  scene: Scene,
+  selected: Ids,
+  selectedGroups: Ids,
+  selectedAnnotations: Ids,
+): BoardContext => ({
+  ...withoutDrawings(scene),
+  annotations: scene.annotations.map(drawingContext),
+  selected: [...selected],
+  selectedGroups: [...selectedGroups],
+  selectedAnnotations: [...selectedAnnotations],
+});

@@ -63,7 +63,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       await (isChange ? allow(run, name, args, earlier) : requireConsent(run, name, args));
       job.status = 'running';
       // Before it begins: after a crash we must know that it may have been carried out.
-      await store.save(owner, session);
+      if (isChange) await store.save(owner, session);
       run.callId = id;
       const value = await (own[name]?.(run, args) ?? tools.execute(run, name, args));
       return end('completed', asResult(await keepGuard(run, id, value)));
@@ -75,7 +75,8 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       // A change that didn't answer in time may have been made all the same.
       return end(isUnknown ? 'interrupted' : 'failed', failed(error));
     } finally {
-      await store.save(owner, session);
+      // Nobody waits for it: a long history takes a while, and whoever ends the request saves once more.
+      store.save(owner, session).catch(() => {});
     }
   }
 

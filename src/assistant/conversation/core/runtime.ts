@@ -60,12 +60,9 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   async function work(run: ActiveRun): Promise<void> {
     const { owner, session } = run;
     try {
-      // Neither waits for the other: the user does.
-      const [{ model, via }] = await Promise.all([
-        chooseModel(options, questions, run),
-        store.save(owner, session),
-        run.board && bind(run),
-      ]);
+      // Nothing waits for the other: the user does.
+      store.save(owner, session).catch(() => {});
+      const [{ model, via }] = await Promise.all([chooseModel(options, questions, run), run.board && bind(run)]);
       run.narrow = managed.narrowEnabled && via === 'service' && !run.basic;
       goOnWith(session, via);
       await converse(run, model, {

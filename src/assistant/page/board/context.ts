@@ -6,12 +6,12 @@ import { boardLoaded, scene, sceneName } from '../../../canvas/page/board/scene.
 import { groupSelection, selected, selectedAnnotations } from '../../../canvas/page/board/selection.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { demand, type Fields, isText } from '../../../model/reading.ts';
-import { type Collection, collections } from '../../../model/scene.ts';
+import { type Annotation, type Collection, collections } from '../../../model/scene.ts';
 import { same } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Look, NativeOperations, Stretch } from '../../native.ts';
-import { boardContext } from '../../plan/board-context.ts';
+import { drawingContext, withoutDrawings } from '../../plan/board-context.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 
 export const boardKey = (): string => liveBoard() ?? scene.colorLibraryId;
@@ -69,8 +69,8 @@ const told = new WeakMap<object, object>();
 function objectsNow(): State {
   const now = standing();
   if (states[0]?.at === now) return states[0];
-  const { items, groups, layers, annotations, ...rest } = boardContext(scene, [], [], []);
-  const lists: Record<Collection, readonly object[]> = { items, groups, layers, annotations };
+  const { items, groups, layers, ...rest } = withoutDrawings(scene);
+  const lists: Record<Collection, readonly object[]> = { items, groups, layers, annotations: now.annotations };
   const kept = (collection: Collection) =>
     lists[collection].map((record, at) => {
       const source = now[collection][at]!;
@@ -106,7 +106,7 @@ export function readObjects({ state, known, from }: NativeOperations['objects'][
     const last = stretch.records.at(-1);
     if (place === undefined) {
       size += 300 + lengthOf(record);
-      stretch.records.push(record);
+      stretch.records.push('points' in record ? drawingContext(record as Annotation) : record);
     } else if (Array.isArray(last) && last[1] === place - 1) last[1] = place;
     else stretch.records.push([place, place]);
   }
