@@ -78,6 +78,31 @@ test('a picture is dragged by a locked stroke that is on it', async () => {
   expect(await board.text()).toBe('a340,300 !~s0.1,0.5');
 });
 
+test('a stroke lies under the hand that drags it with a picture, and goes back with Escape', async () => {
+  const points = [300, 350, 400].map((x) => ({ x, y: 450 }));
+  await board.show({ items: [item('a', { x: 300, y: 300 })], annotations: [drawing('s', { points })] });
+  const before = await board.text();
+  const left = () => board.page.locator('.stroke').evaluate((stroke) => Math.round(stroke.getBoundingClientRect().x));
+  const start = await left();
+  await board.page.evaluate(() => {
+    selection.setSelection(['a']);
+    selection.selectAnnotations(['s']);
+  });
+  for (const isKept of [false, true]) {
+    await board.page.mouse.move(350, 350);
+    await board.page.mouse.down();
+    await board.page.mouse.move(420, 350);
+    await board.frame();
+    expect(await left()).toBe(start + 70);
+    if (!isKept) await board.page.keyboard.press('Escape');
+    await board.page.mouse.up();
+    await board.frame();
+    expect(await left()).toBe(isKept ? start + 70 : start);
+    if (!isKept) expect(await board.text()).toBe(before);
+  }
+  expect((await board.scene()).annotations[0]!.points).toEqual(points.map(({ x, y }) => ({ x: x + 70, y })));
+});
+
 test('a rectangle drawn beside a picture that fills the window selects what it meets on the board', async () => {
   await board.show('a300,300 b180,180');
   const { mouse } = board.page;
