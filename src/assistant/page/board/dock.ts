@@ -139,7 +139,8 @@ async function makeFrame(): Promise<void> {
   if (detached) return;
   origin = new URL(url).origin;
   listening = new Promise((resolve) => (listens = resolve));
-  frame = make('iframe', { title: 'Assistant conversation' });
+  // A title would lie over it as a hint.
+  frame = make('iframe', { ariaLabel: 'Assistant conversation' });
   frame.sandbox.add('allow-scripts', 'allow-same-origin');
   frame.src = url;
   // It has the keyboard from the board itself.
