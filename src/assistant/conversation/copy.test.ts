@@ -37,5 +37,10 @@ test('a failed step says the sentence that its tool gave', () => {
     details: result,
   });
   expect(toolError({ text: 'frame', result: 'No frame.' })).toEqual({ text: 'No frame.', details: '' });
+  const forModel = '{"error":"Call use_current_board first."}';
+  expect(toolError({ result: forModel, errorCode: 'BOARD_AUTHORIZATION_REQUIRED' })).toEqual({
+    text: expect.stringContaining('Say which board you mean'),
+    details: `${forModel}\nCode: BOARD_AUTHORIZATION_REQUIRED`,
+  });
   expect(toolError({ text: 'The step was interrupted.' }).text).toBe('The step was interrupted.');
 });

@@ -58,10 +58,18 @@ export type ToolMessage = { text?: string; result?: string; errorStatus?: number
 
 export function toolError({ text, result, errorStatus, errorCode }: ToolMessage): ErrorCopy {
   const failure = { status: errorStatus, code: errorCode };
-  const error = errorIn(result);
+  const error = (result && errorCode && ofModel[errorCode]) || errorIn(result);
   if (!error) return errorCopy({ ...failure, message: result || text });
   return { text: errorCopy({ ...failure, message: error }).text, details: details(result!, failure) };
 }
+
+/** Refusals that tell the model what to call next, as the user reads them. */
+const ofModel: Readonly<Record<string, string>> = {
+  BOARD_AUTHORIZATION_REQUIRED:
+    'Kestle changes another board only when you ask for it. Say which board you mean, or open the one from before.',
+  SOURCE_AUTHORIZATION_REQUIRED: 'Kestle reads your accounts and other boards only when you ask for it.',
+  UNCERTAIN: 'This may have been done before. Kestle looks at the board before it tries again.',
+};
 
 /** The sentence in a result such as `{"error":"Choose a timestamp."}`. */
 function errorIn(result?: string): string | undefined {

@@ -268,22 +268,29 @@ test('what a widget has asked for waits for the user, also when it is gone on wi
   expect(board.plans).toHaveLength(0);
 });
 
-test('on another board than its own, a conversation changes nothing until the user has named that board', async () => {
+test('whoever asks means the open board, but work that is gone on with moves to no other by itself', async () => {
   const runtime = await start();
-  model.next('Hello.');
-  await talk(runtime, 'Hi');
+  model.fails(400, 'Not now');
+  await talk(runtime, 'Add a note');
   await idle(runtime);
   board.key = 'lamps';
   const session = state.sessions[0]!;
   model.next(note('Where?'));
   model.next(call('use_current_board', { boardKey: 'lamps', authorizationMessageId: 'made up' }));
-  model.next(() => [call('use_current_board', { boardKey: 'lamps', authorizationMessageId: session.messages[2]!.id })]);
+  model.next(() => [call('use_current_board', { boardKey: 'lamps', authorizationMessageId: session.messages[0]!.id })]);
   model.next(note('Here'));
   model.next('Done.');
-  await talk(runtime, 'Add a note to this board');
+  await runtime.route(owner, 'resume', { id: session.id });
   await idle(runtime);
   expect(board.plans.map(({ summary }) => summary)).toEqual(['Here']);
-  expect(session.boardKey).toBe('lamps');
+
+  board.key = 'chairs';
+  model.next(note('There'));
+  model.next('Done.');
+  await talk(runtime, 'Add a note here');
+  await idle(runtime);
+  expect(board.plans.map(({ summary }) => summary)).toEqual(['Here', 'There']);
+  expect(session.boardKey).toBe('chairs');
 });
 
 test('a request for text alone gets no tools, and sees nothing of the board', async () => {

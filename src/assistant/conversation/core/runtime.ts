@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { UserAnswer } from '../approvals.ts';
-import type { Attachment, Preferences, StoredConversation } from '../conversation.ts';
+import { type Attachment, jobOf, type Preferences, type StoredConversation } from '../conversation.ts';
 import { errorCopy, type Failure } from '../copy.ts';
 import type { Routes } from '../requests.ts';
 import { boardAttachment } from './board-attachments.ts';
@@ -81,14 +81,16 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     publish(owner, 'busy', { id: session.id, busy: false });
   }
 
-  /** The board that is open now is the one that the user speaks of, unless the conversation is about another. */
+  /** Whoever asks for something means the board before him. Work that is gone on with may have been about another. */
   async function bind(run: ActiveRun): Promise<void> {
     const answer = await native(run.id, null, 'inspect', { only: 'name' });
     if (!answer.ok) throw new Error(answer.error);
     const { boardKey, data } = answer.value;
-    run.session.boardKey ||= boardKey;
+    const { session } = run;
+    if (!run.continuationOf) session.boardKey = requestOf(run)!.boardKey = boardKey;
+    session.boardKey ||= boardKey;
     Object.assign(run, { boardKey, boardName: String(data['boardName'] ?? '') });
-    run.boardChangePending = run.session.boardKey !== boardKey;
+    run.boardChangePending = session.boardKey !== boardKey;
   }
 
   function report(run: ActiveRun, error: unknown): void {
@@ -144,7 +146,12 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   const routes: { [Name in keyof Routes]?: Handler<Name> } = {
     async state(owner) {
       const { sessions, preferences } = await store.load(owner);
-      for (const session of sessions) reportCut(session);
+      for (const session of sessions) {
+        reportCut(session);
+        // The board that knew of the change has ended with the application.
+        const { finished = 0 } = jobOf(session, session.undo?.jobId ?? '') ?? {};
+        if (finished < performance.timeOrigin) delete session.undo;
+      }
       const busy = [...active.values()].filter((run) => run.owner === owner).map(({ session }) => session.id);
       const chat = await connection.keys();
       return { owner, sessions: sessions.map(shown), busy, chat, preferences, approvals: questions.of(owner) };
