@@ -32,6 +32,7 @@ test('a new run clears what the last ones left, and keeps what is still needed',
   await write(...kept, journal);
   await writeFile(join(folder, journal), JSON.stringify({ path: join(folder, 'media-cache', id(2), 'a.png') }));
   await write('spare.pelliton', `recovery.pelliton.${id(1)}.tmp`, `My boards/a.pelliton.json.${id(1)}.tmp`);
+  await write(`assistant-workbench/a.enc.${id(1)}.tmp`, `team-board-cache/live-cache/x/board.json.${id(1)}.tmp`);
   await write(`media-cache/${id(1)}/a.png`, `media-cache/clipboard-${id(1)}.png`, `media-cache/snip-${id(1)}.png`);
   await clearLeftovers(folder, Date.now() + 1000);
   assert.deepEqual(await files(), [...kept, journal].sort());

@@ -12,9 +12,13 @@ import { spareFile } from './archive-versions.ts';
  */
 export async function clearLeftovers(profile: string, start: number): Promise<void> {
   await rm(spareFile(profile), { force: true });
-  for (const folder of [profile, join(profile, 'My boards')])
-    for (const name of await readdir(folder).catch(() => []))
-      if (name.endsWith('.tmp')) await clearIfOld(join(folder, name), start);
+  for (const name of await readdir(profile)) {
+    const path = join(profile, name);
+    if (name.endsWith('.tmp')) await clearIfOld(path, start);
+    // The browser looks after its own.
+    const files = name === 'browser' ? [] : await readdir(path, { recursive: true }).catch(() => []);
+    for (const file of files) if (aside.test(file)) await clearIfOld(join(path, file), start);
+  }
   await clearMedia(profile, start);
 }
 
@@ -24,6 +28,7 @@ async function clearIfOld(path: string, start: number): Promise<void> {
 }
 
 const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
+const aside = new RegExp(`\\.${uuid}\\.tmp$`);
 const unpacked = new RegExp(`^(${uuid}|(clipboard|snip)-${uuid}\\.\\w+)$`);
 /** What the assistant has brought may be wanted for some time: no board may have taken it yet. In milliseconds. */
 const keptForBoard = 24 * 3600 * 1000;

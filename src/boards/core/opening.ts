@@ -98,7 +98,9 @@ export function boardOpener(options: OpeningOptions) {
   async function nextDrawings(id: unknown): Promise<Annotation[] | null> {
     // For the page, null would mean that its board is whole.
     if (following?.id !== id) throw new Error('Another board has been opened meanwhile.');
-    const { value } = await following!.parts.read();
+    const { value } = await following!.parts.read().catch((cause) => {
+      throw new Error('Not all of this board could be read. Open it again.', { cause });
+    });
     return value ? jsonText(value as BoardText) : null;
   }
 

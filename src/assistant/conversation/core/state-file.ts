@@ -51,7 +51,7 @@ export class StateFile {
 
   async write({ mark, order, rest, changed }: StateNews): Promise<void> {
     for (const { id, ...written } of changed) this.#texts.set(id, this.#assembled(id, mark, written));
-    const pieces = order.flatMap((id, at) => [...(at ? [comma] : []), ...(this.#texts.get(id) ?? [])]);
+    const pieces = order.flatMap((id, at) => [...(at ? [comma] : []), ...known(this.#texts, id)]);
     const others = JSON.stringify(rest);
     const start = Buffer.from('{"sessions":[');
     const end = Buffer.from(others === '{}' ? ']}' : `],${others.slice(1)}`);
@@ -59,19 +59,27 @@ export class StateFile {
   }
 
   #assembled(id: string, mark: string, { text, longTexts }: Written): Uint8Array[] {
-    const known = this.#longTexts.get(id) ?? new Map<number, Uint8Array>();
-    for (const [name, longText] of longTexts) known.set(name, Buffer.from(JSON.stringify(longText)));
+    const before = this.#longTexts.get(id) ?? new Map<number, Uint8Array>();
+    for (const [name, longText] of longTexts) before.set(name, Buffer.from(JSON.stringify(longText)));
     const used = new Map<number, Uint8Array>();
     const pieces = text.split(new RegExp(`"${mark}:(\\d+)"`)).map((piece, at) => {
       if (at % 2 === 0) return Buffer.from(piece);
-      used.set(Number(piece), known.get(Number(piece))!);
-      return known.get(Number(piece))!;
+      const longText = known(before, Number(piece));
+      used.set(Number(piece), longText);
+      return longText;
     });
     this.#longTexts.set(id, used);
     return pieces;
   }
 }
 const comma = Buffer.from(',');
+
+/** The thread that had it may have died. Then nothing is written until all of it comes again. */
+function known<Key, Text>(texts: ReadonlyMap<Key, Text>, key: Key): Text {
+  const text = texts.get(key);
+  if (text === undefined) throw new Error('The conversations could not be saved.');
+  return text;
+}
 
 /** In characters. */
 const longest = 4000;

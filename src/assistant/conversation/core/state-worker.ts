@@ -1,7 +1,7 @@
 // A thread that keeps one user's conversations as text, and encrypts and writes them.
 
 import { parentPort, workerData } from 'node:worker_threads';
-import { sentence } from '../../../bridge/bridge.ts';
+import { spoken } from '../../../core/file-failure.ts';
 import { StateFile, type StateNews, type StoredState } from './state-file.ts';
 
 export type StateWorkerData = { path: string; key: Uint8Array };
@@ -20,6 +20,6 @@ parentPort!.on('message', async (news: StateNews | 'read') => {
     // Both threads look at the same pictures, so nothing long is copied.
     tell({ state: await file.read() });
   } catch (error) {
-    tell({ error: sentence(error) });
+    tell({ error: spoken(error, 'save this conversation') });
   }
 });

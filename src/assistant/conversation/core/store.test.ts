@@ -55,6 +55,28 @@ test('a call that the end of the application has cut short reads as interrupted'
   expect([again!.messages[0]!.status, again!.jobs!['c1']!.status]).toEqual(['interrupted', 'interrupted']);
 });
 
+test('whoever keeps the texts may die, and no conversation goes with them', async () => {
+  let keeper: StateFile;
+  const hire = (path: string, key: Uint8Array) => (keeper = new StateFile(path, key));
+  let again = (): unknown => undefined;
+  const open = (path: string, key: Uint8Array) => {
+    (again = () => hire(path, key))();
+    return { read: () => keeper.read(), write: (news: Parameters<StateFile['write']>[0]) => keeper.write(news) };
+  };
+  const store = createStore({ folder, secrets: secrets(), earlier: join(folder, 'earlier'), open });
+  const session = await store.create('mara', 'stairs');
+  session.messages.push({ id: 'm1', role: 'user', text: 'x'.repeat(5000) });
+  await store.save('mara', session);
+  const other = await store.create('mara', 'lamps');
+  for (const changed of [session, other]) {
+    again();
+    await expect(store.save('mara', changed)).rejects.toThrow('The conversations could not be saved.');
+    expect((await start().load('mara')).sessions).toEqual([other, session]);
+    await store.save('mara', changed);
+  }
+  expect((await start().load('mara')).sessions).toEqual([other, session]);
+});
+
 test('a damaged file is never replaced', async () => {
   await start().create('mara', 'stairs');
   const path = join(folder, (await files())[0]!);

@@ -176,28 +176,28 @@ function earlierConversation(owner: string, text: string): StoredConversation | 
 
 function inThread(path: string, key: Uint8Array): Pick<StateFile, 'read' | 'write'> {
   let worker: Worker | undefined;
+  const start = (): Worker => {
+    const thread = new Worker(new URL('./state-worker.js', import.meta.url), { workerData: { path, key } });
+    // It can die for want of memory, also while nobody waits for it.
+    return thread.on('error', console.error).once('exit', () => (worker = undefined));
+  };
   const asked = <Answer>(question: StateNews | 'read', hear: (answer: StateWorkerAnswer) => Answer | undefined) =>
     new Promise<Answer>((resolve, reject) => {
-      const thread = (worker ??= new Worker(new URL('./state-worker.js', import.meta.url), {
-        workerData: { path, key },
-      }));
+      const thread = (worker ??= start());
       const end = (settle: () => void) => {
-        thread.off('message', listen).off('error', fail).off('exit', stop);
+        thread.off('message', listen).off('exit', stop);
         // It ends with the application, which waits for the saves themselves.
         thread.unref();
         settle();
       };
       const fail = (error: unknown) => end(() => reject(error));
-      const stop = () => {
-        worker = undefined;
-        fail(new Error('The conversations could not be saved.'));
-      };
+      const stop = () => fail(new Error('The conversations could not be saved.'));
       const listen = (answer: StateWorkerAnswer) => {
         if ('error' in answer) return fail(new Error(answer.error));
         const result = hear(answer);
         if (result !== undefined) end(() => resolve(result));
       };
-      thread.on('message', listen).on('error', fail).on('exit', stop);
+      thread.on('message', listen).on('exit', stop);
       thread.ref();
       thread.postMessage(question);
     });

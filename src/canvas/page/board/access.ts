@@ -7,8 +7,9 @@ import { announcement, openList } from '../../../page/announcement.ts';
 export let sceneAccess: Access | undefined;
 /** The id of that board. */
 export let teamBoard: string | undefined;
-/** A board is being opened: from here until it has arrived, edits to the old one would be lost. */
+/** A board is being opened: from here until all of it has arrived, edits would be lost. */
 export let opening = false;
+const awaited = new Set<'board' | 'drawings'>();
 
 export const accessChanged = announcement();
 
@@ -21,10 +22,25 @@ export function setAccess(access: Access | undefined, board = access && teamBoar
   accessChanged.tell();
 }
 
-export function setOpening(isOpening: boolean): void {
-  if (opening === isOpening) return;
-  opening = isOpening;
+/** Either another board is on its way, or the drawings of the one that shows. */
+export function setOpening(isOpening: boolean, what: 'board' | 'drawings' = 'board'): void {
+  if (awaited.has(what) === isOpening) return;
+  if (isOpening) awaited.add(what);
+  else awaited.delete(what);
+  opening = awaited.size > 0;
   accessChanged.tell();
+}
+
+/** Resolves when another board that was on its way has come, or this one stays. */
+export async function boardSettled(): Promise<void> {
+  const next = () =>
+    new Promise<void>((resolve) => {
+      const stop = accessChanged.hear(() => {
+        stop();
+        resolve();
+      });
+    });
+  while (awaited.has('board')) await next();
 }
 
 export const viewOnly = 'This board is view only.';

@@ -184,6 +184,9 @@ test('a board whose drawings are still to come is neither edited nor saved', asy
   await page.evaluate(() => {
     const scene = notation.scene('a300,300 b500,300');
     boardLoad.loadScene({ scene, assets: [], name: 'Large', drawings: 'large' });
+    // Another one could not be opened.
+    boardAccess.setOpening(true);
+    boardAccess.setOpening(false);
   });
   await canvas.drag('b', 10, 0);
   await page.evaluate(async () => {

@@ -6,7 +6,7 @@ import { type Shared, shared } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { uid } from '../../../page/ids.ts';
 import { call, run } from '../../../page/results.ts';
-import { setAccess, setOpening } from '../board/access.ts';
+import { boardSettled, setAccess, setOpening } from '../board/access.ts';
 import { applyCamera } from '../board/camera.ts';
 import { dirty, markChanged, markSaved, takeDrawings } from '../board/edits.ts';
 import { assets, replaceScene, thisBoard } from '../board/scene.ts';
@@ -26,7 +26,8 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
     for (const asset of result.assets) assets.set(asset.id, asset);
     if (result.cloud) setAccess(result.access, result.boardId);
     else setAccess(undefined);
-    setOpening(!!result.drawings);
+    setOpening(!!result.drawings, 'drawings');
+    setOpening(false);
   });
   // Where each member looks isn't part of a live board: the first time, all of it is seen.
   if (live && !view) fitBoard();
@@ -44,20 +45,27 @@ beforeSaving.add(loaded);
 /** Thousands of drawings would hold up the pictures, so they come after them and let everything else pass. */
 async function fill(load: string): Promise<void> {
   const isHere = thisBoard();
-  const drawings: Annotation[] = [];
-  for (;;) {
-    await scheduler.postTask(() => {}, { priority: 'background' });
-    const next = await call(board.nextDrawings(load));
-    if (!isHere()) return;
-    if (!next) break;
-    drawings.push(...next);
-  }
+  const drawings = await allDrawings(load).catch((error: Error) => error);
+  // The core has nothing more of this board once it has read the next one.
+  await boardSettled();
+  if (!isHere()) return;
+  if (drawings instanceof Error) throw drawings;
   takeDrawings(drawings);
-  setOpening(false);
+  setOpening(false, 'drawings');
   // The core waits for this word before it takes a save. A poster, for one, may have come meanwhile.
   const isMarked = dirty;
   markSaved();
   if (isMarked) markChanged();
+}
+
+async function allDrawings(load: string): Promise<Annotation[]> {
+  const drawings: Annotation[] = [];
+  for (;;) {
+    await scheduler.postTask(() => {}, { priority: 'background' });
+    const next = await call(board.nextDrawings(load));
+    if (!next) return drawings;
+    drawings.push(...next);
+  }
 }
 
 /** Scenes of earlier versions lack some of what the board relies on. */
