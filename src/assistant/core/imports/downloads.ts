@@ -215,6 +215,7 @@ const byType: Readonly<Record<string, string>> = {
   'video/webm': '.webm',
   'video/quicktime': '.mov',
   'application/pdf': '.pdf',
+  'audio/mpeg': '.mp3',
 };
 
 /** What the user reads, and under which extension the file is kept. */

@@ -42,7 +42,9 @@ export function importService(setting: ImportSetting): ImportService {
   function inspect(path: string, digest: string): Promise<PdfContent> {
     const known = inspections.get(digest);
     if (known) return known;
-    const inspection = setting.inspectPdf(path);
+    const inspection = setting
+      .inspectPdf(path)
+      .then((content) => ({ ...content, links: content.links.flatMap(followed) }));
     inspections.set(digest, inspection);
     inspection.catch(() => inspections.delete(digest));
     const [oldest] = inspections.keys();
@@ -50,27 +52,29 @@ export function importService(setting: ImportSetting): ImportService {
     return inspection;
   }
 
-  /** `seen` are documents whose text the model has already. */
-  async function readDocuments(owner: string, importId: unknown, seen: Set<string>) {
+  /** `seen` are documents whose text the model has already. What was found before a failure stays. */
+  async function readDocuments(
+    owner: string,
+    importId: unknown,
+    seen: Set<string>,
+    found: { documents: Fields[]; links: Map<unknown, Fields> },
+  ): Promise<void> {
     const ticket = tickets.find(owner, importId);
     demand(!!ticket, 'Document source is unavailable.');
     progress({ stage: `Inspecting ${ticket.name}` });
-    const documents: Fields[] = [];
-    const links: Fields[] = [];
     for (const { path, name } of (await download(ticket, null)).files.filter(isPdf)) {
       const digest = await digestOf(path);
-      const { pages, links: found, ...text } = await inspect(path, digest);
-      documents.push({
+      const { pages, links, ...text } = await inspect(path, digest);
+      found.documents.push({
         ...{ name, sourceImportId: importId, pages },
         ...(seen.has(digest) ? { alreadyIncluded: true } : text),
       });
       seen.add(digest);
-      for (const { url: link, page } of found) {
-        const url = normalizeLink(link);
-        links.push({ url, importId: tickets.issueLink(owner, url), discoveredFrom: { document: name, page } });
+      for (const { url, page } of links) {
+        const link = { url, importId: tickets.issueLink(owner, url), discoveredFrom: { document: name, page } };
+        if (!found.links.has(link.importId)) found.links.set(link.importId, link);
       }
     }
-    return { documents, links };
   }
 
   return {
@@ -105,7 +109,7 @@ export function importService(setting: ImportSetting): ImportService {
 
     async inspectDocuments(owner, message, { seen = new Set<string>() } = {}) {
       const { attachments = [], links = [] } = message;
-      const all = new Map(links.map((link) => [link['importId'], link]));
+      const all = new Map<unknown, Fields>(links.map((link) => [link['importId'], link]));
       const documents: Fields[] = [];
       const documentWarnings: Fields[] = [];
       const candidates = [
@@ -114,9 +118,7 @@ export function importService(setting: ImportSetting): ImportService {
       ];
       for (const { importId, name, url } of candidates)
         try {
-          const found = await readDocuments(owner, importId, seen);
-          documents.push(...found.documents);
-          for (const link of found.links) if (!all.has(link['importId'])) all.set(link['importId'], link);
+          await readDocuments(owner, importId, seen, { documents, links: all });
         } catch (error) {
           documentWarnings.push({ name: name ?? url, message: reasonOf(error) });
         }
@@ -146,6 +148,15 @@ type DropboxEntry = Fields & { kind: string; id: string; name: string; path: str
 const listOf = (value: unknown): readonly Fields[] => (isList(value) ? (value as readonly Fields[]) : []);
 const areIds = (value: unknown): value is readonly string[] =>
   isList(value, mostSources) && value.every((id) => isText(id));
+
+/** Where a link in a PDF leads. Many go through a search engine, some to places that nothing is downloaded from. */
+function followed(link: PdfContent['links'][number]): PdfContent['links'] {
+  try {
+    return [{ ...link, url: normalizeLink(link.url) }];
+  } catch {
+    return [];
+  }
+}
 
 /** A PDF, or something that the service makes one of. */
 function isDocument(link: string): boolean {

@@ -5,7 +5,7 @@ import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../../../imp
 import { largestStaging, stagedBytes } from '../../../imports/core/share-page.ts';
 import { FileReviewError } from '../../../imports/file-policy.ts';
 import { mailHost } from '../../../imports/hosts.ts';
-import { isMeetingLink, normalizeLink } from '../../../imports/project-links.ts';
+import { isMeetingLink } from '../../../imports/project-links.ts';
 import type { OnProgress } from '../../../media/progress.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';
@@ -110,7 +110,7 @@ export function importRun(asked: Asked) {
     }
     const contentHash = await digestOf(path);
     if (isPdf(file))
-      await follow(file, contentHash, entry.depth).catch((error) => {
+      await follow(file, contentHash, entry.depth, relativePath).catch((error) => {
         const source = placeOf(ticket, 'Email attachment');
         failures.push({ name, source, error: `PDF link inspection: ${reasonOf(error)}` });
       });
@@ -125,14 +125,18 @@ export function importRun(asked: Asked) {
   }
 
   /** What a PDF links to belongs to the project as well. */
-  async function follow({ path, name: document }: StagedFile, digest: string, depth: number): Promise<void> {
-    for (const link of (await asked.inspect(path, digest)).links) {
-      const url = normalizeLink(link.url);
+  async function follow(
+    { path, name: document }: StagedFile,
+    digest: string,
+    depth: number,
+    relativePath: readonly string[],
+  ): Promise<void> {
+    for (const { url } of (await asked.inspect(path, digest)).links) {
       if (isMeetingLink(url)) continue;
       const kind = acquisitionKind({ url });
       if (kind !== 'other' && staysLink({ url }, policy)) {
         const description = `${kind} linked from ${document}; retained as a link as requested.`;
-        references.push({ name: lastNameOf(url), url, description, relativePath: [] });
+        references.push({ name: lastNameOf(url), url, description, relativePath });
         continue;
       }
       const id = tickets.issueLink(owner, url);

@@ -3,11 +3,10 @@
 import { demand, type Fields } from '../../../../model/reading.ts';
 import { documentTool, sourceContext } from '../../../core/sources/context.ts';
 import { mailTools, readMail, readThread, searchMail } from '../../../core/sources/mail.ts';
-import type { Decorated } from '../../../imported.ts';
 import { remembering, schema, type Tool, type ToolCall, text, withParameters } from './tool.ts';
 
-/** What the model of a conversation has been given, and the mails with their import ids. */
-const known = remembering(() => ({ context: sourceContext(), mails: new Map<unknown, Decorated>() }));
+/** What the model of a conversation has been given, and the mails that it has read. */
+const known = remembering(() => ({ context: sourceContext(), mails: new Map<unknown, Fields>() }));
 
 const requireMail = ({ run }: ToolCall, sentence: string): void => demand(run.email === true, sentence);
 const disabled =
@@ -20,7 +19,7 @@ function given(call: ToolCall, mail: Fields): Fields {
   const message = at.imports.decorate(run.owner, mail);
   at.remember(run, message.attachments);
   at.remember(run, message.links);
-  mails.set(message['id'], message);
+  mails.set(mail['id'], mail);
   return context.present(message, { full: true });
 }
 
@@ -67,9 +66,10 @@ export const inspectSourceDocuments: Tool = {
     requireMail(call, 'Enable Use email to read project source documents.');
     const { at, run, args } = call;
     const { context, mails } = known(call);
-    const message = mails.get(args['messageId']);
-    demand(!!message, 'Read this email first to obtain current attachment IDs.');
-    const found = await at.imports.inspectDocuments(run.owner, message);
+    const mail = mails.get(args['messageId']);
+    demand(!!mail, 'Read this email first to obtain current attachment IDs.');
+    // Import ids of an hour ago lead nowhere.
+    const found = await at.imports.inspectDocuments(run.owner, at.imports.decorate(run.owner, mail));
     at.remember(run, found.attachments);
     at.remember(run, found.links);
     return context.present(found, { full: true });

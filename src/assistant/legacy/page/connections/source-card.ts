@@ -48,9 +48,11 @@ export function sourceCard<Status extends Linked>(
       const button = make('button', { type: 'button' }, label);
       button.addEventListener('click', async () => {
         button.disabled = true;
+        message.textContent = '';
         try {
           const said = await work();
-          message.textContent = isText(said) ? said : '';
+          // Or a refresh has said why it failed.
+          if (isText(said)) message.textContent = said;
         } catch (error) {
           message.textContent = sentence(error);
           card.expand(true);
