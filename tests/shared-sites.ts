@@ -131,6 +131,8 @@ exec "${findBrowser()}" "$@"
 
   return {
     ...{ requests, answer, file, page, names, reached },
+    /** Where other programs find them, by the header "x-site". */
+    address: `http://127.0.0.1:${plain}`,
     fetcher: new Function(`return ${detour}`)()(fetch) as typeof fetch,
     network: new Function(`return ${way}`)()(http, fetch) as Network,
     /** For `startApp`. */

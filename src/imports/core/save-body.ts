@@ -4,6 +4,9 @@ import { createWriteStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 
+/** In bytes: so much may wait for the disk, which then takes it at once. */
+const ahead = 4 * 1024 * 1024;
+
 /**
  * Answers how many bytes have come. `watch` hears of them after each part: what it throws ends the work. Of a file that
  * isn't whole nothing stays.
@@ -23,7 +26,9 @@ export async function saveBody(
     }
   }
   try {
-    await pipeline(counted, createWriteStream(path, { flags: 'wx' }), { ...(signal && { signal }) });
+    await pipeline(counted, createWriteStream(path, { flags: 'wx', highWaterMark: ahead }), {
+      ...(signal && { signal }),
+    });
     return loaded;
   } catch (error) {
     await rm(path, { force: true });

@@ -1,9 +1,8 @@
 // Files that wait to be saved with a board: what is kept of each, and under which extension.
 
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { extname } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { mediaExtensions } from '../../../media/media-types.ts';
 
 export type StagedFile = {
@@ -33,6 +32,16 @@ export const isPdf = ({ path }: StagedFile): boolean => extname(path).toLowerCas
 /** SHA-256 in hexadecimal digits. */
 export async function digestOf(path: string): Promise<string> {
   const hash = createHash('sha256');
-  await pipeline(createReadStream(path, { highWaterMark: 256 * 1024 }), hash);
-  return hash.digest('hex');
+  // One for the whole file: thousands of them would keep the core busy with clearing up.
+  const part = Buffer.allocUnsafe(256 * 1024);
+  const file = await open(path);
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(part, 0, part.length);
+      if (!bytesRead) return hash.digest('hex');
+      hash.update(part.subarray(0, bytesRead));
+    }
+  } finally {
+    await file.close();
+  }
 }
