@@ -27,8 +27,8 @@ export type StoredConversation = Conversation & {
   importedLegacyId?: string;
   /** A request that isn't finished, and can be gone on with. */
   pending?: { requestId: string };
-  /** The request whose change of the board can be taken back, its call, and what the board knows that change by. */
-  undo?: { requestId: string; jobId: string; guard: string };
+  /** The request whose changes of the board can be taken back, its last call, those before, and what the board knows them by. */
+  undo?: { requestId: string; jobId: string; earlier?: string[]; guard: string };
   /** What the models were sent and answered, in the form of the Responses interface. */
   input?: Fields[];
   /** The model that `input` was last written by: what it thought, no other can read. */

@@ -132,17 +132,19 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     consents.add(key);
   }
 
-  /** The board lets its last change be taken back, and no other. */
+  /** The board lets the last changes of one request be taken back, by one guard, and no others. */
   async function keepGuard(run: ActiveRun, jobId: string, value: unknown): Promise<unknown> {
     const { undoGuard: guard, ...receipt } = fields(value);
     if (!isText(guard)) return value;
+    const { undo } = run.session;
+    const earlier = undo?.guard === guard ? [undo.jobId, ...(undo.earlier ?? [])] : [];
     for (const other of (await store.load(run.owner)).sessions) {
       if (!other.undo) continue;
       delete other.undo;
       show(run.owner, other);
       void store.save(run.owner, other).catch(() => {});
     }
-    run.session.undo = { requestId: run.requestId, guard, jobId };
+    run.session.undo = { requestId: run.requestId, guard, jobId, earlier };
     return receipt;
   }
 

@@ -218,8 +218,10 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       if (!answer.ok) throw new Error(answer.error);
       delete session.undo;
       // Asked for once more, it is done once more.
-      delete session.jobs?.[undo.jobId]?.signature;
-      inputOf(session).push({ role: 'developer', content: 'The user has taken your last change of the board back.' });
+      const jobIds = [undo.jobId, ...(undo.earlier ?? [])];
+      for (const jobId of jobIds) delete session.jobs?.[jobId]?.signature;
+      const changes = jobIds.length > 1 ? `last ${jobIds.length} changes` : 'last change';
+      inputOf(session).push({ role: 'developer', content: `The user has taken your ${changes} of the board back.` });
       await store.save(owner, session);
       showing.showNow(owner, session);
       return done;

@@ -99,6 +99,18 @@ test('a plan that was made before somebody worked on creates nothing, but moves 
   expect(result(await carryOut(run, [{ kind: 'move', id: 'b', x: 20, y: 30 }]))).toBe('Created or moved 1 objects.');
 });
 
+test('the changes of one request are taken back together, as far as nobody has worked in between', async () => {
+  const guardOf = async (run: string, actions: object[]) =>
+    ((await carryOut(run, actions)) as { value: Executed }).value.undoGuard!;
+  const run = await look();
+  await carryOut(run, [{ kind: 'move', id: 'a', x: 20, y: 30 }]);
+  await view.drag('b', 50, 0);
+  const before = await view.text();
+  await carryOut(run, [{ kind: 'move', id: 'a', x: 40, y: 30 }]);
+  await takeBack(await guardOf(run, [{ kind: 'align', itemIds: ['a', 'b'], alignment: 'left' }]));
+  expect(await view.text()).toBe(before);
+});
+
 test('once anybody has worked on, the last change is left to the normal undo', async () => {
   const answer = await carryOut(await look(), [note]);
   await view.drag('a', 50, 0);

@@ -27,8 +27,11 @@ type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
 const runs = new Map<string, RunRecord>();
 const mostRuns = 8;
 
-/** The last change that can be taken back. Whatever else happens on the board ends that. */
-let guard: { id: string; kind: 'board' | 'table'; tables: unknown; step: unknown } | undefined;
+/**
+ * What the last request has changed, one kind for each step, and can be taken back as a whole. Whatever else happens on
+ * the board ends that.
+ */
+let guard: { id: string; run: RunRecord; kinds: ('board' | 'table')[]; tables: unknown; step: unknown } | undefined;
 
 const instruction =
   'Inspect current objects, correct the target or operation, and continue independent work. Do not repeat a completed action.';
@@ -36,7 +39,7 @@ const instruction =
 export function installAssistantNative(): void {
   countChanges();
   const forget = (): void => {
-    if (guard?.kind === 'board') guard = undefined;
+    if (guard?.kinds.includes('board')) guard = undefined;
   };
   boardChanged.hear(forget);
   boardLeaves.hear(() => (guard = undefined));
@@ -99,6 +102,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
   const key = boardKey();
   const tables = (await assistantTables())?.signature();
   const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
+  const earlier = guard?.run === record && guard.step === before.step && isSame(guard.tables, tables) && guard;
   const result = await carryOut(plan, record.identity);
   const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
   if (boardKey() !== key)
@@ -118,7 +122,8 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
   };
   const isLast = standing() === after;
   if (isChanged && isLast && plan.actions.length > 0 && !plan.actions.some((action) => lasting.has(action.kind))) {
-    guard = { id: uid(), kind, tables: tablesNow, step };
+    const { id, kinds } = earlier || { id: uid(), kinds: [] };
+    guard = { id, run: record, kinds: [...kinds, kind], tables: tablesNow, step };
     value.undoGuard = guard.id;
   }
   record.identity = (await lookAtBoard({ only: 'name' })).identity;
@@ -136,17 +141,14 @@ const lasting: ReadonlySet<string> = new Set([
 async function takeBack(id: string): Promise<NativeAnswer> {
   const tables = await assistantTables();
   const isUntouched = guard?.id === id && isSame(guard.tables, tables?.signature()) && !busy();
-  const { kind } = (isUntouched && past.at(-1) === guard!.step && guard) || {};
-  if (!kind)
+  const { kinds } = (isUntouched && past.at(-1) === guard!.step && guard) || {};
+  if (!kinds)
     throw new Error(
       'The board or table changed since this Assistant action. Use the normal Undo history to choose the change.',
     );
   guard = undefined;
-  if (kind === 'table') await tables!.undo();
-  else {
-    requireEdit();
-    await undoNow();
-  }
+  if (kinds.includes('board')) requireEdit();
+  for (const kind of kinds.reverse()) await (kind === 'table' ? tables!.undo() : undoNow());
   return { ok: true, value: { undone: true } };
 }
 
