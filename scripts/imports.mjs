@@ -38,7 +38,7 @@ const subjects = [
 ];
 
 /** Nothing but tests calls these yet. Whatever else only tests use stands in tests/. */
-const awaited = ['assistant/', 'tables/page/preview/'];
+const awaited = ['tables/page/preview/'];
 
 /** The one way up: what a board may be includes the tables that it carries. */
 const wayUp = { from: 'model/scene-validation.ts', to: 'tables/changes/local-tables.ts' };
