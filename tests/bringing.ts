@@ -54,7 +54,7 @@ export async function startBringing() {
         return ['Done.'];
       });
       const { id } = await ask('new', {});
-      await ask('send', { id, text: 'Bring these files' });
+      await ask('send', { id, text: `Bring these files: ${urls.join(' ')}` });
       return until(() => told, 120_000);
     }
     return { app, bring };

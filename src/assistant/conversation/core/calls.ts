@@ -107,8 +107,9 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     if (approvalMode !== 'ask' && !run.asks) return requireConsent(run, name, args);
     // The user is asked for nothing that is refused anyway.
     if (name === 'edit_board') validatePlan(plan);
-    const title = isText(plan['summary']) && plan['summary'] ? plan['summary'] : (questions[name] ?? `Allow ${name}?`);
-    await confirm(run, title, args);
+    const known = consentFor(name, sourceOf(name), args, run.session)?.question ?? questions[name];
+    const { summary } = plan;
+    await confirm(run, known ?? (isText(summary) && summary ? summary : `Allow ${name}?`), args);
   }
 
   async function confirm(run: ActiveRun, title: string, args: Fields): Promise<void> {
@@ -122,13 +123,17 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
   const consents = new Set<string>();
 
   async function requireConsent(run: ActiveRun, name: string, args: Fields): Promise<void> {
-    const { id, messages } = run.session;
-    const consent = consentFor(name, sourceOf(name), args);
+    const { session } = run;
+    const source = sourceOf(name);
+    const consent = consentFor(name, source, args, session);
+    if (!consent) return;
     // Without a message of the user's, the tool refuses by itself.
-    if (!consent || !run.automaticContext || !isRequest(run, args['authorizationMessageId'])) return;
-    const key = `${id} ${consent.question}`;
-    if (consents.has(key) || messages.some(({ role, text }) => role === 'user' && consent.words.test(text))) return;
-    await confirm(run, consent.question, args);
+    if ((source || name === 'open_board') && !isRequest(run, args['authorizationMessageId'])) return;
+    const { question, words } = consent;
+    const key = `${session.id} ${question}`;
+    if (words && (consents.has(key) || session.messages.some(({ id, text }) => isRequest(run, id) && words.test(text))))
+      return;
+    await confirm(run, question, args);
     consents.add(key);
   }
 
