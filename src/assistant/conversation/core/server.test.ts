@@ -14,7 +14,7 @@ const touched: string[] = [];
 beforeEach(async () => {
   owner = 'mara';
   heard.length = touched.length = 0;
-  const run = { id: 'r1', owner: 'mara', session: { id: 's1' } } as ActiveRun;
+  const run = { id: 'r1', owner: 'mara', session: { id: 's1' }, token: 'of the run' } as ActiveRun;
   const runtime: Runtime = {
     active: new Map([['s1', run]]),
     isBusy: () => true,
@@ -84,7 +84,10 @@ test('passes on what its page asks, and serves the page to anybody, without the 
     ['mara', 'connection', { a: '1' }],
     ['mara', 'new', {}],
   ]);
-  expect(await read(await ask('/mcp/call', { headers: { Authorization: 'Bearer other' } }))).toContain('other');
+  const called = async (token: string) =>
+    read(await ask('/mcp/call', { headers: { Authorization: `Bearer ${token}` } }));
+  expect(await called('of the run')).toContain('of the run');
+  expect(await called('made up')).toContain('Unauthorized');
 });
 
 test('breaks off a message that is too long', async () => {

@@ -76,7 +76,12 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
     const shown = authorization.replace(/^Bearer /, '');
 
     if (videoStore && path.startsWith('/clips/')) return videoStore.play(request, response, address, await getOwner());
-    if (path.startsWith('/mcp/')) return json(response, await runtime.mcp(shown, path.slice(5), await bodyOf(request)));
+    if (path.startsWith('/mcp/')) {
+      // Nothing is read of a stranger's request.
+      if (![...runtime.active.values()].some((run) => isSame(shown, run.token)))
+        return json(response, { error: 'Unauthorized.' }, 401);
+      return json(response, await runtime.mcp(shown, path.slice(5), await bodyOf(request)));
+    }
     if (path !== '/events' && !path.startsWith('/api/')) return file(response, path);
 
     if (!isSame(shown, token)) return json(response, { error: 'Unauthorized.' }, 401);

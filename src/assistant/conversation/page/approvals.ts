@@ -73,7 +73,7 @@ function questionOf({ id, question, options }: Fields): Asked {
   const labels = records(options).map(({ label }): Choice => [String(label), String(label)]);
   const field = labels.length
     ? selectOf([['', 'Choose an answer…'], ...labels])
-    : make('input', { type: 'text', placeholder: 'Your answer' });
+    : make('input', { type: 'text', autocomplete: 'off', placeholder: 'Your answer' });
   return { key: String(id), label: String(question), field };
 }
 
@@ -91,7 +91,11 @@ function propertyOf(key: string, { type, title, description, enum: values, defau
     };
   if (type === 'boolean') return { key, label, field: make('input', { type: 'checkbox', checked: standard === true }) };
   const isNumber = type === 'integer' || type === 'number';
-  return { key, label, field: make('input', { type: isNumber ? 'number' : 'text', step: 'any', value }) };
+  return {
+    key,
+    label,
+    field: make('input', { type: isNumber ? 'number' : 'text', autocomplete: 'off', step: 'any', value }),
+  };
 }
 
 const givenIn = (field: Field): string | boolean =>

@@ -41,6 +41,8 @@ const sharing =
 export function conversationView(id: string, { hands, status, connections, work, leave }: Given) {
   const log = make('div', { className: 'assistant-log' });
   const prompt = make('textarea', {
+    // Else the browser writes down what is in it, not encrypted.
+    autocomplete: 'off',
     ...{ placeholder: 'Ask anything, or describe what you want to do…', ariaLabel: 'Message assistant' },
     maxLength: 12_000,
   });
