@@ -1,7 +1,6 @@
 // The assistant's part of the core: who may use it, what the board's page asks for it, and the conversation that it opens
 // when somebody first wants one.
 
-import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
@@ -9,54 +8,15 @@ import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, type Handlers } from '../../core/answers.ts';
 import { readAcquisitionPolicy } from '../../imports/acquisition-policy.ts';
 import { findAsset } from '../../media/core/assets.ts';
-import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
 import { demand } from '../../model/reading.ts';
-import type { Host, HostWindow } from '../../platform/host.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
 import type { AssistantProgress, ImportService } from '../imported.ts';
-import type { Native } from '../native.ts';
 import { assistantRoutes } from '../routes.ts';
 import { nativeRequests } from './native.ts';
-import { type ProviderKeys, providerKeys } from './provider-keys.ts';
+import type { AssistantCore, AssistantParts } from './parts.ts';
+import { providerKeys } from './provider-keys.ts';
 import { accountActions } from './sources/accounts.ts';
-
-export type AssistantParts = {
-  host: Host;
-  /** The folder of the built application. */
-  app: string;
-  profile: string;
-  session: Session;
-  events: AccountEvents;
-  /** The board's window. */
-  getWindow(): HostWindow;
-  /** Has a page that nobody sees read a file. */
-  read: ReadUnseen;
-  /** The panel before this assistant, which answers on the same channel. */
-  earlier(core: AssistantCore): EarlierPanel;
-};
-
-/** What everything of the assistant shares. */
-export type AssistantCore = {
-  host: Host;
-  profile: string;
-  api: Api;
-  native: Native;
-  keys: ProviderKeys;
-  getOwner(): Promise<string>;
-  tell(news: AssistantProgress | SurfaceNews): void;
-  getImports(): Promise<ImportService>;
-  /** Today's conversation is at work. */
-  isConversing(): boolean;
-  /** Files are on their way to the board or away from it. */
-  isTransferring(): boolean;
-};
-
-export type EarlierPanel = {
-  handlers: Readonly<Record<string, (data: never) => unknown>>;
-  /** The request that it is working on. */
-  run(): string | undefined;
-};
 
 export type AssistantService = {
   /** While it works, nobody may switch accounts. */

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AssistantCore, AssistantParts } from '../../core/assistant.ts';
+import type { AssistantCore, AssistantParts } from '../../core/parts.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { ImportService } from '../../imported.ts';
 import { palette } from '../appearance.ts';

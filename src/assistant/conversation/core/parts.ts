@@ -9,7 +9,7 @@ import type { Inspected, Look, Native } from '../../native.ts';
 import type { Allowance, AllowanceChange } from '../../routes.ts';
 import type { Attachment, OwnerState, Run, StoredConversation, ToolResult } from '../conversation.ts';
 import type { Publish, RouteName, Routes } from '../requests.ts';
-import type { CodexSetting } from './models/codex.ts';
+import type { CodexSetting } from './models/codex-tool.ts';
 
 /** All conversations, each user's apart. What is changed in them in place is kept by a `save` that names them. */
 export type Store = {

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { registerAsset } from '../../../media/core/assets.ts';
 import type { AssistantProgress, ImportService } from '../../imported.ts';
-import type { AssistantParts } from '../assistant.ts';
+import type { AssistantParts } from '../parts.ts';
 import { downloader } from './downloads.ts';
 import { importService } from './import.ts';
 import { pdfInspector } from './pdf.ts';

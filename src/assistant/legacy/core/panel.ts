@@ -1,7 +1,7 @@
 // The core's side of the earlier panel. Nothing of it is loaded before the panel asks for something.
 
 import { join } from 'node:path';
-import type { AssistantCore, EarlierPanel } from '../../core/assistant.ts';
+import type { AssistantCore, EarlierPanel } from '../../core/parts.ts';
 import type { PanelActions } from '../requests.ts';
 import type { PanelRequests } from './requests.ts';
 

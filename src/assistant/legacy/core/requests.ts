@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { Explained } from '../../../bridge/explained.ts';
 import type { Handlers } from '../../../core/answers.ts';
 import { demand, isText } from '../../../model/reading.ts';
-import type { AssistantCore } from '../../core/assistant.ts';
+import type { AssistantCore } from '../../core/parts.ts';
 import { describeFailure } from '../../failure.ts';
 import type { PanelActions } from '../requests.ts';
 import { answerRequest, nameOf } from './ask.ts';

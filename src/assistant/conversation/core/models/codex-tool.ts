@@ -20,6 +20,9 @@ export type CodexOptions = {
   onRequest(request: CodexRequest & { id: number }): void;
 };
 
+/** The same for every request. */
+export type CodexSetting = Pick<CodexOptions, 'executable' | 'cwd' | 'node' | 'script' | 'bridge'>;
+
 type Pending = { resolve(result: Fields): void; reject(error: Error): void; timer: NodeJS.Timeout };
 
 /** In milliseconds. */

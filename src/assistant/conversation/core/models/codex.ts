@@ -5,10 +5,8 @@ import { type Fields, fields } from '../../../../model/reading.ts';
 import { approvalResult, requestKind } from '../../approvals.ts';
 import { inputOf } from '../model-input.ts';
 import type { Questions } from '../questions.ts';
-import { Codex, type CodexOptions } from './codex-tool.ts';
+import { Codex, type CodexSetting } from './codex-tool.ts';
 import type { Model } from './model.ts';
-
-export type CodexSetting = Pick<CodexOptions, 'executable' | 'cwd' | 'node' | 'script' | 'bridge'>;
 
 /** What else it would offer to its model. */
 const unwanted = ['apps', 'goals', 'multi_agent', 'plugins', 'view_image'];
