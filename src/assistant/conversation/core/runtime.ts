@@ -96,7 +96,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   function report(run: ActiveRun, error: unknown): void {
     const { message, status, code, kind } = fields(error) as Failure;
     const { aborted } = run.controller.signal;
-    const failure = { message, status, code, kind: aborted ? 'stopped' : kind, pending: true } as Failure;
+    const pending = !!run.session.pending;
+    const failure = { message, status, code, kind: aborted ? 'stopped' : kind, pending } as Failure;
     showing.write(run, { role: 'error', text: message ?? '', presentation: errorCopy(failure) });
     if (status === 401) publish(run.owner, 'authError', { message: message ?? '', status, ...(code && { code }) });
   }
