@@ -72,9 +72,14 @@ export class LiveCopy {
       }
       const whole: Whole = { ...this.#of, data: { revision, scene: board }, assets };
       const temporary = `${this.#file}.${randomUUID()}.tmp`;
-      // In pieces, between which others have their turn.
-      await writeFile(temporary, joined(jsonPieces(whole)), { flag: 'wx', flush: true });
-      await rename(temporary, this.#file);
+      try {
+        // In pieces, between which others have their turn.
+        await writeFile(temporary, joined(jsonPieces(whole)), { flag: 'wx', flush: true });
+        await rename(temporary, this.#file);
+      } finally {
+        // On a full disk, the edits themselves need the room.
+        await rm(temporary, { force: true });
+      }
       // Lines of an older copy begin elsewhere, and would be passed over.
       return rm(linesOf(this.#file), { force: true });
     });
