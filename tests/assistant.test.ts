@@ -1,6 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { type App, startApp } from './app.ts';
+import { type App, type AppOptions, startApp } from './app.ts';
 import { playCodex } from './codex.ts';
 import { call, type ScriptedModel, startModel } from './model.ts';
 import { startTestService, type TestService, visit } from './service.ts';
@@ -13,11 +15,15 @@ afterEach(() => Promise.all([app?.stop(), service.stop(), model.stop()]));
 const edit = { plan: { summary: 'Add a note', actions: [{ kind: 'note', text: 'Brass' }] } };
 
 /** Starts the application as Mara, whose service has a model, and answers the way to the assistant's own server. */
-async function start(env: Record<string, string> = {}) {
+async function start(options: AppOptions = {}) {
   [model, service] = await Promise.all([startModel({ play: () => ['Yes.'] }), startTestService()]);
   const mara = service.member('Mara');
   await visit(mara, '/assistant', { address: model.address, model: 'large', key: 'sk-secret-key-of-mara' });
-  app = await startApp({ member: mara, env });
+  return open({ member: mara, ...options });
+}
+
+async function open(options: AppOptions) {
+  app = await startApp(options);
   await expect.poll(() => app!.page.getAttribute('html', 'data-kestle-access')).toBe('true');
   const opened = await app.page.evaluate(() => board.ai('workbench-open'));
   const { origin, hash } = new URL((opened as { value: { url: string } }).value.url);
@@ -41,6 +47,32 @@ test('a request changes the board by the model of the service, and the answer co
   await expect.poll(() => lastMessage(ask)).toBe('There it is.');
 });
 
+test('killed in the middle, it goes on with the task, and repeats no change that it has not looked for', async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const ask = await start({ profile });
+  const { id } = await ask('new', {});
+  model.next(call('edit_board', edit));
+  let release: ((answer: string[]) => void) | undefined;
+  model.next(() => new Promise<string[]>((resolve) => (release = resolve)));
+  await ask('send', { id, text: 'Add a note about brass' });
+  await expect.poll(() => release).toBeDefined();
+  app!.core.kill('SIGKILL');
+  await app!.ended;
+  release!(['Too late.']);
+
+  const again = await open({ profile, env: { QUILLFEN_SERVICE: service.origin } });
+  const [session] = (await again('state', {})).sessions;
+  expect(session.pending).toBeDefined();
+  expect(session.messages.map(({ status }: { status?: string }) => status)).not.toContain('running');
+  model.next(call('edit_board', edit));
+  model.next('I have to look first.');
+  expect(await again('resume', { id })).toEqual({});
+  await expect.poll(() => lastMessage(again)).toBe('I have to look first.');
+  expect(JSON.stringify(model.requests.at(-1)!.input.at(-1))).toContain('may have been carried out');
+  await app!.stop();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
 test('a film that the user attaches is looked at where the model wants to', async () => {
   const ask = await start();
   const film = await ask('video-upload?name=Lamp.mp4', readFileSync('tests/media/red-then-blue.mp4'));
@@ -62,7 +94,7 @@ test('a film that the user attaches is looked at where the model wants to', asyn
 
 test('the Codex tool changes the board as well', async () => {
   const codex = await playCodex({ call: ['edit_board', edit], say: 'Done.' });
-  const ask = await start({ QUILLFEN_CODEX_PATH: codex.path });
+  const ask = await start({ env: { QUILLFEN_CODEX_PATH: codex.path } });
   const { id } = await ask('new', {});
   await ask('send', { id, text: 'Add a note about brass', mode: 'codex' });
   await app!.page.waitForSelector('text=Brass');
