@@ -41,10 +41,12 @@ async function showRecoveries(): Promise<void> {
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {
   const time = new Date(modified).toLocaleString();
+  // The file's own stamp tells copies apart in a folder; here, the time does.
+  const shown = name.replace(/ - recovered [\dTZ-]+ [\da-f]{8}$/, '');
   const button = make(
     'button',
     { type: 'button', className: 'list-row', title: name },
-    make('span', { className: 'name', dir: 'auto' }, name),
+    make('span', { className: 'name', dir: 'auto' }, shown),
     make('span', { className: 'time' }, ` · ${time}`),
   );
   button.addEventListener('click', () => void run(recover)(id));
