@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { actions, type BridgeObject, request } from '../bridge/bridge.ts';
 import { Explained } from '../bridge/explained.ts';
@@ -46,4 +48,19 @@ test('only a failure that was made for it tells a page more than its sentence', 
   const ask = (number: number) => answerPage({ window: {} } as never, 'shard', [number]);
   expect(await ask(0)).toEqual({ ok: false, error: 'No clay.', ...more });
   expect(await ask(1)).toEqual({ ok: false, error: 'Sign in.', status: 409 });
+});
+
+test('what breaks off on its way from the network is told in words', async () => {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'Content-Length': 9 });
+    response.write('half', () => response.destroy());
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  answer(table.shard, async () => {
+    const half = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    await half.arrayBuffer();
+  });
+  const error = 'The connection was lost on the way. Check it and try again.';
+  expect(await answerPage({ window: {} } as never, 'shard', [1])).toEqual({ ok: false, error });
+  server.close();
 });
