@@ -2,6 +2,7 @@
 
 import { openDialog } from '../../page/dialog.ts';
 import { make } from '../../page/elements.ts';
+import { isMeant } from '../../page/startle.ts';
 import type { FrameMessage, FrameResult } from '../widget.ts';
 
 /** What reaches the assistant, as the detail of the page's event "assistant-widget-request". */
@@ -13,10 +14,6 @@ const longestPrompt = 12_000;
 const longestId = 100;
 /** In milliseconds. */
 const pause = 10_000;
-/** The dialog opens unasked: a press or key that was meant for what it covers decides nothing, in milliseconds. */
-const startle = 500;
-/** When the last dialog was answered: the one of another widget may have waited beneath it. */
-let answered = Number.NEGATIVE_INFINITY;
 
 export type Consent = {
   /** Answers a widget's request, at once or when the user has decided. Closing the dialog is no answer. */
@@ -77,10 +74,8 @@ function consentDialog(
   const opened = performance.now();
   const choice = (agreed: boolean): Partial<HTMLButtonElement> => ({
     type: 'button',
-    onclick({ timeStamp }) {
-      // When it was pressed: a busy page hears of it later.
-      if (timeStamp - Math.max(opened, answered) < startle) return;
-      answered = timeStamp;
+    onclick(event) {
+      if (!isMeant(event, opened)) return;
       decide(agreed);
       dialog.close();
     },

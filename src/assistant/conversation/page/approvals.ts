@@ -4,6 +4,7 @@ import { type Fields, fields, isList } from '../../../model/reading.ts';
 import { setChildren } from '../../../page/children.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { type Choice, selectOf } from '../../../page/inputs.ts';
+import { isMeant } from '../../../page/startle.ts';
 import type { Approval } from '../requests.ts';
 import { ask } from './ask.ts';
 import { told } from './notices.ts';
@@ -30,6 +31,7 @@ function draw(): void {
 }
 
 function cardOf({ id, title, kind, details }: Approval): HTMLElement {
+  const shown = performance.now();
   const given = fields(details);
   const questions = kind === 'toolInput' ? [] : records(given['questions']).map(questionOf);
   const form = kind === 'elicitation' ? Object.entries(fields(fields(given['requestedSchema'])['properties'])) : [];
@@ -50,7 +52,8 @@ function cardOf({ id, title, kind, details }: Approval): HTMLElement {
   };
   const button = (label: string, allow: boolean): HTMLButtonElement => {
     const element = make('button', { type: 'button' }, label);
-    element.addEventListener('click', told(answer(element, allow)));
+    const give = told(answer(element, allow));
+    element.addEventListener('click', (event) => isMeant(event, shown) && give());
     return element;
   };
   const buttons = questions.length

@@ -40,7 +40,9 @@ test('a request is asked, watched, read, copied and taken back', async () => {
     expect.stringMatching(/^There it is\./),
   ]);
   expect(await written()).toBe('');
-  expect((await core.conversations())[0]).toMatchObject({ title: 'Add a note about brass', draft: '' });
+  // Whoever sends at once has had no draft.
+  const [{ title, draft = '' } = {}] = await core.conversations();
+  expect([title, draft]).toEqual(['Add a note about brass', '']);
 });
 
 test('nothing that came from elsewhere runs, loads or leads anywhere', async () => {
@@ -244,7 +246,9 @@ test.each<[string, Partial<Approval>, string, Record<string, unknown>]>([
   const sent = page.waitForRequest('**/api/approval');
   core.publish('mara', 'approval', { id: 'a', title: 'Kestle asks', kind: 'codex', details: {}, ...approval });
   core.publish('mara', 'approval', { id: 'b', sessionId: 'another', title: 'Not here', kind: 'codex', details: {} });
+  // What was meant for something else agrees to nothing.
   await page.click(`text="${button}"`);
+  await page.click(`text="${button}"`, { delay: 600 });
   expect((await sent).postDataJSON()).toEqual({ id: 'a', ...answer });
   expect(await texts('.approval > strong')).toEqual(['Kestle asks']);
 });
