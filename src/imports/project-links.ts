@@ -17,6 +17,18 @@ export function normalizeLink(link: string): string {
   return url.href;
 }
 
+/** The same for links that anybody may have written: nothing where no download may go. */
+export function publicLink(link: string, redirects = 5): string | undefined {
+  try {
+    const url = normalizeLink(link);
+    if (url === link) return url;
+    // One may lead to the next, but not for as long as somebody likes.
+    return redirects ? publicLink(url, redirects - 1) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 const documentPath = /\/(?:file|presentation|document|spreadsheets)\/d\/([\w-]+)/;
 const folderPath = /\/drive\/folders\/([\w-]+)/;
 
@@ -35,9 +47,6 @@ export function linkKey(link: string): string {
 
 /** Whether it invites to a video call. */
 export function isMeetingLink(link: string): boolean {
-  try {
-    return isAmong(meetingHosts, new URL(normalizeLink(link)).hostname);
-  } catch {
-    return false;
-  }
+  const url = publicLink(link);
+  return !!url && isAmong(meetingHosts, new URL(url).hostname);
 }

@@ -1,7 +1,7 @@
 // Everything that a request has found in mails and folders: attachments and links. The model has to decide about each.
 
 import { docsHost, driveHost, mailHost, reviewHost, shortReviewHost } from '../../imports/hosts.ts';
-import { isMeetingLink, normalizeLink } from '../../imports/project-links.ts';
+import { isMeetingLink, publicLink } from '../../imports/project-links.ts';
 import { type Fields, fields, isList, isText } from '../../model/reading.ts';
 
 export type ReferenceType = 'meeting' | 'signature';
@@ -59,11 +59,8 @@ export const listOf = (sources: Sources) => [...sources].map(([importId, source]
 const entries = (value: unknown): readonly Fields[] => (isList(value) ? value.map(fields) : []);
 
 function parsed(address: string): URL | undefined {
-  try {
-    return new URL(normalizeLink(address));
-  } catch {
-    return undefined;
-  }
+  const url = publicLink(address);
+  return url === undefined ? undefined : new URL(url);
 }
 
 /** Tells links to calls, and those of the sender's own site below a mail, from files. */

@@ -1,7 +1,7 @@
 // A message as Gmail hands it out, made into what the assistant reads: its text, its files and the links in it. Anybody can
 // have written it: reading one takes no longer than it is long.
 
-import { normalizeLink } from '../../imports/project-links.ts';
+import { publicLink } from '../../imports/project-links.ts';
 import { type Fields, fields, isList, isText } from '../../model/reading.ts';
 import { findLinks } from '../../text/links.ts';
 import type { Mail } from '../routes.ts';
@@ -97,14 +97,7 @@ function linksIn(part: Part): string[] {
           /^a\s(?:.*\s)?href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/is.exec(tag)?.slice(1).find(Boolean) ?? [],
       )
     : [...findLinks(text)].map(({ url }) => withoutEnd(url ?? ''));
-  return found.flatMap((link) => {
-    try {
-      return normalizeLink(plain(link).trim());
-    } catch {
-      // Only public ones can be followed.
-      return [];
-    }
-  });
+  return found.flatMap((link) => publicLink(plain(link).trim()) ?? []);
 }
 
 /** Signs at the end belong to the sentence around a link. */

@@ -131,9 +131,10 @@ test('the user decides on large and doubtful files, twice at most', async () => 
 });
 
 test('the documents of a mail are read once, and their links can be brought', async () => {
-  // As Google's documents carry their links; the first leads to where nothing is downloaded from.
+  // As Google's documents carry their links; the first two lead to where nothing is downloaded from.
   const wrapped = (link: string) => `https://www.google.com/url?q=${link}`;
-  web = { 'brief.pdf': `${wrapped('http://old.example/')} ${wrapped(at('a.png'))}` };
+  const closed = wrapped('http://old.example/');
+  web = { 'brief.pdf': [closed, wrapped(closed), wrapped(at('a.png'))].join(' ') };
   const message = service.decorate('mara', { id: 'm1', attachments: [{ partId: '1', name: 'brief.pdf', size: 5 }] });
   const seen = new Set<string>();
   const read = await service.inspectDocuments('mara', message, { seen });

@@ -7,7 +7,7 @@ import { ask } from '../../../cloud/core/ask.ts';
 import { accountRoutes } from '../../../cloud/routes.ts';
 import type { AcquisitionPolicy } from '../../../imports/acquisition-policy.ts';
 import { docsHost } from '../../../imports/hosts.ts';
-import { normalizeLink } from '../../../imports/project-links.ts';
+import { publicLink } from '../../../imports/project-links.ts';
 import { demand, type Fields, isList, isObject, isText } from '../../../model/reading.ts';
 import type { ImportService } from '../../imported.ts';
 import type { PdfContent } from '../../pdf-content.ts';
@@ -149,14 +149,11 @@ const listOf = (value: unknown): readonly Fields[] => (isList(value) ? (value as
 const areIds = (value: unknown): value is readonly string[] =>
   isList(value, mostSources) && value.every((id) => isText(id));
 
-/** Where a link in a PDF leads. Many go through a search engine, some to places that nothing is downloaded from. */
-function followed(link: PdfContent['links'][number]): PdfContent['links'] {
-  try {
-    return [{ ...link, url: normalizeLink(link.url) }];
-  } catch {
-    return [];
-  }
-}
+/** Some of them lead to where nothing is downloaded from. */
+const followed = (link: PdfContent['links'][number]): PdfContent['links'] => {
+  const url = publicLink(link.url);
+  return url === undefined ? [] : [{ ...link, url }];
+};
 
 /** A PDF, or something that the service makes one of. */
 function isDocument(link: string): boolean {
