@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ScriptedModel, startModel } from '../../../tests/model.ts';
 import { startTestService, type TestMember, type TestService, visit } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -150,6 +150,15 @@ test('a call is answered and paid for once, whoever hangs up', async () => {
   now += 2 * 24 * 60 * 60 * 1000;
   await respond(ilse, 'r2-1');
   await expect(respond(ilse, 'r1-1')).rejects.toMatchObject({ status: 410 });
+});
+
+test('a full disk costs nobody anything', async () => {
+  await setUp();
+  const disk = vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ free: 1000, size: 1e9 });
+  await expect(respond(mara, 'r1-1')).rejects.toThrow('The disk of the online service is full.');
+  expect(model.requests).toEqual([]);
+  disk.mockRestore();
+  await respond(mara, 'r1-1');
 });
 
 test('members get what the owner allows', async () => {

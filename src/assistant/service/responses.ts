@@ -77,6 +77,8 @@ export function responseHandlers(service: Service): Handler[] {
     const others = [...calls.values()];
     const underWay = others.filter((call) => call.budget === budget).reduce((sum, call) => sum + call.due, 0);
     requireAllowance(service, account, kind, due + underWay);
+    // What can't be written down would be paid for again at each try, and counted for nobody.
+    service.files.demandRoom(0);
     if (others.filter((call) => call.account === account.id).length >= mostAtOnce)
       throw new Refusal(429, 'That was a lot at once. Try again in a moment.');
     const name = `${account.id} ${callId}`;
