@@ -54,12 +54,13 @@ export class SiteRefusal extends Refusal {
   }
 }
 
-/** In milliseconds, until an answer begins. */
+/** In milliseconds, until an answer begins. A part of a file takes its time on a slow line. */
 const patience = 60_000;
+const patienceForFiles = 170_000;
 
 export async function reach(site: Site, address: string, request: RequestInit = {}): Promise<Response> {
   const late = new AbortController();
-  const timer = setTimeout(() => late.abort(), patience);
+  const timer = setTimeout(() => late.abort(), request.body instanceof Uint8Array ? patienceForFiles : patience);
   try {
     return await fetch(address, { ...request, signal: late.signal });
   } catch (cause) {

@@ -17,6 +17,8 @@ import { sourceRoutes } from '../../routes.ts';
 const block = 4 * 1024 * 1024;
 const largestChunk = 2 * block;
 const tries = 3;
+/** In milliseconds, for each part on its way through the service. */
+const longest = 175_000;
 
 /** Dropbox's own digest of a file, by which it is known to be there already. */
 export const contentHash = (path: string): Promise<string> =>
@@ -112,7 +114,7 @@ async function send(
       const bytes = await onDrivesOf([path], () => read(file, offset, largestChunk));
       demand(bytes.length > 0, 'The local file changed during upload.');
       const { offset: next } = await persistently(() =>
-        ask(api, sourceRoutes.uploadChunk, { query: { id, offset: String(offset) }, body: bytes }),
+        ask(api, sourceRoutes.uploadChunk, { query: { id, offset: String(offset) }, body: bytes }, { longest }),
       );
       demand(next > offset && next <= size, 'Dropbox upload position could not be verified.');
       offset = next;
