@@ -58,7 +58,9 @@ export function keepClear(dock: HTMLElement): () => void {
       const reach = panel?.getBoundingClientRect();
       const reachesDown = !!reach?.width && reach.bottom > innerHeight - 80;
       watch([dock, side, view, grid, panel]);
-      const { bottom = 0 } = view?.getBoundingClientRect() ?? {};
+      // A table without records is short, and has its start below it.
+      const start = view?.parentElement?.querySelector('.project-view + .project-empty:not([hidden])');
+      const { bottom = 0 } = (start ?? view)?.getBoundingClientRect() ?? {};
       place = dockPlace({
         ...{
           width: innerWidth,
