@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -46,6 +47,16 @@ test('a film is kept with its name, as long as there is room', async () => {
   expect(await films.validate('mara', { ...sent, name: 'another' })).toEqual({ ...sent, name: 'x'.repeat(180) });
   await expect(films.validate('ilse', sent)).rejects.toThrow();
   await expect(films.validate('mara', { id: '../../key' })).rejects.toThrow('Invalid video reference.');
+});
+
+test('half a film of a run that was killed takes up no room', async () => {
+  const { id } = (await send(start(), film(60))) as { id: string };
+  const [whole] = (await readdir(join(folder, 'films'), { recursive: true })).filter((name) => name.includes(id));
+  const half = join(folder, 'films', whole!.replace(/[^/\\]+$/, `${randomUUID()}.mp4`));
+  await writeFile(half, film(90));
+  await utimes(half, 1, 1);
+  await send(start(), film(60));
+  expect(await kept()).toBe(4);
 });
 
 test('a model sees as many frames as it may ask for', async () => {

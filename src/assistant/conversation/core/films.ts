@@ -45,6 +45,20 @@ export function createFilms({
     return JSON.parse(await secrets.decrypt(await readFile(join(placeOf(owner), `${id}.enc`))));
   }
 
+  /** Of all films there. Those without a record were on their way when an earlier run was killed, and go. */
+  async function sizeOf(place: string): Promise<number> {
+    const files = new Set(await readdir(place));
+    let sum = 0;
+    for (const name of files) {
+      if (!name.endsWith('.mp4')) continue;
+      const { size, mtimeMs } = await stat(join(place, name));
+      const isWhole = files.has(name.replace(/mp4$/, 'enc')) || mtimeMs > performance.timeOrigin;
+      if (isWhole) sum += size;
+      else await rm(join(place, name), { force: true });
+    }
+    return sum;
+  }
+
   const decode = (file: string, ...times: [] | [unknown]) =>
     read(file, {
       ...{ page: 'film-reader', work: 'inspectReference', data: times, longest: 180_000 },
@@ -74,17 +88,12 @@ export function createFilms({
       demand(await secrets.available(), 'Secure storage is unavailable.');
       const place = placeOf(owner);
       await mkdir(place, { recursive: true });
-      const films = (await readdir(place)).filter((file) => file.endsWith('.mp4'));
-      const sizes = await Promise.all(films.map(async (file) => (await stat(join(place, file))).size));
+      const used = await sizeOf(place);
       const id = randomUUID();
       const record: Record = { id, name: name?.slice(0, longestName) || 'Video reference', kind: 'video' };
       const [file, note] = [fileOf(owner, id), join(place, `${id}.enc`)];
       try {
-        await receive(
-          film,
-          file,
-          sizes.reduce((sum, size) => sum + size, 0),
-        );
+        await receive(film, file, used);
         demand(await isMp4(file), 'Choose a valid MP4 reference.');
         await writeFile(note, await secrets.encrypt(JSON.stringify(record)), { flag: 'wx' });
         const { duration, width, height, url } = await decode(file);

@@ -3,6 +3,7 @@
 
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { spoken } from '../../../core/file-failure.ts';
 import { type Fields, fields } from '../../../model/reading.ts';
 import type { Native } from '../../native.ts';
 import type { EventName, Events, Publish, RouteName } from '../requests.ts';
@@ -58,8 +59,8 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
   const port = await options.listen((request, response) => {
     answer(request, response).catch((error) => {
       if (response.headersSent) return void response.end();
-      const { message, code, status } = fields(error);
-      json(response, { error: message, code, status }, 400);
+      const { code, status } = fields(error);
+      json(response, { error: spoken(error), code, status }, 400);
     });
   });
 
