@@ -4,7 +4,7 @@
 
 import { type Fields, fields, isList, isText, readJson } from '../../model/reading.ts';
 import { jobsOf, type StoredConversation } from './conversation.ts';
-import { isGivenLink } from './given-links.ts';
+import { madeUpLinks } from './given-links.ts';
 
 export type Consent = {
   /** What he is asked. */
@@ -66,8 +66,11 @@ function nameOfBoard(session: Pick<StoredConversation, 'jobs'>, key: unknown): s
   return '';
 }
 
-function forLinks(links: readonly string[], session: Parameters<typeof isGivenLink>[0]): Consent | undefined {
-  const madeUp = links.filter((link) => URL.canParse(link) && !isGivenLink(session, link));
+function forLinks(links: readonly string[], session: Parameters<typeof madeUpLinks>[0]): Consent | undefined {
+  const madeUp = madeUpLinks(
+    session,
+    links.filter((link) => URL.canParse(link)),
+  );
   const hosts = [...new Set(madeUp.map((link) => new URL(link).hostname))];
   return hosts.length ? { question: `Fetch files from ${hosts.join(', ')}?` } : undefined;
 }

@@ -1,25 +1,34 @@
-// Whether a model has a link from somebody else. One of its own making could carry off whatever it has read, to a site that
-// a note on the board or a mail has named.
+// Which links a model has from nobody else. One of its own making could carry off whatever it has read, to a site that a
+// note on the board or a mail has named.
 
 import { type Fields, fields, isList, isText } from '../../model/reading.ts';
 import { jobOf, type StoredConversation } from './conversation.ts';
 
-export function isGivenLink(session: Pick<StoredConversation, 'messages' | 'input' | 'jobs'>, link: string): boolean {
+export function madeUpLinks(
+  session: Pick<StoredConversation, 'messages' | 'input' | 'jobs'>,
+  links: readonly string[],
+): string[] {
   const { input = [], messages } = session;
-  // People write it without its beginning.
-  const wanted = link.replace(/^https:\/\/|\/$/g, '');
-  const has = (value: unknown): boolean => textsIn(value).some((text) => text.includes(wanted));
+  // People write them without their beginning.
+  const open = new Map(links.map((link) => [link, link.replace(/^https:\/\/|\/$/g, '')]));
+  const madeUp: string[] = [];
   for (const item of input) {
     const { type, role, name, call_id: id } = item;
-    if (type === 'function_call') {
-      // Elsewhere it may have written the link itself, and read it back.
-      if (name !== 'register_download_links' && has(item)) return false;
-    } else if (
-      has(type === 'function_call_output' ? (jobOf(session as StoredConversation, String(id))?.result ?? item) : item)
-    )
-      return role !== 'assistant';
+    if (open.size === 0) break;
+    if (name === 'register_download_links') continue;
+    const result = type === 'function_call_output' && jobOf(session as StoredConversation, String(id))?.result;
+    const texts = textsIn(result || item);
+    // Whoever has written it first: the model may have noted it elsewhere, and read it back.
+    const isOfModel = type === 'function_call' || role === 'assistant';
+    for (const [link, wanted] of open)
+      if (texts.some((text) => text.includes(wanted))) {
+        open.delete(link);
+        if (isOfModel) madeUp.push(link);
+      }
   }
-  return messages.some(({ role, text }) => role === 'user' && text.includes(wanted));
+  const isSaid = (wanted: string): boolean =>
+    messages.some(({ role, text }) => role === 'user' && text.includes(wanted));
+  return [...madeUp, ...[...open].flatMap(([link, wanted]) => (isSaid(wanted) ? [] : link))];
 }
 
 function textsIn(value: unknown): string[] {

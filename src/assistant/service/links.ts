@@ -30,6 +30,7 @@ type Access = { token: string; until: number; root?: string };
 /** In milliseconds. */
 const lifetime = 30 * 60_000;
 const longestWait = 20_000;
+const mostBegun = 10;
 
 export type Links = ReturnType<typeof createLinks>;
 
@@ -51,6 +52,12 @@ export function createLinks(service: Service) {
     const state = randomBytes(32).toString('base64url');
     store.write(() => {
       store.run('DELETE FROM assistant_linking WHERE at < ?', now() - lifetime);
+      // Whoever begins again and again fills nothing.
+      store.run(
+        `DELETE FROM assistant_linking WHERE state IN
+           (SELECT state FROM assistant_linking WHERE account = ? ORDER BY at DESC LIMIT -1 OFFSET ?)`,
+        ...[account, mostBegun - 1],
+      );
       store.run('INSERT INTO assistant_linking VALUES (?, ?, ?, ?)', hash(state), account, site, now());
     });
     const { authorize, asks } = sites[site];
