@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { type App, type AppOptions, startApp } from './app.ts';
+import { type App, type AppOptions, startApp, until } from './app.ts';
 import { playCodex } from './codex.ts';
 import { call, type ScriptedModel, startModel } from './model.ts';
 import { startTestService, type TestService, visit } from './service.ts';
@@ -90,6 +90,18 @@ test('a film that the user attaches is looked at where the model wants to', asyn
   expect(output.map(({ type }) => type)).toEqual(['input_text', 'input_image', 'input_image']);
   const { times } = JSON.parse(output[0]!.text!);
   expect(times).toEqual([0, film.duration - 0.02]);
+});
+
+test('closed by its own button, the conversation’s window gives back what waits in it', async () => {
+  const ask = await start();
+  const attachments = [{ kind: 'text', name: 'rail.md', text: '22 mm' }];
+  await ask('surface', { action: 'popout', view: { draft: 'Thinner', attachments } });
+  const own = await until(() => app!.pages().find((page) => page.url().startsWith('http://127.0.0.1')));
+  await own.fill('#prompt', 'Thinner still');
+  await own.close({ runBeforeUnload: true });
+  const conversation = app!.page.frameLocator('#assistant-conversation > iframe');
+  await expect.poll(() => conversation.locator('#prompt').inputValue()).toBe('Thinner still');
+  await expect.poll(() => conversation.locator('.attachment').allInnerTexts()).toEqual(['rail.md']);
 });
 
 test('the Codex tool changes the board as well', async () => {

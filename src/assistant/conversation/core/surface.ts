@@ -53,6 +53,7 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
 
   async function popOut(): Promise<void> {
     let isAnswering = true;
+    let isShown = false;
     const { origin } = new URL(url());
     const surface = fields(view?.['theme'])['--canvas-surface'];
     let window: HostWindow | undefined;
@@ -71,7 +72,10 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
           // The page asks at once whether it stands here.
           detached = window = opened;
           opened.mayGo = (address) => address.split('#')[0] === `${origin}/`;
-          opened.on('closed', () => detached === opened && (detached = undefined));
+          opened.on('closed', () => {
+            if (detached === opened) detached = undefined;
+            if (isShown) tell({ surface: 'dock' });
+          });
           for (const news of ['crashed', 'hung', 'answering'] as const)
             opened.on(news, () => (isAnswering = news === 'answering'));
           await opened.load(url());
@@ -88,6 +92,7 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
       return false;
     };
     await opened.show();
+    isShown = true;
     tell({ surface: 'popout' });
   }
 
@@ -102,7 +107,6 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
         if (left) keep(left);
       }
       await window.destroy();
-      tell({ surface: 'dock' });
       await getWindow().show();
     } finally {
       isMoving = false;
@@ -122,10 +126,7 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
       if (asking !== owner) {
         view = undefined;
         owner = asking;
-        if (detached) {
-          await detached.destroy();
-          tell({ surface: 'dock' });
-        }
+        await detached?.destroy();
       }
       switch (request.action) {
         case 'state': {

@@ -73,7 +73,11 @@ export async function restoreSurface(): Promise<void> {
   const answer = await ask('surface', { action: 'state' });
   const isDetached = answer.detached === true;
   classes.toggle('popout', isDetached);
-  if (isDetached) document.title = 'Quillfen · Assistant';
+  if (isDetached) {
+    document.title = 'Quillfen · Assistant';
+    // Closed at once, the window would take along what is half written. Asked first, the core has it moved to the board.
+    addEventListener('beforeunload', (event) => event.preventDefault());
+  }
   byId('dockAssistant').hidden = !isDetached;
   for (const id of ['popoutAssistant', 'expandAssistant']) byId(id).hidden = isDetached;
   const view = answer.view as Partial<View> | undefined;
