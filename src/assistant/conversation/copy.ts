@@ -63,11 +63,13 @@ export function toolError({ text, result, errorStatus, errorCode }: ToolMessage)
   return { text: errorCopy({ ...failure, message: error }).text, details: details(result!, failure) };
 }
 
-/** Refusals that tell the model what to call next, as the user reads them. */
+/** Refusals that speak to the model, as the user reads them. */
 const ofModel: Readonly<Record<string, string>> = {
   BOARD_AUTHORIZATION_REQUIRED:
     'Kestle changes another board only when you ask for it. Say which board you mean, or open the one from before.',
   SOURCE_AUTHORIZATION_REQUIRED: 'Kestle reads your accounts and other boards only when you ask for it.',
+  DECLINED: 'You declined this.',
+  PAUSED: 'You have paused changes by Kestle. In its settings you can let it go on.',
   UNCERTAIN: 'This may have been done before. Kestle looks at the board before it tries again.',
 };
 
