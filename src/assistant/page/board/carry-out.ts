@@ -37,6 +37,7 @@ export async function carryOut(plan: Plan, seen: PlanIdentity): Promise<unknown>
   const table = (await assistantTables())?.identity();
   const identity = refreshAssistantState(plan, seen, scene, changeCount, boardKey(), table);
   if (!plan.actions.some(({ kind }) => kind === 'import-media')) return apply(plan.actions, identity);
+  demand(!plan.actions.some(isUpload), uploadsAlone);
   demand(!plan.actions.some(isOfTables), 'Import files separately from table edits.');
   requireEdit();
   const { actions, outcome } = await placeImports(plan, {
@@ -51,6 +52,8 @@ export async function carryOut(plan: Plan, seen: PlanIdentity): Promise<unknown>
 }
 
 const isOfTables = ({ kind }: Action): boolean => kind.startsWith('table-');
+const isUpload = ({ kind }: Action): boolean => kind === 'dropbox-upload';
+const uploadsAlone = 'Apply Dropbox uploads separately from board edits.';
 
 /** `imported` tells what an import has brought just before. */
 async function apply(actions: readonly Action[], identity: PlanIdentity, imported?: string): Promise<unknown> {
@@ -60,14 +63,14 @@ async function apply(actions: readonly Action[], identity: PlanIdentity, importe
     return true;
   };
 
+  if (some(isUpload, uploadsAlone)) {
+    demand(scene === identity.scene, 'The board changed. Ask again.');
+    return uploadFiles(actions);
+  }
   if (some(isOfTables, 'Apply table changes separately.')) {
     const tables = await assistantTables();
     demand(!!tables && scene === identity.scene, 'The board changed. Ask again.');
     return tables.apply(actions, identity.table as never);
-  }
-  if (some(({ kind }) => kind === 'dropbox-upload', 'Apply Dropbox uploads separately from board edits.')) {
-    demand(scene === identity.scene, 'The board changed. Ask again.');
-    return uploadFiles(actions);
   }
   requireUnchanged(identity, 'The board changed. Ask again on this board.');
   if (some(({ kind }) => isOneOf(kind, layoutKinds), 'Run layout separately from other edits.')) {
@@ -90,7 +93,7 @@ export async function handsOff(): Promise<void> {
   for (let waited = 0; busy(); waited += look) {
     demand(
       waited < longest,
-      'The user is in the middle of an edit on the board. Nothing was changed; try again later.',
+      'Somebody is in the middle of an edit on the board. Nothing was changed; try again later.',
     );
     await new Promise((resolve) => setTimeout(resolve, look));
   }

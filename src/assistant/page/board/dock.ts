@@ -66,6 +66,7 @@ export function mountAssistant(): HTMLElement | undefined {
     conversation,
     bar.element,
   );
+  panel.classList.toggle('is-expanded', isExpanded);
   document.body.append(panel);
   cleanup = listen(panel, conversation);
   drawBar();
