@@ -63,6 +63,9 @@ export const ownerName = (store: Store): string => people(store)[0]!.name;
 const missingModel = (store: Store, { role }: Account): string =>
   `No model is set up yet. ${role === 'owner' ? 'Enter one in Home, under Assistant.' : `${ownerName(store)} can enter one.`}`;
 
+const notOpened = (store: Store): string => `${ownerName(store)} hasn’t opened the assistant to you.`;
+const isOff = ({ monthlyMicrousd, capabilities }: Budget): boolean => !capabilities || !monthlyMicrousd;
+
 export function allowanceOf(service: Service, account: Account): Allowance {
   const { store } = service;
   const owner = account.role === 'owner';
@@ -70,13 +73,14 @@ export function allowanceOf(service: Service, account: Account): Allowance {
   const grants = grantsIn(store).filter(({ userId }) => owner || userId === account.id);
   const settings = poolOf(store);
   const used = spent(service, budgetOf(service, account));
-  const { monthlyMicrousd } = (!owner && grants[0]) || settings;
+  const budget = (!owner && grants[0]) || settings;
+  const { monthlyMicrousd } = budget;
   const left = monthlyMicrousd ? Math.max(0, 1 - used / monthlyMicrousd) : 0;
   return {
     owner,
     kestleAccess: !account.isTest,
     configured: !!model,
-    ...(!model && { missing: missingModel(store, account) }),
+    ...(model ? !owner && isOff(budget) && { missing: notOpened(store) } : { missing: missingModel(store, account) }),
     unlimited: owner,
     remainingPercent: owner ? 100 : Math.round(left * 100),
     usedMicrousd: used,
@@ -102,8 +106,7 @@ export function requireAccess(service: Service, account: Account): void {
 /** What the owner allows, whether it is used up or not. */
 function grantOf({ store }: Service, account: Account, budget: string): Budget {
   const grant = grantsIn(store).find(({ userId }) => userId === budget) ?? poolOf(store);
-  if (account.role !== 'owner' && (!grant.capabilities || !grant.monthlyMicrousd))
-    throw new Refusal(403, `${ownerName(store)} hasn’t opened the assistant to you.`);
+  if (account.role !== 'owner' && isOff(grant)) throw new Refusal(403, notOpened(store));
   return grant;
 }
 

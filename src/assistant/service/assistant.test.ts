@@ -169,6 +169,7 @@ test('members get what the owner allows', async () => {
       ({ status }) => status,
     );
   expect(await answered(ilse, 'a')).toBe(403);
+  expect((await status(ilse)).missing).toContain('Mara hasn’t opened');
   const { revision } = (await status(mara)).settings;
   const form = { dollars: '1,00', capabilities: '1', revision: String(revision) };
   expect((await visit(mara, '/assistant/members', { ...form, dollars: '21' })).text).toContain('between $0 and $20');
@@ -176,6 +177,7 @@ test('members get what the owner allows', async () => {
   expect(await answered(ilse, 'a')).toBe(403);
   expect(await answered(ilse, 'a', 'basic')).toBe(200);
   await openToAll();
+  expect((await status(ilse)).missing).toBeUndefined();
   expect(await answered(ilse, 'b')).toBe(200);
   expect(await answered(ilse, 'c')).toBe(200);
   expect(await status(ilse)).toMatchObject({ remainingPercent: 0, unlimited: false, members: [] });
