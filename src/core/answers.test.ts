@@ -60,7 +60,7 @@ test('what breaks off on its way from the network is told in words', async () =>
     const half = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
     await half.arrayBuffer();
   });
-  const error = 'The connection was lost on the way. Check it and try again.';
+  const error = 'The connection failed. Check it and try again.';
   expect(await answerPage({ window: {} } as never, 'shard', [1])).toEqual({ ok: false, error });
   server.close();
 });

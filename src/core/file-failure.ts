@@ -28,13 +28,13 @@ export function fileFailure(error: unknown, doing: string): Error {
 
 /** What the user reads of any failure. What the system says of a file names its path, and helps nobody. */
 export function spoken(error: unknown, doing = 'do this'): string {
-  if (isCutOff(error)) return 'The connection was lost on the way. Check it and try again.';
+  if (isOffline(error)) return 'The connection failed. Check it and try again.';
   return sentence(error instanceof Error && 'syscall' in error ? fileFailure(error, doing) : error);
 }
 
-/** An answer has ended before all of it was there. The client only says "terminated". */
-const isCutOff = (error: unknown): boolean =>
-  error instanceof TypeError && !!(error.cause as NodeJS.ErrnoException | undefined)?.code?.startsWith('UND_ERR');
+/** Nobody has answered, or not to the end. The client only says "fetch failed" or "terminated". */
+const isOffline = (error: unknown): boolean =>
+  error instanceof TypeError && !!(error.cause as NodeJS.ErrnoException | undefined)?.code;
 
 /** Writes a new file as a whole, or leaves none. */
 export async function writeNewFile(path: string, bytes: Uint8Array, doing: string): Promise<void> {

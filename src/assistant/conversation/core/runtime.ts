@@ -1,6 +1,7 @@
 // Answers the assistant's page, and has one request at a time worked on in each conversation.
 
 import { randomUUID } from 'node:crypto';
+import { spoken } from '../../../core/file-failure.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { UserAnswer } from '../approvals.ts';
@@ -94,12 +95,13 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   }
 
   function report(run: ActiveRun, error: unknown): void {
-    const { message, status, code, kind } = fields(error) as Failure;
+    const { status, code, kind } = fields(error) as Failure;
+    const message = spoken(error, 'go on');
     const { aborted } = run.controller.signal;
     const pending = !!run.session.pending;
     const failure = { message, status, code, kind: aborted ? 'stopped' : kind, pending } as Failure;
-    showing.write(run, { role: 'error', text: message ?? '', presentation: errorCopy(failure) });
-    if (status === 401) publish(run.owner, 'authError', { message: message ?? '', status, ...(code && { code }) });
+    showing.write(run, { role: 'error', text: message, presentation: errorCopy(failure) });
+    if (status === 401) publish(run.owner, 'authError', { message, status, ...(code && { code }) });
   }
 
   /** The application ended in the middle of it: only where that is said can the user go on. */
