@@ -212,6 +212,8 @@ test('a request that the end of the application has cut short can be gone on wit
   await runtime.route(owner, 'resume', { id: state.sessions[0]!.id });
   await idle(runtime);
   expect(said().at(-1)).toBe('assistant: There it is.');
+  // Else it would ask again, in the middle of the next test.
+  await earlier.close();
 });
 
 test('what another model has thought is left out once it is refused', async () => {
