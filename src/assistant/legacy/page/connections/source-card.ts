@@ -65,6 +65,7 @@ export function sourceCard<Status extends Linked>(
       const box = make('div', { className: 'assistant-confirm' }, ...question);
       const cancel = make('button', { type: 'button', onclick: () => box.remove() }, 'Cancel');
       box.append(cancel, source.button('Unlink', unlink));
+      body.querySelector('.assistant-confirm')?.remove();
       message.before(box);
     },
     dispose: () => listening.abort(),
