@@ -74,7 +74,16 @@ test('a colleague shows by name, pointer and selection, and leads to her view', 
   // What she writes in a review is signed, for those who read it.
   mara.answerDialog([fileURLToPath(new URL('media/three-colors.gif', import.meta.url))]);
   await mara.page.keyboard.press('Control+i');
-  await mara.page.getByRole('button', { name: /^Review/ }).click();
+  // From close by: so small a picture has no room for the button.
+  const review = mara.page.getByRole('button', { name: /^Review/ });
+  await mara.page.mouse.move(680, 450);
+  await expect
+    .poll(async () => {
+      await mara.page.mouse.wheel(0, -300);
+      return review.isVisible();
+    })
+    .toBe(true);
+  await review.click();
   await mara.page.fill('#review-text', 'Warmer');
   await mara.page.click('#review-add');
   await expect.poll(() => mara.page.textContent('#review-feed')).toContain('Mara Lind');
