@@ -94,12 +94,15 @@ test('a film that the user attaches is looked at where the model wants to', asyn
 
 test('closed by its own button, the conversation’s window gives back what waits in it', async () => {
   const ask = await start();
+  const conversation = app!.page.frameLocator('#assistant-conversation > iframe');
+  // The page that begins next takes up what is handed over, so this one has to have begun.
+  await app!.page.click('#assistant-bar-open');
+  await expect.poll(() => conversation.locator('#prompt').isEnabled()).toBe(true);
   const attachments = [{ kind: 'text', name: 'rail.md', text: '22 mm' }];
   await ask('surface', { action: 'popout', view: { draft: 'Thinner', attachments } });
   const own = await until(() => app!.pages().find((page) => page.url().startsWith('http://127.0.0.1')));
   await own.fill('#prompt', 'Thinner still');
   await own.close({ runBeforeUnload: true });
-  const conversation = app!.page.frameLocator('#assistant-conversation > iframe');
   await expect.poll(() => conversation.locator('#prompt').inputValue()).toBe('Thinner still');
   await expect.poll(() => conversation.locator('.attachment').allInnerTexts()).toEqual(['rail.md']);
 });

@@ -2,12 +2,13 @@
 // for, and only on the board that it was meant for.
 
 import { sentence } from '../../../bridge/bridge.ts';
-import { requireEdit } from '../../../canvas/page/board/access.ts';
+import { requireEdit, sceneAccess } from '../../../canvas/page/board/access.ts';
 import { busy } from '../../../canvas/page/board/busy.ts';
 import { boardChanged, revision, standing } from '../../../canvas/page/board/edits.ts';
 import { undoNow } from '../../../canvas/page/board/history.ts';
 import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { past } from '../../../canvas/page/board/steps.ts';
+import { autosave } from '../../../canvas/page/commands/autosave.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { groupBounds } from '../../../model/layout.ts';
 import { fields } from '../../../model/reading.ts';
@@ -126,6 +127,8 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
     guard = { id, run: record, kinds: [...kinds, kind], tables: tablesNow, step };
     value.undoGuard = guard.id;
   }
+  // What the conversation calls done has to be there after a crash as well. A team's board writes down what it sends.
+  if (isChanged && !sceneAccess) await autosave().catch(() => {});
   record.identity = (await lookAtBoard({ only: 'name' })).identity;
   const answer: NativeAnswer = { ok: true, value };
   record.results.set(callId, answer);
