@@ -45,7 +45,7 @@ export async function applyTableAssistant(actions: readonly TableAction[], ident
     const setting = only(settingsActions, 'Change one saved view, template or history entry at a time.');
     if (setting) return await applyTableSettings(setting);
     const batch = only(['table-batch'], 'Create a table batch separately from other actions.');
-    if (batch) return await from.createBatch(batch);
+    if (batch) return await from.createBatch(batch['batch']);
     const rule = only(security, 'Configure one security policy or sharing grant at a time, then inspect it.');
     if (rule) return await configure(rule, identity);
     const table = only(

@@ -1,0 +1,99 @@
+// The assistant changes boards on which others work as well.
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ask } from '../src/cloud/core/ask.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
+import { setRole } from '../src/cloud/service/members.ts';
+import { type App, type AppOptions, startApp } from './app.ts';
+import { askAssistant } from './assistant-server.ts';
+import { call, type ScriptedModel, startModel } from './model.ts';
+import { startTestService, type TestMember, type TestService, visit } from './service.ts';
+
+vi.setConfig({ testTimeout: 180_000 });
+
+let service: TestService;
+let model: ScriptedModel;
+let mara: TestMember;
+const apps: App[] = [];
+beforeEach(async () => {
+  [model, service] = await Promise.all([startModel(), startTestService()]);
+  mara = service.member('Mara');
+  await visit(mara, '/assistant', { address: model.address, model: 'large', key: 'sk-secret-key-of-mara' });
+});
+afterEach(async () => {
+  for (const app of apps.splice(0)) await app.stop();
+  await Promise.all([service.stop(), model.stop()]);
+});
+
+async function open(options: AppOptions): Promise<App> {
+  const app = await startApp(options);
+  apps.push(app);
+  return app;
+}
+
+const notes = async ({ page }: App) => (await page.locator('.reference').allTextContents()).sort();
+const idOf = ({ page }: App, text: string) => page.locator('.reference', { hasText: text }).getAttribute('data-id');
+const placeOf = ({ page }: App, text: string) => page.locator('.reference', { hasText: text }).boundingBox();
+
+/** A conversation about the open board, in which the model carries out what it is told. */
+async function converse(app: App) {
+  const server = await askAssistant(app);
+  const { id } = await server('new', {});
+  const session = async () => (await server('state', {})).sessions.find((session: { id: string }) => session.id === id);
+  return {
+    /** Answers what the model hears of it. `meanwhile` happens while the model thinks. */
+    async edit(actions: object[], meanwhile?: () => Promise<unknown>): Promise<string> {
+      const asked = model.requests.length;
+      model.next(async () => {
+        await meanwhile?.();
+        return [call('edit_board', { plan: { summary: 'Work', actions } })];
+      });
+      model.next('That is all.');
+      await server('send', { id, text: `Please do this: ${JSON.stringify(actions).replaceAll('"', '')}` });
+      await expect.poll(() => model.requests.length, { timeout: 20_000 }).toBe(asked + 2);
+      await expect.poll(async () => (await session()).messages.at(-1).text).toBe('That is all.');
+      return JSON.stringify(model.requests.at(-1)!.input.at(-1)!['output']);
+    },
+    undo: async () => server('undo', { id, requestId: (await session()).undo?.requestId }),
+  };
+}
+
+test('on a team’s board its changes reach a colleague, who may take away what it was about to move', async () => {
+  const { id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } })).board;
+  const colleague = service.member('Ilse');
+  setRole(service.service, { id, owner: mara.id } as never, colleague.id, 'editor');
+  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
+  for (const { page } of [hers, theirs]) await page.evaluate((id) => board.openLinkedBoard(id), id);
+  const assistant = await converse(hers);
+
+  await assistant.edit([{ kind: 'note', text: 'Brass', x: 0, y: 0 }]);
+  await expect.poll(() => notes(theirs)).toEqual(['Brass']);
+  const before = await placeOf(theirs, 'Brass');
+  const brass = await idOf(hers, 'Brass');
+  expect(await assistant.edit([{ kind: 'move', id: brass, x: 700, y: 50 }])).toContain('executed');
+  await expect.poll(() => placeOf(theirs, 'Brass')).not.toEqual(before);
+
+  theirs.setClipboard({ formats: { 'text/plain': 'Oak' } });
+  await theirs.page.keyboard.press('Control+v');
+  await expect.poll(() => notes(hers)).toEqual(['Brass', 'Oak']);
+  const oak = await idOf(hers, 'Oak');
+  const refused = await assistant.edit(
+    [
+      { kind: 'note', text: 'Half of it' },
+      { kind: 'move', id: oak, x: 0, y: 400 },
+    ],
+    async () => {
+      await theirs.page.keyboard.press('Delete');
+      await expect.poll(() => notes(hers)).toEqual(['Brass']);
+    },
+  );
+  expect(refused).toContain('A reference is missing or locked.');
+  expect(await notes(hers)).toEqual(['Brass']);
+
+  const moved = await placeOf(theirs, 'Brass');
+  await assistant.edit([{ kind: 'note', text: 'Copper' }]);
+  await expect.poll(() => notes(theirs)).toEqual(['Brass', 'Copper']);
+  expect(await assistant.undo()).toEqual({});
+  for (const app of [hers, theirs]) await expect.poll(() => notes(app)).toEqual(['Brass']);
+  expect(await placeOf(theirs, 'Brass')).toEqual(moved);
+});
