@@ -7,6 +7,7 @@ import { setRole } from '../src/cloud/service/members.ts';
 import { type App, type AppOptions, startApp } from './app.ts';
 import { askAssistant } from './assistant-server.ts';
 import { call, type ScriptedModel, startModel } from './model.ts';
+import { freePort } from './programs.ts';
 import { startTestService, type TestMember, type TestService, visit } from './service.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -96,4 +97,59 @@ test('on a team’s board its changes reach a colleague, who may take away what 
   expect(await assistant.undo()).toEqual({});
   for (const app of [hers, theirs]) await expect.poll(() => notes(app)).toEqual(['Brass']);
   expect(await placeOf(theirs, 'Brass')).toEqual(moved);
+});
+
+test('on a hosted board its note reaches the guest, whose own assistant may only select', async () => {
+  const port = await freePort();
+  const env = { QUILLFEN_HOST_PORT: String(port) };
+  const [host, guest] = [await open({ member: mara, env }), await open({ member: mara, env })];
+  const share = async ({ page }: App, name: string) => {
+    await page.click('#file-menu-toggle');
+    await page.click('#collaborate');
+    await page.fill('#collab-name', name);
+  };
+  await share(host, 'Mara');
+  await host.page.click('#collab-host');
+  await expect.poll(() => host.page.textContent('#collab-status')).toContain('owner');
+  await host.page.fill('#collab-server', `http://127.0.0.1:${port}`);
+  await host.page.selectOption('#collab-role', 'viewer');
+  await host.page.click('#collab-invite');
+  await expect.poll(() => host.page.inputValue('#collab-invitation')).toMatch(/^PN1\./);
+  const code = await host.page.inputValue('#collab-invitation');
+  await host.page.click('#collab-close');
+  await share(guest, 'Ilse');
+  await guest.page.fill('#collab-code', code);
+  await guest.page.click('#collab-join');
+  await expect.poll(() => guest.page.textContent('#collab-status')).toContain('viewer');
+  await guest.page.click('#collab-close');
+
+  await (await converse(host)).edit([{ kind: 'note', text: 'Brass' }]);
+  await expect.poll(() => notes(guest)).toEqual(['Brass']);
+
+  const assistant = await converse(guest);
+  const ids = [await idOf(guest, 'Brass')];
+  for (const action of [
+    { kind: 'note', text: 'Mine' },
+    { kind: 'delete', collection: 'items', ids },
+  ])
+    expect(await assistant.edit([action])).toContain('view only');
+  expect(await assistant.edit([{ kind: 'select', collection: 'items', ids }])).toContain('executed');
+  for (const app of [host, guest]) expect(await notes(app)).toEqual(['Brass']);
+  await host.page.evaluate(() => board.collaborate('stop'));
+});
+
+test('a table that it has created is taken back right after it was saved', async () => {
+  const app = await open({ member: mara });
+  const assistant = await converse(app);
+  const column = { key: 'city', name: 'City', type: 'text' };
+  const table = {
+    key: 'clients',
+    name: 'Clients',
+    columns: [column],
+    rows: [{ key: 'c1', values: { City: 'Halifax' } }],
+  };
+  const receipt = await assistant.edit([{ kind: 'table-batch', batch: { tables: [table] } }]);
+  expect(receipt).toContain('Clients');
+  expect(await assistant.undo()).toEqual({});
+  expect(await assistant.edit([{ kind: 'note', text: 'Brass' }])).not.toContain('Clients');
 });

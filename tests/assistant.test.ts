@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { type App, type AppOptions, startApp, until } from './app.ts';
+import { askAssistant } from './assistant-server.ts';
 import { playCodex } from './codex.ts';
 import { call, type ScriptedModel, startModel } from './model.ts';
 import { startTestService, type TestService, visit } from './service.ts';
@@ -24,15 +25,7 @@ async function start(options: AppOptions = {}) {
 
 async function open(options: AppOptions) {
   app = await startApp(options);
-  await expect.poll(() => app!.page.getAttribute('html', 'data-kestle-access')).toBe('true');
-  const opened = await app.page.evaluate(() => board.ai('workbench-open'));
-  const { origin, hash } = new URL((opened as { value: { url: string } }).value.url);
-  return async (route: string, sent: object) => {
-    const headers = { Authorization: `Bearer ${hash.slice(1)}` };
-    const body = sent instanceof Uint8Array ? sent : JSON.stringify(sent);
-    const answer = await fetch(`${origin}/api/${route}`, { method: 'POST', headers, body: body as BodyInit });
-    return answer.json();
-  };
+  return askAssistant(app);
 }
 type Ask = Awaited<ReturnType<typeof start>>;
 const lastMessage = async (ask: Ask) => (await ask('state', {})).sessions[0].messages.at(-1).text;
