@@ -8,7 +8,7 @@ import { boardChanged, revision, standing } from '../../../canvas/page/board/edi
 import { undoNow } from '../../../canvas/page/board/history.ts';
 import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { past } from '../../../canvas/page/board/steps.ts';
-import { autosave } from '../../../canvas/page/commands/autosave.ts';
+import { autosave, cancelAutosave } from '../../../canvas/page/commands/autosave.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { groupBounds } from '../../../model/layout.ts';
 import { fields } from '../../../model/reading.ts';
@@ -127,9 +127,13 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
     guard = { id, run: record, kinds: [...kinds, kind], tables: tablesNow, step };
     value.undoGuard = guard.id;
   }
-  // What the conversation calls done has to be there after a crash as well. A team's board writes down what it sends.
-  if (isChanged && !sceneAccess) await autosave().catch(() => {});
+  // Before anything takes time: what the user does from here on, the assistant hasn't seen.
   record.identity = (await lookAtBoard({ only: 'name' })).identity;
+  // What the conversation calls done has to be there after a crash as well. A team's board writes down what it sends.
+  if (isChanged && !sceneAccess) {
+    cancelAutosave();
+    await autosave().catch(() => {});
+  }
   const answer: NativeAnswer = { ok: true, value };
   record.results.set(callId, answer);
   return answer;
