@@ -35,6 +35,8 @@ const tables = [
   // Whoever has the picture of that time needn't read it again.
   'ALTER TABLE accounts ADD COLUMN pictured_at INTEGER NOT NULL DEFAULT 0',
   'ALTER TABLE sessions ADD COLUMN for_pages INTEGER NOT NULL DEFAULT 0',
+  // Nobody knows where these were made, and browsers sign in anew.
+  'DELETE FROM sessions WHERE for_pages = 1',
 ];
 
 export const teamName = (store: Store): string => store.get<{ name: string }>('SELECT name FROM workspace')?.name ?? '';

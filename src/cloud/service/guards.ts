@@ -55,9 +55,20 @@ export const reader: Guard<{ account: Account }> = (request, service) => {
   return { account };
 };
 
+/** Is the caller signed in where no other program can have got the cookie? On Home, or in a browser over HTTPS. */
+export const isSure = (request: Incoming, service: Service): boolean =>
+  !!accountOf(service, cookieToken(request) ?? '', 'rights');
+
+/** Whoever says on a page what others may do, or where what they write goes. */
+const decider: Guard<{ account: Account }> = (request, service) => {
+  const who = reader(request, service);
+  if (!isSure(request, service)) throw new Refusal(403, 'This page opens in Quillfen alone, on Home.');
+  return who;
+};
+
 /** The owner of the workspace. */
 export const workspaceOwner = owningWorkspace(member);
-export const workspaceOwnerOnPage = owningWorkspace(reader);
+export const workspaceOwnerOnPage = owningWorkspace(decider);
 
 function owningWorkspace(known: Guard<{ account: Account }>): Guard<{ account: Account }> {
   return (request, service) => {
@@ -98,7 +109,7 @@ export const assigned: Guard<OnBoard, 'board'> = (request, service) => {
 };
 
 export const boardOwner: Guard<OnBoard, 'board'> = owning(viewer);
-export const boardOwnerOnPage: Guard<OnBoard, 'board'> = owning(viewerOnPage);
+export const boardOwnerOnPage: Guard<OnBoard, 'board'> = owning(onBoard(decider));
 
 function owning(opening: Guard<OnBoard, 'board'>): Guard<OnBoard, 'board'> {
   return (request, service) => {

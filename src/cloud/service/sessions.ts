@@ -17,17 +17,24 @@ export const hash = (token: string): string => createHash('sha256').update(token
 
 type Keeping = Pick<Service, 'store' | 'now'>;
 
-type Opened = { token?: string; lasts?: number; isForPages?: boolean };
+/**
+ * Where a session counts. A browser hands what it has for http://127.0.0.1 to every program at that address, so a sign-in
+ * made there only shows pages. One over HTTPS also gives rights on them, and the application's own does everything.
+ */
+const reaches = { routes: 0, rights: 1, pages: 2 } as const;
+export type Reach = keyof typeof reaches;
+
+type Opened = { token?: string; lasts?: number; reach?: Reach };
 
 /** Answers the token of a new session. */
 export function openSession(
   { store, now }: Keeping,
   account: string,
-  { token = randomBytes(32).toString('base64url'), lasts = lifetime, isForPages = false }: Opened = {},
+  { token = randomBytes(32).toString('base64url'), lasts = lifetime, reach = 'routes' }: Opened = {},
 ): string {
   store.run(
     'INSERT INTO sessions (hash, account, used, ends, for_pages) VALUES (?, ?, 0, ?, ?)',
-    ...[hash(token), account, now() + lasts, Number(isForPages)],
+    ...[hash(token), account, now() + lasts, reaches[reach]],
   );
   return token;
 }
@@ -44,16 +51,13 @@ export function endSessions(store: Store, account: string): void {
 
 type Row = Omit<Account, 'isTest'> & { is_test: number; used: number; ends: number };
 
-/**
- * Undefined for a token that isn't good any more. A browser also hands its cookie to other programs on this computer, so
- * what it has is good for pages alone.
- */
-export function accountOf({ store, now }: Keeping, token: string, at: 'routes' | 'pages'): Account | undefined {
+/** Undefined for a token that isn't good there, or not any more. */
+export function accountOf({ store, now }: Keeping, token: string, at: Reach): Account | undefined {
   const key = hash(token);
   const row = store.get<Row>(
     `SELECT id, name, email, role, is_test, used, ends FROM sessions JOIN accounts ON id = account
      WHERE hash = ? AND left_at IS NULL AND for_pages <= ?`,
-    ...[key, Number(at === 'pages')],
+    ...[key, reaches[at]],
   );
   if (!row || row.ends < now()) return undefined;
   const { is_test, used, ends, ...account } = row;

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestService } from '../../../../tests/service.ts';
+import { readSettings } from '../../../service/settings.ts';
 import { ask } from '../../core/ask.ts';
 import { accountRoutes } from '../../routes.ts';
 import { invitationLink, invitations, invite } from '../invitations.ts';
@@ -92,6 +93,36 @@ test('a new password leaves nothing of the old one, however far a sign-in had co
   // What a browser has opens pages alone: other programs on this computer may get it as well.
   expect(await status({ Cookie: renewed.cookie }, '/account')).toBe(200);
   expect(await status({ Authorization: `Bearer ${renewed.cookie.split('=')[1]}` })).toBe(401);
+});
+
+test('what a browser has for this computer gives nobody rights, since other programs here get it as well', async () => {
+  // The owner's own application goes this way also where others come over HTTPS.
+  const shared = await startTestService({ address: 'https://boards.example.com' });
+  const here = `http://127.0.0.1:${readSettings(shared.folder)!.port}`;
+  const mara = { name: 'Mara', email: 'mara@northlight.example', password: 'correct horse' };
+  const signIn = async (Origin: string, form = {}) => {
+    const body = new URLSearchParams({ ...mara, ...form });
+    const answer = await fetch(`${here}/auth/signin`, {
+      method: 'POST',
+      body,
+      headers: { Origin },
+      redirect: 'manual',
+    });
+    return answer.headers.getSetCookie()[0]!.split(';')[0]!;
+  };
+  const [stolen, own] = [await signIn(here, { create: '1' }), await signIn('https://boards.example.com')];
+  const pairing = await (await fetch(`${here}/auth/desktop/start`, { method: 'POST' })).json();
+  const see = async (path: string, Cookie: string) => {
+    const answer = await fetch(here + path, { headers: { Cookie }, redirect: 'manual' });
+    return { status: answer.status, text: await answer.text() };
+  };
+  expect(await see('/account', stolen)).toMatchObject({ status: 200 });
+  for (const path of ['/people', '/assistant', '/usage'])
+    expect([(await see(path, stolen)).status, (await see(path, own)).status]).toEqual([403, 200]);
+  const confirm = `/auth/signin?desktop=${(pairing as { id: string }).id}`;
+  expect((await see(confirm, stolen)).text).not.toContain('name="ticket"');
+  expect((await see(confirm, own)).text).toContain('name="ticket"');
+  await shared.stop();
 });
 
 test('leads nobody to another site', async () => {

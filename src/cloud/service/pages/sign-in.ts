@@ -9,7 +9,7 @@ import { type Incoming, readForm, senderOf } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { accountRoutes } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
-import { anyone, cookieToken, cookieValue, reader, sessionCookie, visitor } from '../guards.ts';
+import { anyone, cookieToken, cookieValue, isSure, reader, sessionCookie, visitor } from '../guards.ts';
 import { hasOwner, invitationOf, signUp } from '../invitations.ts';
 import { findPairing, settlePairing } from '../pairing.ts';
 import { Attempts, isPassword, type Sender } from '../passwords.ts';
@@ -48,11 +48,12 @@ export function signInPages(service: Service): Handler[] {
   const markOf = (account: string, browser: string): string =>
     createHmac('sha256', service.key).update(`known ${browser} ${account}`).digest('base64url');
 
-  function signedIn(account: string): { 'Set-Cookie': string[] } {
+  function signedIn(account: string, { headers }: Incoming['message']): { 'Set-Cookie': string[] } {
     const browser = randomUUID();
+    const reach = headers.origin?.startsWith('https:') ? 'rights' : 'pages';
     return {
       'Set-Cookie': [
-        cookie(sessionCookie, openSession(service, account, { isForPages: true }), week),
+        cookie(sessionCookie, openSession(service, account, { reach }), week),
         cookie(knownCookie, `${browser}.${markOf(account, browser)}`, year),
       ],
     };
@@ -266,11 +267,12 @@ export function signInPages(service: Service): Handler[] {
       );
     }),
 
-    on(get('/auth/signin')<{ query: Wish; answer: Bytes }>(), visitor, ({ account, query }) => {
+    on(get('/auth/signin')<{ query: Wish; answer: Bytes }>(), visitor, (request) => {
+      const { account, query } = request;
       if (query.desktop && !findPairing(service, query.desktop)) return endedPage();
       if (!account || query.another || query.invited) return signInPage(query);
-      // Over plain HTTP the cookie may have come to another program on this computer, and a token is more than that has.
-      if (query.desktop && service.origin.startsWith('http:')) return signInPage(query, { email: account.email });
+      // A token is more than such a cookie is good for.
+      if (query.desktop && !isSure(request, service)) return signInPage(query, { email: account.email });
       return query.desktop ? confirmPage(query.desktop, account.id) : redirect(nextPage(query));
     }),
 
@@ -288,7 +290,7 @@ export function signInPages(service: Service): Handler[] {
         const account = fields.create
           ? await signUp(service, fields, senderFor(request))
           : await signIn(request, fields);
-        const headers = signedIn(account);
+        const headers = signedIn(account, request.message);
         if (desktop) return confirmPage(desktop, account, headers);
         return redirect(isJoining && !fields.next ? '/welcome' : nextPage(fields), headers);
       } catch (error) {
