@@ -4,14 +4,15 @@
 import { randomUUID } from 'node:crypto';
 
 const mark = randomUUID();
-let met: Uint8Array[] = [];
+let met: Uint8Array[] | undefined;
 
-class JsonText {
+export class JsonText {
   readonly bytes: Uint8Array;
   constructor(bytes: Uint8Array) {
     this.bytes = bytes;
   }
   toJSON(): string {
+    if (!met) throw new Error('This text needs `messageText`.');
     met.push(this.bytes);
     return mark;
   }
@@ -20,11 +21,17 @@ class JsonText {
 /** Stands for the value that the text describes, in a message to a page and nowhere else. */
 export const jsonText = <T>(bytes: Uint8Array): T => new JsonText(bytes) as T;
 
-/** `JSON.stringify` for messages that may hold such values: in parts, since joining them would hold up the core too. */
+/** `JSON.stringify` for what may hold such values: in parts, since joining them would hold up the core too. */
 export function messageText(message: unknown): (string | Uint8Array)[] {
-  met = [];
-  const json = JSON.stringify(message);
-  if (!met.length) return [json];
+  const texts: Uint8Array[] = [];
+  met = texts;
+  let json: string;
+  try {
+    json = JSON.stringify(message);
+  } finally {
+    met = undefined;
+  }
+  if (!texts.length) return [json];
   const [first = '', ...rest] = json.split(`"${mark}"`);
-  return [first, ...rest.flatMap((part, i) => [met[i]!, part])];
+  return [first, ...rest.flatMap((part, i) => [texts[i]!, part])];
 }

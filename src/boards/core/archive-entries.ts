@@ -1,9 +1,9 @@
 // What a ZIP archive from anywhere claims to hold, and the bytes of its entries. Nothing it claims is believed:
 // no entry may be larger than it says, and each must have the checksum that the directory names.
 
-import { readSync } from 'node:fs';
+import { fstatSync, readSync } from 'node:fs';
 import { pipeline } from 'node:stream';
-import { crc32, createInflateRaw } from 'node:zlib';
+import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
 import { readBytes } from './copy-bytes.ts';
 
@@ -55,9 +55,7 @@ export async function readEntry(
   bound: number,
   take: (part: Buffer, at: number) => void,
 ): Promise<void> {
-  if (entry.size > bound || entry.encrypted) throw new Error('This scene is too large or uses unsupported encryption.');
-  if (entry.method !== 0 && entry.method !== 8) throw new Error('Unsupported scene compression.');
-  if (entry.method === 0 && entry.packed > bound) throw new Error('This scene is too large to open safely.');
+  requireReadable(entry, bound);
   let size = 0;
   let crc = 0;
   for await (const part of content(file, entry)) {
@@ -69,10 +67,38 @@ export async function readEntry(
   if (size !== entry.size || crc !== entry.crc) throw damaged();
 }
 
-function content(file: number, entry: ArchiveEntry): Iterable<Buffer> | AsyncIterable<Buffer> {
+/** All of them in one piece, and sooner: new memory costs more than what is written there. Never for media. */
+export function readText(file: number, entry: ArchiveEntry, bound: number): Buffer {
+  requireReadable(entry, bound);
+  const packed = Buffer.allocUnsafe(Math.min(entry.packed, fstatSync(file).size));
+  const length = readSync(file, packed, 0, packed.length, startOf(file, entry));
+  const text = entry.method === 0 ? packed.subarray(0, length) : inflatedText(packed.subarray(0, length), entry);
+  if (text.length !== entry.size || crc32(text) !== entry.crc) throw damaged();
+  return text;
+}
+
+function inflatedText(packed: Buffer, { size }: ArchiveEntry): Buffer {
+  try {
+    return inflateRawSync(packed, { chunkSize: Math.max(64, size + 1), maxOutputLength: Math.max(1, size) });
+  } catch (error) {
+    throw damaged(error);
+  }
+}
+
+function requireReadable(entry: ArchiveEntry, bound: number): void {
+  if (entry.size > bound || entry.encrypted) throw new Error('This scene is too large or uses unsupported encryption.');
+  if (entry.method !== 0 && entry.method !== 8) throw new Error('Unsupported scene compression.');
+  if (entry.method === 0 && entry.packed > bound) throw new Error('This scene is too large to open safely.');
+}
+
+function startOf(file: number, entry: ArchiveEntry): number {
   const header = Buffer.alloc(30);
   if (readSync(file, header, 0, 30, entry.at) < 30 || header.readUInt32LE(0) !== 0x04034b50) throw damaged();
-  const at = entry.at + 30 + header.readUInt16LE(26) + header.readUInt16LE(28);
+  return entry.at + 30 + header.readUInt16LE(26) + header.readUInt16LE(28);
+}
+
+function content(file: number, entry: ArchiveEntry): Iterable<Buffer> | AsyncIterable<Buffer> {
+  const at = startOf(file, entry);
   return entry.method === 0 ? readBytes({ file, at }, entry.packed) : inflated(file, at, entry);
 }
 

@@ -2,6 +2,7 @@
 // gone from where it was.
 
 import { isAscii } from 'node:buffer';
+import { messageText } from '../../platform/json-text.ts';
 
 export type BoardText = Uint8Array<ArrayBuffer>;
 
@@ -11,7 +12,17 @@ export const readBoard = (text: Uint8Array): unknown => {
   return JSON.parse(isAscii(bytes) ? bytes.toString('latin1') : bytes.toString());
 };
 
-export const writeBoard = (scene: unknown): BoardText => new TextEncoder().encode(JSON.stringify(scene));
+export function writeBoard(scene: unknown): BoardText {
+  const parts = messageText(scene).map((part) => (typeof part === 'string' ? new TextEncoder().encode(part) : part));
+  if (parts.length === 1) return parts[0] as BoardText;
+  const text = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) {
+    text.set(part, at);
+    at += part.length;
+  }
+  return text;
+}
 
 /** What has to move with a message: the texts among the values, or in a field `scene` of theirs. */
 export const movedWith = (...values: unknown[]): ArrayBuffer[] =>

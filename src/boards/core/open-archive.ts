@@ -10,10 +10,11 @@ import { readValues } from '../../model/reading-values.ts';
 import type { Asset, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS, type ArchiveLimits, isMediaName } from '../archive.ts';
-import { type ArchiveEntry, listEntries, readEntry } from './archive-entries.ts';
+import { type ArchiveEntry, listEntries, readEntry, readText } from './archive-entries.ts';
 import { openedArchive, type SavedArchive } from './archive-versions.ts';
-import { readBoard } from './board-text.ts';
+import { readBoard, writeBoard } from './board-text.ts';
 import { writeBytes } from './copy-bytes.ts';
+import { readWithoutPoints } from './points-text.ts';
 
 /** An item as the archive has it: its medium is named, not registered. */
 type StoredItem = Scene['items'][number] & { media?: unknown };
@@ -30,9 +31,9 @@ export const openArchive = async (
   cacheDir: string,
   registerAsset: Register,
   limits: ArchiveLimits = ARCHIVE_LIMITS,
-): Promise<Scene> => (await openToSave(source, cacheDir, registerAsset, limits)).scene;
+): Promise<Scene> => readBoard(writeBoard((await openToSave(source, cacheDir, registerAsset, limits)).scene)) as Scene;
 
-/** The same, with what the next save can build on. */
+/** The same for `writeBoard`, which alone knows the points of long strokes, with what the next save can build on. */
 export async function openToSave(
   source: string,
   cacheDir: string,
@@ -43,7 +44,7 @@ export async function openToSave(
     const file = openSync(source, 'r');
     try {
       const entries = await checkedEntries(file, limits);
-      const scene = await readScene(file, entries, limits);
+      const scene = readScene(file, entries, limits);
       const unpacked = await unpackMedia(file, scene, entries, join(cacheDir, randomUUID()), registerAsset, limits);
       return { scene, archive: openedArchive(source, entries, unpacked) };
     } finally {
@@ -67,14 +68,13 @@ async function checkedEntries(file: number, limits: ArchiveLimits): Promise<Arch
   return entries;
 }
 
-async function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveLimits): Promise<Scene> {
+function readScene(file: number, entries: ArchiveEntry[], limits: ArchiveLimits): Scene {
   const entry = entries.find(({ name }) => name === 'scene.json');
   if (!entry || entry.size > limits.metadata) throw new Error('Scene information is missing or too large.');
-  const text = Buffer.alloc(entry.size);
-  await readEntry(file, entry, limits.metadata, (part, at) => part.copy(text, at));
+  const text = readText(file, entry, limits.metadata);
   let stored: unknown;
   try {
-    stored = readBoard(text);
+    stored = readWithoutPoints(text);
   } catch (cause) {
     throw new Error('Scene information is damaged.', { cause });
   }
@@ -101,7 +101,12 @@ async function unpackMedia(
       throw new Error('There is not enough free space to open this scene.');
     const assets = new Map<unknown, string>();
     for (const [name, path] of paths) await unpack(file, media.get(name)!.entry, path, limits);
-    for (const [name, path] of paths) assets.set(name, (await registerAsset(path, media.get(name)!.title)).id);
+    // Each waits for the disk a few times, so some go side by side.
+    const left = paths.entries();
+    const register = async () => {
+      for (const [name, path] of left) assets.set(name, (await registerAsset(path, media.get(name)!.title)).id);
+    };
+    await Promise.all([register(), register(), register(), register()]);
     for (const item of items) {
       item.assetId = assets.get(item.media)!;
       delete item.media;

@@ -12,7 +12,7 @@ import type { Scene } from '../../model/scene.ts';
 import { shared } from '../../model/shared.ts';
 import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
-import { listEntries, readEntry } from './archive-entries.ts';
+import { listEntries, readText } from './archive-entries.ts';
 import { spareFile } from './archive-versions.ts';
 import { hashFile, preserveRecovery } from './recovery.ts';
 
@@ -79,9 +79,7 @@ async function contentOf(archive: string): Promise<string | undefined> {
     const entries = await listEntries(file, fstatSync(file).size, ARCHIVE_LIMITS.entries);
     const entry = entries?.find(({ name }) => name === 'scene.json');
     if (!entries || !entry || entry.size > ARCHIVE_LIMITS.metadata) return undefined;
-    const text = Buffer.alloc(entry.size);
-    await readEntry(file, entry, ARCHIVE_LIMITS.metadata, (part, at) => part.copy(text, at));
-    const board: StoredBoard = JSON.parse(text.toString());
+    const board: StoredBoard = JSON.parse(readText(file, entry, ARCHIVE_LIMITS.metadata).toString());
     if (isEmpty(board)) return 'empty';
     const media = new Map(entries.map(({ name, crc, size }) => [name, `${crc} ${size}`]));
     for (const item of board.items) if (item.media) item.media = media.get(item.media) ?? '';

@@ -12,6 +12,7 @@ import { fateOf, fileStatus, type KnownFile, knownFile } from './file-version.ts
 import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
+import { readWithoutPoints, sizeOf } from './points-text.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
 import { rescue, rescueRemoved } from './rescue.ts';
@@ -81,7 +82,7 @@ export const jobs = {
   isThere: async (path: string): Promise<boolean> => !!fileStatus(path),
   /** Answers the text again, which its sender no longer has. */
   async check(scene: BoardText): Promise<BoardText> {
-    validateScene(readBoard(scene));
+    validateScene(readWithoutPoints(scene));
     return scene;
   },
   async open(source: string, cacheDir: string): Promise<OpenedBoard> {
@@ -114,8 +115,8 @@ async function open(source: string, cacheDir: string): Promise<Omit<OpenedBoard,
   return { scene, assets: [...assetRecords()], archive, file };
 }
 
-/** So many points make a text that a page reads within a frame. */
-const mostPoints = 20_000;
+/** A page reads so many bytes of text within a frame. */
+const longestList = 900_000;
 
 function listsOf(drawings: readonly Annotation[]): Annotation[][] {
   const lists: Annotation[][] = [];
@@ -123,11 +124,10 @@ function listsOf(drawings: readonly Annotation[]): Annotation[][] {
   for (const drawing of drawings) {
     if (room <= 0) {
       lists.push([]);
-      room = mostPoints;
+      room = longestList;
     }
     lists.at(-1)!.push(drawing);
-    // The rest of a drawing takes as much text as some points.
-    room -= drawing.points.length + 5;
+    room -= sizeOf(drawing.points) + 200;
   }
   return lists;
 }
@@ -143,7 +143,8 @@ function readParts(
     if (typeof part !== 'number') return part;
     const own = Buffer.from(text.buffer, text.byteOffset + end, part);
     end += part;
-    const { annotations } = validateScene({ version: 1, items: [], annotations: JSON.parse(`[${own}]`) });
+    const annotations = readWithoutPoints(Buffer.concat([Buffer.from('['), own, Buffer.from(']')])) as Annotation[];
+    validateScene({ version: 1, items: [], annotations });
     return { ...packText(own), count: annotations.length };
   });
   if (packed.reduce((sum, { count }) => sum + count, 0) > limits.annotations)

@@ -296,7 +296,7 @@ test('an interrupted upload opens as a copy, and a file that can not be read cha
 });
 
 test('the many drawings of a board follow it to the page that shows it, and to no other', async () => {
-  const points = Array.from({ length: 9000 }, (_, x) => ({ x, y: 0 }));
+  const points = Array.from({ length: 15_000 }, (_, x) => ({ x, y: 0 }));
   const drawings = ['a', 'b', 'c', 'd', 'e'].map((id) => drawing(id, { points }));
   const file = (chosen = join(profile, 'a.pelliton'));
   await saver.save(Promise.resolve(writeBoard(boardOf({ annotations: drawings }))), true);

@@ -20,27 +20,32 @@ export async function pictureSize(path: string): Promise<Size | undefined> {
 }
 
 /** In pixels. Hundreds of smaller ones are shown with ease. */
-const leastLarge = 4_000_000;
+const isLarge = ({ w, h }: Size): boolean => w * h >= 4_000_000;
 
 /** The size of a picture that takes much memory when it is shown; none of all others. */
 export async function largeSize(path: string): Promise<Size | undefined> {
   const { head, sides } = await readHead(path).catch(() => ({ head: undefined, sides: undefined }));
-  if (!sides || sides.w * sides.h < leastLarge) return undefined;
+  if (!sides || !isLarge(sides)) return undefined;
   if (pictureType(head) === 'image/jpeg') return isOnSide(head) ? { w: sides.h, h: sides.w } : sides;
   // The others hardly ever say how the camera was held. To load the decoder for each takes longer than all else.
   return /eXIf|VP8X/.test(head.toString('latin1')) ? ((await pictureSize(path)) ?? sides) : sides;
 }
 
-/** Some photographs have a small picture, colours and notes before it says how large they are. */
+/** Most say it at once. Some photographs have a small picture, colours and notes before. */
+const [first, usual, longest] = [4, 64, 4096].map((kilobytes) => kilobytes * 1024) as [number, number, number];
+
 async function readHead(path: string): Promise<{ head: Buffer; sides: Size | undefined }> {
   const file = await open(path);
   try {
-    for (let length = 64 * 1024; ; length *= 64) {
-      const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    for (let length = first; ; length = length === first ? usual : longest) {
+      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, 0);
       const head = buffer.subarray(0, bytesRead);
       const sides = pictureSides(head);
-      if (sides || bytesRead < length || length > 64 * 1024 || pictureType(head) !== 'image/jpeg')
-        return { head, sides };
+      const isPhotograph = pictureType(head) === 'image/jpeg';
+      // What says how the others are turned may come later than their size.
+      const isEnough =
+        length === first ? sides && (isPhotograph || !isLarge(sides)) : sides || !isPhotograph || length === longest;
+      if (isEnough || bytesRead < length) return { head, sides };
     }
   } finally {
     await file.close();
