@@ -95,8 +95,11 @@ export type Approval = {
 
 export type Events = {
   session: { session: ShownConversation };
-  /** More of a message's text. The page has had the message itself by `session`. */
-  delta: { id: string; messageId: string; delta: string };
+  /**
+   * More of a message's text, from its character `at`: the page may have read some of it already. It has had the message
+   * itself by `session`.
+   */
+  delta: { id: string; messageId: string; at: number; delta: string };
   busy: { id: string; busy: boolean };
   approval: Approval;
   approvalDone: { id: string };

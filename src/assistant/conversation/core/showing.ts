@@ -48,7 +48,8 @@ export function createShowing(publish: Publish) {
       if (!begun || waiting.has(session)) showNow(owner, session);
       message.text = text;
       if (text.startsWith(before)) {
-        publish(owner, 'delta', { id: session.id, messageId: message.id, delta: text.slice(before.length) });
+        const at = before.length;
+        publish(owner, 'delta', { id: session.id, messageId: message.id, at, delta: text.slice(at) });
         return;
       }
       if (text === '') {

@@ -72,7 +72,7 @@ await page.waitForSelector('#m-reply', { state: 'attached' });
 const text = passage.repeat(600).slice(0, 100_000);
 async function say(): Promise<void> {
   for (let at = 0; at < text.length; at += 50) {
-    core.publish('mara', 'delta', { id: 'long', messageId: 'reply', delta: text.slice(at, at + 50) });
+    core.publish('mara', 'delta', { id: 'long', messageId: 'reply', at, delta: text.slice(at, at + 50) });
     if (at % 250 === 0) await page.waitForTimeout(15);
   }
 }

@@ -178,13 +178,35 @@ test('in its own window, the conversation is as it was above the board', async (
   ]);
 });
 
+test('nothing is missed or shown twice that happens while the page starts', async () => {
+  const { core, page } = await start({
+    prepare: async (core) => (await core.conversations()).push(conversationOf('Lamps', [{ text: 'Brass, oak' }])),
+  });
+  const say = (at: number, delta: string) =>
+    core.publish('mara', 'delta', { id: 'Lamps', messageId: 'Lamps0', at, delta });
+  const reading = async (route: Route): Promise<void> => {
+    say(5, ', oak');
+    const response = await route.fetch();
+    say(10, ' and glass');
+    core.publish('mara', 'approval', { id: 'a', title: 'Kestle asks', kind: 'codex', details: {} });
+    await route.fulfill({ response });
+  };
+  await page.route('**/api/state', reading, { times: 1 });
+  await page.reload();
+  await expect.poll(() => texts('.approval > strong')).toEqual(['Kestle asks']);
+  expect(await texts('.message.assistant')).toEqual([expect.stringMatching(/^Brass, oak and glass\n/)]);
+});
+
 test('a reply that comes in is followed only while the reader is at its end', async () => {
   const { core, page } = await start({
     prepare: async (core) =>
       (await core.conversations()).push(conversationOf('Lamps', [{ text: 'Before. '.repeat(400) }, { text: 'Now' }])),
   });
+  const more = `\n\n${'More. '.repeat(60)}`;
+  let at = 'Now'.length;
   const say = async () => {
-    core.publish('mara', 'delta', { id: 'Lamps', messageId: 'Lamps1', delta: `\n\n${'More. '.repeat(60)}` });
+    core.publish('mara', 'delta', { id: 'Lamps', messageId: 'Lamps1', at, delta: more });
+    at += more.length;
     await page.waitForTimeout(150);
   };
   const place = () =>

@@ -9,7 +9,7 @@ import { installComposer, sendFor } from './composer/composer.ts';
 import { prompt } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
 import { installConversations } from './conversations.ts';
-import { followEvents, restore } from './events.ts';
+import { connect, followEvents } from './events.ts';
 import { followTheme, refreshTheme } from './hand-over/appearance.ts';
 import { installDock, publishBar } from './hand-over/dock.ts';
 import { tellDock } from './hand-over/frame.ts';
@@ -51,9 +51,10 @@ async function start(): Promise<void> {
 
   await followTheme();
   document.body.hidden = false;
-  await told(restore)();
+  const events = connect();
+  await told(() => events)();
   await told(restoreSurface)();
-  void followEvents();
+  void followEvents(events);
   void refreshConnections();
   publishBar();
   tellDock('ready');

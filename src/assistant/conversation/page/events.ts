@@ -1,5 +1,5 @@
-// What the core tells of itself: one stream of events, begun anew whenever it ends. Between two streams everything is
-// read again, so nothing depends on having heard it all.
+// What the core tells of itself: one stream of events, begun anew whenever it ends. With each stream everything is read
+// again, so nothing depends on having heard it all.
 
 import type { Events } from '../requests.ts';
 import { ask, reach } from './ask.ts';
@@ -15,7 +15,20 @@ const pause = 1800;
 
 let owner: string | undefined;
 
-export async function restore(): Promise<void> {
+/** Answers the stream of what happens from then on. */
+export async function connect(): Promise<Response | undefined> {
+  // It begins before the rest is read: whatever happens meanwhile waits in it.
+  const stream = await reach('/events').catch(() => undefined);
+  try {
+    await restore();
+  } catch (error) {
+    void stream?.body?.cancel();
+    throw error;
+  }
+  return stream;
+}
+
+async function restore(): Promise<void> {
   const answer = await ask('state');
   const { sessions, preferences, approvals, chat } = answer;
   // Nothing of one account is shown to the next.
@@ -41,26 +54,23 @@ function forgetAccount(): void {
   void refreshConnections();
 }
 
-export async function followEvents(): Promise<never> {
-  for (;;) {
+export async function followEvents(first: ReturnType<typeof connect>): Promise<never> {
+  for (let stream = first; ; stream = connect()) {
     try {
-      await listen();
+      await listen(await stream);
       // The core has ended it: perhaps somebody else has signed in.
-      await restore();
     } catch (error) {
       console.error(error);
+      change({ isReached: false });
+      await new Promise((done) => setTimeout(done, pause));
     }
-    change({ isReached: false });
-    await new Promise((done) => setTimeout(done, pause));
-    await restore().catch(() => {});
   }
 }
 
-async function listen(): Promise<void> {
-  const response = await reach('/events');
-  if (!response.ok || !response.body) throw new Error(`The events answered ${response.status}.`);
+async function listen(stream: Response | undefined): Promise<void> {
+  if (!stream?.ok || !stream.body) throw new Error(`The events answered ${stream?.status}.`);
   let text = '';
-  for await (const part of response.body.pipeThrough(new TextDecoderStream())) {
+  for await (const part of stream.body.pipeThrough(new TextDecoderStream())) {
     // What is there already holds no end: a conversation with pictures comes in hundreds of parts.
     let searched = Math.max(0, text.length - 1);
     text += part;
@@ -83,10 +93,10 @@ const handlers: Handlers = {
     const sessions = known ? state.sessions.map((each) => (each === known ? next : each)) : [next, ...state.sessions];
     change({ sessions, ...(session.id === state.current && { progress: '' }) });
   },
-  delta({ id, messageId, delta }) {
+  delta({ id, messageId, at, delta }) {
     const message = conversation(id)?.messages.find((each) => each.id === messageId);
     if (!message) return;
-    message.text += delta;
+    message.text = message.text.slice(0, at) + delta;
     if (id === state.current) messageGrew(message);
   },
   busy({ id, busy }) {

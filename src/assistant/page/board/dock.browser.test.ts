@@ -40,6 +40,7 @@ await prepare(page, () => {
   const both = new Proxy(rest, { get: (_, name) => Reflect.get(own, name) ?? Reflect.get(rest, name) });
   Object.assign(globalThis, { board: both });
   document.body.classList.add('controls-pinned');
+  document.addEventListener('load', ({ target }) => (target as Element).classList.add('loaded'), true);
 });
 
 beforeEach(async () => {
@@ -53,12 +54,11 @@ beforeEach(async () => {
 });
 
 const conversation = async () => {
-  const element = await page.waitForSelector('#ai-panel iframe', { state: 'attached' });
+  const element = await page.waitForSelector('#ai-panel iframe.loaded', { state: 'attached' });
   const frame = (await element.contentFrame())!;
-  await frame.waitForFunction('window.say');
   return {
     say: (type: string, more = {}) => frame.evaluate(`say('${type}', ${JSON.stringify(more)})`),
-    heard: () => frame.evaluate('heard.splice(0)') as Promise<{ type: string }[]>,
+    heard: () => frame.evaluate('heard') as Promise<{ type: string }[]>,
   };
 };
 const types = (messages: { type: string }[]) => messages.map(({ type }) => type.replace('quillfen-', ''));
@@ -112,7 +112,7 @@ test('it opens, and makes way for the board', async () => {
   await say('ready');
   await page.click('#assistant-bar-open');
   await expect.poll(classes).toEqual(['is-open']);
-  expect(types(await heard())).toContain('show');
+  await expect.poll(async () => types(await heard())).toContain('show');
   await page.evaluate(() => {
     const dialog = document.createElement('dialog');
     document.body.append(dialog);
@@ -135,12 +135,11 @@ test('it opens, and makes way for the board', async () => {
 test('the page hears once of boards that change quickly', async () => {
   const { say, heard } = await conversation();
   await say('ready');
-  await expect.poll(async () => types(await heard())).toContain('layout');
   await page.evaluate(() => {
     for (const name of ['One', 'Two', 'Three']) boardScene.replaceScene(boardScene.emptyScene(), name);
     return new Promise((resolve) => setTimeout(resolve, 400));
   });
-  expect(types(await heard())).toEqual(['context-changed']);
+  await expect.poll(async () => types(await heard()).filter((type) => type !== 'layout')).toEqual(['context-changed']);
 });
 
 test('the conversation leaves for a window of its own, and comes back as a new page', async () => {
