@@ -24,7 +24,7 @@ const core = {
   'host/main': 'src/hosting/service/main.ts',
 };
 
-/** Pages by name: a folder and the stem of its .html, .ts and .css. */
+/** Pages by name: a folder and the stem of its .html, .ts and .css. One that nobody sees has a script alone. */
 const pages = {
   assistant: 'src/assistant/conversation/page/assistant',
   board: 'src/shell/page/board',
@@ -67,6 +67,10 @@ const sounds = { board: ['notification'], 'direct-call': ['calling', 'ringing'] 
 /** Pictures that a page's markup names, at assets/. */
 const assets = { assistant: 'src/assistant/page/assets', board: 'src/assistant/page/assets' };
 
+const unseen = 'src/assistant/page/unseen/unseen.html';
+
+const exists = (file) => existsSync(join(root, file));
+
 async function markup(file) {
   const text = await readFile(file, 'utf8');
   const parts = text.split(/[ \t]*<!-- include (\S+) -->\n?/);
@@ -87,8 +91,7 @@ async function buildPage(name, stem, out) {
       ...page,
       entryPoints: {
         page: `${stem}.ts`,
-        // A page that nobody sees needs none.
-        ...(existsSync(join(root, `${stem}.css`)) && { style: `${stem}.css` }),
+        ...(exists(`${stem}.css`) && { style: `${stem}.css` }),
         ...laterStyles[name],
         ...unasked[name],
       },
@@ -99,7 +102,7 @@ async function buildPage(name, stem, out) {
       chunkNames: 'parts/[name]-[hash]',
       metafile: true,
     }),
-    markup(resolve(root, `${stem}.html`)),
+    markup(join(root, exists(`${stem}.html`) ? `${stem}.html` : unseen)),
     workers[name] && build({ ...page, entryPoints: workers[name] }),
     sounds[name] && writeSounds(folder, sounds[name]),
     assets[name] && cp(join(root, assets[name]), join(folder, 'assets'), { recursive: true }),
