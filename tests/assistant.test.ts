@@ -40,7 +40,7 @@ test('a request changes the board by the model of the service, and the answer co
   await expect.poll(() => lastMessage(ask)).toBe('There it is.');
 });
 
-test('killed in the middle, it goes on with the task, and repeats no change that it has not looked for', async () => {
+test('killed in the middle, it goes on with the task on the recovered board, and repeats no change that it has not looked for', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
   const ask = await start({ profile });
   const { id } = await ask('new', {});
@@ -57,11 +57,19 @@ test('killed in the middle, it goes on with the task, and repeats no change that
   const [session] = (await again('state', {})).sessions;
   expect(session.pending).toBeDefined();
   expect(session.messages.map(({ status }: { status?: string }) => status)).not.toContain('running');
+  // The board that was never named is another one until it is recovered.
+  const { page } = app!;
+  await page.click('#welcome >> text=Recover an unsaved board…');
+  await page.locator('.recoveries button').first().click();
+  await page.waitForSelector('text=Brass');
   model.next(call('edit_board', edit));
-  model.next('I have to look first.');
+  model.next(call('edit_board', { plan: { summary: 'Add another', actions: [{ kind: 'note', text: 'Oak' }] } }));
+  model.next('I had to look first.');
   expect(await again('resume', { id })).toEqual({});
-  await expect.poll(() => lastMessage(again)).toBe('I have to look first.');
-  expect(JSON.stringify(model.requests.at(-1)!.input.at(-1))).toContain('may have been carried out');
+  await page.waitForSelector('text=Oak');
+  await expect.poll(() => lastMessage(again)).toBe('I had to look first.');
+  expect(JSON.stringify(model.requests.at(-1)!.input)).toContain('may have been carried out');
+  expect(await page.locator('text=Brass').count()).toBe(1);
   await app!.stop();
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
 });
