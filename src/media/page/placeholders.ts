@@ -2,6 +2,7 @@
 
 import type { Asset, Item } from '../../model/scene.ts';
 import { make } from '../../page/elements.ts';
+import { icon } from '../../page/icons.ts';
 
 /** `retry` asks for the download again; it fails with a sentence. */
 export function mountMediaPlaceholder(
@@ -15,6 +16,7 @@ export function mountMediaPlaceholder(
   const card = make('div', { className: 'media-placeholder', role: 'status' });
   card.append(make('strong', {}, item.name || asset.name), text);
   if (availability === 'failed') {
+    card.prepend(icon('alert'));
     text.textContent = error || 'File unavailable. Retry to download it.';
     const again = make('button', { type: 'button', className: 'small' }, 'Retry download');
     // Presses on it are no presses on the board.

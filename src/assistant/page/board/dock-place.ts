@@ -11,7 +11,7 @@ export type Around = {
   width: number;
   height: number;
   table: boolean;
-  /** Where what is shown of the table ends, and its horizontal scroll bar. */
+  /** Where what is shown of the table ends, and how much of it the horizontal scroll bar takes with all below. */
   records?: { bottom: number; scrollbar: number };
   /** At the left: the tools, or the list of tables. */
   side?: { left: number; right: number; bottom: number };
@@ -52,7 +52,7 @@ export function keepClear(dock: HTMLElement): () => void {
       const table = document.body.classList.contains('project-table-open');
       const side = table ? findBesideBoard('.project-sidebar') : document.getElementById('toolbox');
       const view = table ? findBesideBoard('.project-view') : null;
-      const grid = view?.querySelector<HTMLElement>('.project-grid-wrap');
+      const grid = view?.querySelector<HTMLElement>('.project-grid-wrap, .project-kanban');
       if (view) changes.observe(view, { childList: true });
       const panel = table ? findBesideBoard('.record-panel') : document.getElementById('layers-panel');
       const reach = panel?.getBoundingClientRect();
@@ -61,6 +61,8 @@ export function keepClear(dock: HTMLElement): () => void {
       // A table without records is short, and has its start below it.
       const start = view?.parentElement?.querySelector('.project-view + .project-empty:not([hidden])');
       const { bottom = 0 } = (start ?? view)?.getBoundingClientRect() ?? {};
+      const scrolls = !start && grid && grid.scrollWidth > grid.clientWidth;
+      const scrollbar = scrolls ? bottom - grid.getBoundingClientRect().top - grid.clientTop - grid.clientHeight : 0;
       place = dockPlace({
         ...{
           width: innerWidth,
@@ -73,7 +75,7 @@ export function keepClear(dock: HTMLElement): () => void {
           const box = dock.contains(bar()) ? undefined : bar()?.getBoundingClientRect();
           return box?.width ? [box] : [];
         }),
-        ...(bottom && { records: { bottom, scrollbar: grid ? grid.offsetHeight - grid.clientHeight : 0 } }),
+        ...(bottom && { records: { bottom, scrollbar } }),
       });
     },
     draw() {

@@ -107,9 +107,10 @@ export function openFieldEditor(
     }
     dialog.close();
     if (!(await save(changed)) || field) return;
-    // It may lie beyond the edge.
+    // It may lie beyond the edge. Without a record there is no cell to go to, but the next column may be wanted.
     const row = range?.end.row ?? shown().rows[0]?.id;
     if (row) selectCell({ row, column: made.id });
+    else document.querySelector('.project-new-column')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   };
 
   const submit = button(field ? 'Apply' : 'Add column', apply, { className: 'primary' });

@@ -123,15 +123,16 @@ export function gridView(): TableView {
   /** Scrolls by as little as it takes to see all of the active cell. */
   const reveal = (): void => {
     const active = drawing?.active;
-    const place = active && columnPlaces()[active.x];
+    const places = columnPlaces();
+    const place = active && places[active.x];
     if (!place) return;
+    // Beside the last column is the button for another.
+    const end = place === places.at(-1) ? gridWidth(places) : place.left + place.width;
     const { top, height } = lineAt(`record ${range!.end.row}`);
-    const frozen = columnPlaces().findLast(({ isFrozen }) => isFrozen);
+    const frozen = places.findLast(({ isFrozen }) => isFrozen);
     const start = frozen ? frozen.left + frozen.width : gutter;
     const down = nearest(seen.top, top + height + headHeight - seen.height, top);
-    const across = place.isFrozen
-      ? seen.left
-      : nearest(seen.left, place.left + place.width - seen.width, place.left - start);
+    const across = place.isFrozen ? seen.left : nearest(seen.left, end - seen.width, place.left - start);
     if (down === seen.top && across === seen.left) return;
     element.scrollTo(across, down);
     // What is in view now, without the wait for the browser to say so.
