@@ -92,24 +92,44 @@ test('what can not be read is told, and the rest arrives', async () => {
   await expect.poll(toast).toBe('missing.png: Not a local file.');
 });
 
-test('a drawing whose parts multiply without end shows as damaged, and holds up nobody', async () => {
-  const drawing = (levels: number) =>
-    `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"><defs><rect id="a0" width="9" height="9"/>${Array.from(
-      { length: levels },
-      (_, level) => `<g id="a${level + 1}">${`<use href="#a${level}"/>`.repeat(10)}</g>`,
-    ).join('')}</defs><use href="#a${levels}"/></svg>`;
-  writeFileSync(path('logo.svg'), drawing(1));
-  writeFileSync(path('bomb.svg'), drawing(9));
-  const media = ['logo.svg', 'bomb.svg'].map((name) => item('image', { id: name, name, assetId: name }));
+test('a drawing that would hold up the page shows as damaged, or stands still before it does', async () => {
+  const times = (count: number, part: string) => part.repeat(count);
+  const levels = (count: number, level: (number: number) => string) =>
+    Array.from({ length: count }, (_, number) => level(number)).join('');
+  const uses = (count: number) =>
+    `<defs><rect id="a0" width="9" height="9"/>${levels(count, (n) => `<g id="a${n + 1}">${times(10, `<use href="#a${n}"/>`)}</g>`)}</defs><use href="#a${count}"/>`;
+  const tiles = levels(9, (n) => {
+    const tile = times(10, `<rect width="40" height="40" fill="url(#p${n})"/>`);
+    return `<pattern id="p${n + 1}" width="${41 + n}" height="41" patternUnits="userSpaceOnUse">${tile}</pattern>`;
+  });
+  const drawings = {
+    logo: uses(1),
+    bomb: uses(9),
+    rules: `<style>${times(20, 'g,a,b,c{')}x:y${times(20, '}')}</style>${times(200, '<g>')}${times(200, '</g>')}`,
+    later: `<style>@keyframes k{to{fill:url(#p9)}}#x{animation:k 1s 1s both}</style>${tiles}<rect id="x" width="90" height="60"/>`,
+    // Seen in a frame of another shape.
+    below: `${tiles}<rect y="90" width="90" height="900" fill="url(#p9)"/>`,
+  };
+  const media = Object.entries(drawings).map(([drawing, content]) => {
+    const id = `${drawing}.svg`;
+    const size = 'width="90" height="60" viewBox="0 0 90 60"';
+    writeFileSync(path(id), `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}</svg>`);
+    return item('image', { id, name: id, assetId: id, w: 90, h: 600 });
+  });
   const file = path('stranger.pelliton');
   await saveArchive(file, board({ items: media }), (name) => ({ path: path(name) }));
   app.answerDialog([file]);
   await press('Control+o');
-  await expect
-    .poll(async () => (await items().allTextContents()).join(), { timeout: 60_000 })
-    .toContain('This image could not be loaded.');
-  const logo = app.page.locator('.reference img[alt="logo.svg"]');
-  await expect.poll(() => logo.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(90);
+  const width = (id: string) =>
+    app.page.evaluate((id) => {
+      const picture = document.querySelector<HTMLImageElement>(`.reference img[alt="${id}.svg"]`);
+      return picture?.naturalWidth || picture?.closest('.reference')?.textContent;
+    }, id);
+  const damaged = expect.stringContaining('This image could not be loaded.');
+  for (const [id, shown] of Object.entries({ logo: 90, later: 90, below: 90, bomb: damaged, rules: damaged }))
+    await expect.poll(() => width(id), { timeout: 60_000 }).toEqual(shown);
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  await app.drawn();
 });
 
 test('pictures and texts are pasted, and pictures copied', async () => {

@@ -1,5 +1,6 @@
 // Draws pictures that may never come to an end, in a page apart: it has a process of its own, which goes with it.
 
+import type { Size } from '../model/scene.ts';
 import type { Devtools } from './devtools.ts';
 
 /** An address of its own gives the page its process. */
@@ -10,6 +11,9 @@ const longest = 15_000;
 /** How long the page stays for the next picture. */
 const idle = 5000;
 
+/** How long the picture keeps a page busy, in milliseconds; `Infinity` for one that can't be drawn, or comes to no end. */
+export type Trial = Size & { effort: number };
+
 /** Draws it as large as it may be seen, and reads a pixel: before that, the browser has only planned to draw. */
 const draw = `async (address) => {
   const picture = new Image();
@@ -18,12 +22,14 @@ const draw = `async (address) => {
   const board = new OffscreenCanvas(1000, 1000).getContext('2d', { willReadFrequently: true });
   board.drawImage(picture, 0, 0, 1000, 1000);
   board.getImageData(0, 0, 1, 1);
+  return { w: picture.naturalWidth, h: picture.naturalHeight };
 }`;
+
+const endless: Trial = { effort: Number.POSITIVE_INFINITY, w: 0, h: 0 };
 
 type Page = { target: string; session: string };
 
-/** Answers how long each picture keeps a page busy, in milliseconds; `Infinity` for one that can't be drawn. */
-export function drawingTrials(devtools: Devtools): (picture: Uint8Array, type: string) => Promise<number> {
+export function drawingTrials(devtools: Devtools): (picture: Uint8Array, type: string) => Promise<Trial> {
   const resting = new Set<Page>();
 
   async function open(): Promise<Page> {
@@ -56,19 +62,19 @@ export function drawingTrials(devtools: Devtools): (picture: Uint8Array, type: s
       const before = await busy(page);
       const address = `data:${type};base64,${Buffer.from(picture).toString('base64')}`;
       const expression = `(${draw})(${JSON.stringify(address)})`;
-      const { exceptionDetails } = await devtools.send(
+      const { exceptionDetails, result } = await devtools.send(
         'Runtime.evaluate',
-        { expression, awaitPromise: true },
+        { expression, awaitPromise: true, returnByValue: true },
         page.session,
         longest,
       );
-      const effort = exceptionDetails ? Number.POSITIVE_INFINITY : (await busy(page)) - before;
+      const trial = exceptionDetails ? endless : { ...(result.value as Trial), effort: (await busy(page)) - before };
       resting.add(page);
       setTimeout(() => resting.delete(page) && close(page), idle).unref();
-      return effort;
+      return trial;
     } catch {
       close(page);
-      return Number.POSITIVE_INFINITY;
+      return endless;
     }
   };
 }

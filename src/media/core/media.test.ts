@@ -60,7 +60,7 @@ test('a page reads registered files in ranges and never more than it may', async
     const answer = await pelmedia(
       { of: async () => undefined, part: async () => undefined },
       async () => false,
-      async () => true,
+      async () => 'whole',
     )({
       method,
       url: media[medium]!,

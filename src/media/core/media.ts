@@ -10,6 +10,7 @@ import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { mimeType } from '../media-types.ts';
 import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
+import { framed, type Sight } from './safe-drawings.ts';
 import type { Stills } from './stills.ts';
 
 /** In bytes. The first part is short, so that a seek soon has something to show. */
@@ -19,19 +20,22 @@ const part = 256 * 1024;
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
  * animated one "&time=800" is the frame that shows after so many milliseconds, and "&part=0,0,4000,3000" cuts it out of
- * a large one. `rescue` may find a file again that has gone, or whose drive doesn't answer. What isn't `safe` stays here.
+ * a large one. `rescue` may find a file again that has gone, or whose drive doesn't answer. `sightOf` says what pages may
+ * see of it.
  */
 export function pelmedia(
   stills: Stills,
   rescue: (asset: AssetRecord) => Promise<boolean>,
-  isSafe: (path: string) => Promise<boolean>,
+  sightOf: (path: string) => Promise<Sight>,
 ) {
   return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
     const { host, pathname, searchParams } = new URL(request.url);
     const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
     const response = await onDrivesOf([asset.path], async () => {
-      if (!(await isSafe(asset.path))) return unsafe;
+      const sight = await sightOf(asset.path);
+      if (sight === 'nothing') return unsafe;
+      if (sight !== 'whole') return pictureResponse(framed(await readFile(asset.path), sight), 'image/svg+xml');
       const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));
@@ -91,12 +95,12 @@ function partOf(text: string | null): Rect | undefined {
   return w && h ? { x: x!, y: y!, w, h } : undefined;
 }
 
-const pictureResponse = (png?: Uint8Array): SchemeAnswer =>
-  png
+const pictureResponse = (picture?: Uint8Array, type = 'image/png'): SchemeAnswer =>
+  picture
     ? {
         status: 200,
-        headers: { 'Content-Type': 'image/png', 'Access-Control-Allow-Origin': '*', 'Cache-Control': 'no-store' },
-        body: png,
+        headers: { 'Content-Type': type, 'Access-Control-Allow-Origin': '*', 'Cache-Control': 'no-store' },
+        body: picture,
       }
     : missing('No such part');
 

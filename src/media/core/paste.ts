@@ -12,6 +12,7 @@ import { assetType } from '../media-types.ts';
 import { findAsset, registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
 import { pngOf } from './png.ts';
+import type { Sight } from './safe-drawings.ts';
 
 /** The best format first: a picture copied from a page may come as a GIF that moves and a PNG that doesn't. */
 const formats = [
@@ -58,12 +59,12 @@ const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23
 export async function copyImage(
   clipboard: Clipboard,
   id: unknown,
-  isSafe: (path: string) => Promise<boolean> = async () => true,
+  sightOf: (path: string) => Promise<Sight> = async () => 'whole',
 ): Promise<true> {
   const asset = findAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
   return onDrivesOf([asset.path], async () => {
-    if (!(await isSafe(asset.path))) throw new Error(notCopied);
+    if ((await sightOf(asset.path)) === 'nothing') throw new Error(notCopied);
     return copyPicture(clipboard, asset.path);
   }).catch((error) => {
     throw fileFailure(error, 'copy this image');

@@ -126,14 +126,14 @@ function answerMediaRequests(
   rescue: (asset: AssetRecord) => Promise<boolean>,
 ): void {
   const { dialogs, clipboard } = host;
-  const isSafe = safeDrawings(join(cacheDir, 'safe-drawings'), host.effortOf);
-  host.serve('pelmedia', pelmedia(stills, rescue, isSafe));
+  const sightOf = safeDrawings(join(cacheDir, 'safe-drawings'), host.tryDrawing);
+  host.serve('pelmedia', pelmedia(stills, rescue, sightOf));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.importDropped, (data, name) => importDropped(cacheDir, data, name));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));
   answerWindow(boardBridge.snip, setupSnipping(host, cacheDir));
-  answer(boardBridge.copyImage, (id) => copyImage(clipboard, id, isSafe));
+  answer(boardBridge.copyImage, (id) => copyImage(clipboard, id, sightOf));
   answer(boardBridge.copyChatImage, (address) => copyShownImage(clipboard, address));
   answer(boardBridge.copyRich, (data) => copyRichText(clipboard, data));
   answer(boardBridge.copyAssetFile, (id) => copyAssetFile(clipboard, id));
