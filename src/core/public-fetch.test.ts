@@ -8,9 +8,12 @@ import {
   type RequestOptions,
   type Server,
 } from 'node:http';
+import { request } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startOffice } from '../../tests/office.ts';
+import { wayOut } from '../service/proxies.ts';
 import { downloads, type Network, openPublic, publicAddress, publicURL, readPublic } from './public-fetch.ts';
 
 let server: Server;
@@ -110,4 +113,15 @@ test('a download follows six redirects, and comes as a stream that may pause, bu
   for (const address of ['papers.example', '203.0.113.9', 'printer.local'])
     await expect(open(`https://${address}/`)).rejects.toThrow(refusal);
   await expect(open('http://site.example/')).rejects.toThrow('Use a public HTTPS download link.');
+});
+
+test('a proxy is asked for the address that was looked at, and for none beside it', async () => {
+  const office = await startOffice({});
+  const { tunnel } = wayOut(async () => new URL(office.address));
+  const names = { ...network({ 'site.example': ['93.184.215.14'], 'inside.example': ['10.0.0.7'] }), request, tunnel };
+  // The certificate behind that address is not the site's.
+  await expect(readPublic('https://site.example/', {}, names)).rejects.toThrow('self-signed certificate');
+  await expect(readPublic('https://inside.example/', {}, names)).rejects.toThrow('Private destination.');
+  expect(office.asked()).toEqual(['CONNECT 93.184.215.14:443']);
+  office.close();
 });

@@ -5,6 +5,7 @@ import { lookup } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
 import { request as httpsRequest, type RequestOptions } from 'node:https';
 import { BlockList, isIP } from 'node:net';
+import { network } from '../platform/network.ts';
 
 export type Found = {
   /** After all redirects. */
@@ -38,11 +39,13 @@ export type Manner = {
 export type Network = {
   resolve(host: string): Promise<string[]>;
   request: typeof httpsRequest;
+  tunnel?: typeof network.tunnel;
 };
 
 const internet: Network = {
   resolve: async (host) => (await lookup(host, { all: true, order: 'ipv4first' })).map(({ address }) => address),
   request: httpsRequest,
+  tunnel: network.tunnel,
 };
 
 const networks = (...all: readonly string[]): BlockList => {
@@ -162,7 +165,7 @@ async function ask(
   url: URL,
   { headers, longestSilence, isPublic, says }: Manner,
   signal: AbortSignal | undefined,
-  { resolve: addressesOf, request }: Network,
+  { resolve: addressesOf, request, tunnel }: Network,
 ): Promise<IncomingMessage> {
   const host = hostOf(url);
   const addresses = isIP(host) ? [host] : await addressesOf(host);
@@ -170,10 +173,16 @@ async function ask(
   if (!address || !addresses.every(isPublic)) throw new Error(says.address);
   signal?.throwIfAborted();
   const family = isIP(address);
+  // A connection of its own, to the very address that was looked at: a proxy is asked for that, too, since names may lead
+  // it to what stands beside it. The name still has to match its certificate.
+  const line = await tunnel?.(url, address);
   const options: RequestOptions = {
-    // A connection of its own, to the very address that was looked at. The name still has to match its certificate.
-    agent: false,
-    lookup: (_, { all }, done) => (all ? done(null, [{ address, family }]) : done(null, address, family)),
+    ...(line
+      ? { createConnection: () => line.setTimeout(longestSilence) }
+      : {
+          agent: false,
+          lookup: (_, { all }, done) => (all ? done(null, [{ address, family }]) : done(null, address, family)),
+        }),
     headers,
     timeout: longestSilence,
     ...(signal && { signal }),

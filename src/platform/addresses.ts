@@ -9,6 +9,9 @@ const apart = ['board', ...callPages];
 export const unseenHost = 'unseen.localhost';
 export const pageHosts = [...[...apart, 'shell'].map((name) => `${name}.localhost`), unseenHost];
 
+/** Where the browser finds the way to sites; see gate.ts. */
+export const gateAddress = 'http://gate.localhost:80';
+
 export const hostOf = (page: string): string => `${apart.includes(page) ? page : 'shell'}.localhost`;
 
 export function addressOf({ page, query }: Pick<WindowOptions, 'page' | 'query'>): string {

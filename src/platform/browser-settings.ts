@@ -7,8 +7,7 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { pageHosts } from './addresses.ts';
-import { gateAddress } from './gate.ts';
+import { gateAddress, pageHosts } from './addresses.ts';
 
 type Settings = {
   net?: { network_prediction_options?: number };

@@ -1,12 +1,11 @@
 // The one way out for pages. The browser finds no address but our own; a window with a site gets this proxy, which lets
 // it through to that site alone.
 
+import { once } from 'node:events';
 import { request as ask, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import { connect } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { pipeline } from 'node:stream';
-
-/** As the browser asks for it: a host among our own addresses. */
-export const gateAddress = 'http://gate.localhost:80';
+import { network } from './network.ts';
 
 /** The host and port of an origin, as the browser names them to a proxy. */
 export function doorOf(origin: string): string {
@@ -23,22 +22,28 @@ export const passesGate = ({ url = '' }: IncomingMessage): boolean => url.starts
 
 /** What is encrypted, or no ordinary request, passes as it is. */
 export function openTunnels(server: Server, isOpen: (door: string) => boolean): void {
-  server.on('connect', ({ url: door = '' }, inside, head) => {
+  server.on('connect', async ({ url: door = '' }, inside, head) => {
     inside.on('error', () => {});
     const address = `tunnel://${door}`;
     // What is thrown here would end the application.
     if (!isOpen(door) || !URL.canParse(address)) return inside.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-    const { hostname, port } = new URL(address);
-    const outside = connect(Number(port), hostname.replace(/^\[|\]$/g, ''));
-    const refuse = () => inside.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
-    outside.once('error', refuse);
-    outside.once('connect', () => {
-      outside.off('error', refuse);
+    try {
+      const outside = await reach(new URL(address));
       inside.write('HTTP/1.1 200 Connected\r\n\r\n');
       outside.write(head);
       pipeline(inside, outside, inside, () => {});
-    });
+    } catch {
+      inside.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+    }
   });
+}
+
+async function reach(address: URL): Promise<Socket> {
+  const tunnel = await network.tunnel(address);
+  if (tunnel) return tunnel;
+  const outside = connect(Number(address.port), address.hostname.replace(/^\[|\]$/g, ''));
+  await once(outside, 'connect');
+  return outside;
 }
 
 export function passOn(request: IncomingMessage, response: ServerResponse, isOpen: (door: string) => boolean): void {

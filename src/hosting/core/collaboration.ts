@@ -16,6 +16,7 @@ import { readValues } from '../../model/reading-values.ts';
 import type { Asset } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { Secrets } from '../../platform/host.ts';
+import { network } from '../../platform/network.ts';
 import type { HostedBoard, HostingActions, HostingEvent } from '../requests.ts';
 import type { BoardView, HostMessage, Member, StoredMedium } from '../wire.ts';
 import { askHost, unreachable } from './ask-host.ts';
@@ -211,9 +212,17 @@ export class Collaboration {
   }
 
   async #listen({ server, token }: Session): Promise<void> {
-    const socket = new WebSocket(`${server.replace(/^http/, 'ws')}/live`, {
+    const live = new URL(`${server.replace(/^http/, 'ws')}/live`);
+    const { signal } = this.#end;
+    const tunnel = await network.tunnel(live).catch((error) => {
+      throw unreachable(error);
+    });
+    if (signal.aborted) tunnel?.destroy();
+    signal.throwIfAborted();
+    const socket = new WebSocket(live, {
       headers: { Authorization: `Bearer ${token}` },
       handshakeTimeout: longestSilence,
+      ...(tunnel && { createConnection: () => tunnel.setTimeout(longestSilence) }),
     });
     const isCurrent = (): boolean => this.#socket === socket;
     this.#socket = socket;

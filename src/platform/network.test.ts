@@ -1,0 +1,84 @@
+// Each system's own program is played by a script that prints what the real one does.
+
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Office, startOffice } from '../../tests/office.ts';
+import { network } from './network.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-programs-'));
+const real = process.platform;
+let office: Office;
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'] }));
+beforeEach(async () => {
+  office = await startOffice({});
+  for (const name of ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy'])
+    for (const each of [name, name.toUpperCase()]) vi.stubEnv(each, '');
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`);
+});
+afterEach(() => {
+  office.close();
+  vi.unstubAllEnvs();
+  Object.defineProperty(process, 'platform', { value: real });
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const gnome = (mode: string, port: number): string => `org.gnome.system.proxy autoconfig-url ''
+org.gnome.system.proxy ignore-hosts ['localhost', '127.0.0.0/8', "files.example"]
+org.gnome.system.proxy mode '${mode}'
+org.gnome.system.proxy.http authentication-password 'sesame open'
+org.gnome.system.proxy.http authentication-user 'mara'
+org.gnome.system.proxy.http host ''
+org.gnome.system.proxy.http use-authentication true
+org.gnome.system.proxy.https host '127.0.0.1'
+org.gnome.system.proxy.https port ${port}
+`;
+const windows = (enabled: number, port: number): string =>
+  `\r\nHKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings\r
+    ProxyEnable    REG_DWORD    0x${enabled}\r
+    ProxyServer    REG_SZ    http=other:80;https=127.0.0.1:${port}\r
+    ProxyOverride    REG_SZ    files.*;<local>\r\n`;
+const macos = (enabled: number, port: number): string => `<dictionary> {
+  ExceptionsList : <array> {
+    0 : *.local
+    1 : files.example
+  }
+  HTTPSEnable : ${enabled}
+  HTTPSPort : ${port}
+  HTTPSProxy : 127.0.0.1
+}
+`;
+
+test.each([
+  ['linux', 'gsettings', (on: boolean, port: number) => gnome(on ? 'manual' : 'none', port)],
+  ['win32', 'reg', (on: boolean, port: number) => windows(Number(on), port)],
+  ['darwin', 'scutil', (on: boolean, port: number) => macos(Number(on), port)],
+])('what is set on the desktop counts within a minute (%s)', async (platform, program, settings) => {
+  Object.defineProperty(process, 'platform', { value: platform });
+  const say = (on: boolean): void => {
+    writeFileSync(join(folder, 'said'), settings(on, office.port));
+    writeFileSync(join(folder, program), `#!/bin/sh\ncat "${folder}/said"\n`);
+    chmodSync(join(folder, program), 0o755);
+    vi.setSystemTime(Date.now() + 61_000);
+  };
+  /** The proxy asks for a password, which only GNOME's settings have. */
+  const reach = (host: string) =>
+    network.tunnel(new URL(`tunnel://${host}:443`)).then(
+      (line) => line && !!line.destroy(),
+      ({ message }) => message,
+    );
+  say(false);
+  expect(await reach('boards.example')).toBe(undefined);
+  say(true);
+  expect(await reach('boards.example')).toBe(platform === 'linux' ? true : 'The proxy has answered 407.');
+  expect(await reach('files.example')).toBe(undefined);
+  expect(office.asked()).toEqual(['CONNECT boards.example:443']);
+
+  // The environment goes before, and its exceptions count for both.
+  vi.stubEnv('no_proxy', 'boards.example');
+  expect(await reach('boards.example')).toBe(undefined);
+  vi.stubEnv('no_proxy', '');
+  vi.stubEnv('https_proxy', office.address);
+  expect(await reach('files.example')).toBe(true);
+});

@@ -1,0 +1,90 @@
+// How the application reaches other computers: directly, or through the proxy that the environment names or, where that
+// is silent, the settings of the desktop.
+
+import { type Proxies, proxiesIn, proxyFor, readProxy, wayOut } from '../service/proxies.ts';
+import { runProgram } from './program.ts';
+
+export const network = wayOut(async (url) => proxyFor(url, await proxies()));
+
+const none: Proxies = { except: [] };
+/** In milliseconds: a laptop that comes to another network finds its way after so long. */
+const lasting = 60_000;
+let known: { proxies: Promise<Proxies>; until: number } | undefined;
+
+function proxies(): Promise<Proxies> {
+  const named = proxiesIn(process.env);
+  if (named.http || named.https) return Promise.resolve(named);
+  if (!known || Date.now() > known.until) known = { proxies: ofDesktop(known?.proxies), until: Date.now() + lasting };
+  return known.proxies.then(({ except, ...found }) => ({ ...found, except: [...except, ...named.except] }));
+}
+
+/** `last` is what was known before. A busy computer may not answer in time, and one without a desktop never does. */
+async function ofDesktop(last?: Promise<Proxies>): Promise<Proxies> {
+  const { program, args, read } = desktops[process.platform] ?? gnome;
+  const answer = await runProgram(program, args, { limit: 3000 }).catch(() => undefined);
+  return answer?.code === 0 ? read(answer.output.toString()) : (last ?? none);
+}
+
+type Desktop = {
+  readonly program: string;
+  readonly args: string[];
+  read(output: string): Proxies;
+};
+
+const gnome: Desktop = {
+  program: 'gsettings',
+  args: ['list-recursively', 'org.gnome.system.proxy'],
+  read(output) {
+    const settings = pairs(output, /^org\.gnome\.system\.proxy\.?(\S* \S+) (.*)$/gm);
+    const texts = (name: string): string[] =>
+      [...(settings.get(name) ?? '').matchAll(/(["'])((?:\\.|(?!\1).)*)\1/g)].map(([, , text = '']) =>
+        text.replace(/\\(.)/g, '$1'),
+      );
+    const isSecret = settings.get('http use-authentication') === 'true';
+    const proxy = (kind: string): URL | undefined => {
+      const [host] = texts(`${kind} host`);
+      const found = host ? readProxy(`${host}:${settings.get(`${kind} port`)}`) : undefined;
+      if (!found || !isSecret) return found;
+      const [name = '', password = ''] = ['user', 'password'].flatMap((of) => texts(`http authentication-${of}`));
+      return Object.assign(found, { username: name, password });
+    };
+    return texts(' mode')[0] === 'manual'
+      ? { http: proxy('http'), https: proxy('https'), except: texts(' ignore-hosts') }
+      : none;
+  },
+};
+
+const desktops: Partial<Record<NodeJS.Platform, Desktop>> = {
+  win32: {
+    program: 'reg',
+    args: ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'],
+    read(output) {
+      const settings = pairs(output, /^ +(\w+) +REG_\w+ +(.*?)\r?$/gm);
+      if (Number(settings.get('ProxyEnable')) !== 1) return none;
+      const servers = settings.get('ProxyServer') ?? '';
+      // Either one for everything, or "http=proxy:8080;https=proxy:8080".
+      const proxy = (kind: string): URL | undefined =>
+        readProxy(servers.includes('=') ? new RegExp(`(?:^|;)${kind}=([^;]*)`).exec(servers)?.[1] : servers);
+      const except = (settings.get('ProxyOverride') ?? '').split(/[\s;]+/).filter(Boolean);
+      return { http: proxy('http'), https: proxy('https'), except };
+    },
+  },
+  darwin: {
+    program: 'scutil',
+    args: ['--proxy'],
+    read(output) {
+      const settings = pairs(output, /^ +(\w+) : (.*)$/gm);
+      const proxy = (kind: string): URL | undefined =>
+        settings.get(`${kind}Enable`) === '1'
+          ? readProxy(`${settings.get(`${kind}Proxy`)}:${settings.get(`${kind}Port`)}`)
+          : undefined;
+      // The list of exceptions is numbered.
+      const listed = [...settings].filter(([name]) => /^\d+$/.test(name)).map(([, each]) => each);
+      const local = settings.get('ExcludeSimpleHostnames') === '1' ? ['<local>'] : [];
+      return { http: proxy('HTTP'), https: proxy('HTTPS'), except: [...listed, ...local] };
+    },
+  },
+};
+
+const pairs = (text: string, line: RegExp): Map<string, string> =>
+  new Map([...text.matchAll(line)].map(([, name = '', value = '']) => [name, value]));
