@@ -8,6 +8,7 @@ import { startTestService, type TestMember } from '../../tests/service.ts';
 import { chatRoutes } from '../chat/routes.ts';
 import { ask } from '../cloud/core/ask.ts';
 import { boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { copiedAt } from './copies.ts';
 
 const day = 24 * 60 * 60 * 1000;
 const folder = mkdtempSync(join(tmpdir(), 'quillfen-care-'));
@@ -48,6 +49,17 @@ test('the copy of the database finds its files again, and newer ones wait for wh
   await again.tidy();
   await expect.poll(archives).toBe(1);
   await again.stop();
+});
+
+test('a studio that has just begun loses an hour at most', async () => {
+  let now = Date.now();
+  const { service, tidy, stop } = await startTestService({ now: () => now });
+  await tidy();
+  const first = await copiedAt(service);
+  now += 3_600_000;
+  await tidy();
+  expect(await copiedAt(service)).toBeGreaterThan(first);
+  await stop();
 });
 
 test('files that are never finished count as their sender’s, and go after a day', async () => {

@@ -19,6 +19,7 @@ fillMenus();
 for (const list of all<HTMLElement>('.home-page .ungrouped-boards')) arrange(list);
 askFirst();
 sendOnce();
+stayInPlace();
 installFieldErrors();
 copyOnClick();
 for (const field of all<HTMLInputElement>('input[readonly]')) field.addEventListener('focus', () => field.select());
@@ -50,6 +51,15 @@ function fillMenus(): void {
       Object.assign(dataset, { name, action: dataset['action']!.replace('BOARD', board) });
     actions.append(menu);
   });
+}
+
+/** What a form answers is mostly the same page, with a word beside the button that was pressed. */
+function stayInPlace(): void {
+  const key = 'sent-from';
+  const [title, top] = sessionStorage.getItem(key)?.split('\n') ?? [];
+  sessionStorage.removeItem(key);
+  if (title === document.title) scrollTo(0, Number(top));
+  addEventListener('submit', () => sessionStorage.setItem(key, `${document.title}\n${scrollY}`));
 }
 
 /** The keyboard goes back to where the menu was opened. */

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { readAssets } from '../../cloud/service/pages/assets.ts';
 import { refusalPage } from '../../cloud/service/pages/pages.ts';
 import { answerUploads, dropUnfinished, uploadTables } from '../../cloud/service/uploads.ts';
-import { copyBeforeUpdate, copyDaily } from '../../service/copies.ts';
+import { copyBeforeUpdate, copyRegularly } from '../../service/copies.ts';
 import { afflict, Diagnostics, type Effect } from '../../service/diagnostics.ts';
 import { Files } from '../../service/files.ts';
 import { largeJson } from '../../service/large-json.ts';
@@ -179,7 +179,7 @@ export async function startService({
   const holdSpareRoom = () => service.files.holdSpareRoom();
   /** One that fails, on a full disk for instance, keeps nobody from the others. */
   async function tidyAll(): Promise<void> {
-    const all = [dropUnfinished, ...subjects.flatMap((subject) => subject.tidy ?? []), copyDaily, holdSpareRoom];
+    const all = [dropUnfinished, ...subjects.flatMap((subject) => subject.tidy ?? []), copyRegularly, holdSpareRoom];
     for (const each of all)
       try {
         await each(service);

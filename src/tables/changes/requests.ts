@@ -21,6 +21,8 @@ export type Catalog = {
   me: string;
   access: TableAccess;
   members: readonly (Member & { readonly role?: string })[];
+  /** Everybody else whom records may name, such as those who have left. */
+  others?: readonly Member[];
   /** In board order. */
   tables: CatalogEntry[];
   /** Tables of other boards that may be linked to. */

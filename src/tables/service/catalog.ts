@@ -25,6 +25,14 @@ export function catalogOf(store: Store, { account, board, role }: Member, list =
   };
 }
 
+/** For records that still name somebody who has left the board or the workspace. */
+export function othersThan(members: Catalog['members'], store: Store): Catalog['others'] {
+  const known = new Set(members.map(({ id }) => id));
+  return store
+    .all<{ id: string; name: string }>('SELECT id, name FROM accounts WHERE is_test = 0')
+    .filter(({ id }) => !known.has(id));
+}
+
 /** Without the private views of others. */
 export const shownTo = (account: string, table: StoredTable): StoredTable => ({
   ...table,

@@ -147,6 +147,15 @@ test('a calendar shows nothing that its maker may not see, and ends with the acc
   expect(await status()).toBe(404);
 });
 
+test('records go on naming whoever has left', async () => {
+  const board = await newBoard();
+  const ben = service.member('Ben');
+  await removePerson(service.service, ben.id);
+  const { members, others } = await ask(eva, tableRoutes.catalog, { board });
+  expect(members).not.toContainEqual(expect.objectContaining({ id: ben.id }));
+  expect(others).toContainEqual({ id: ben.id, name: 'Ben' });
+});
+
 test('a transaction counts once, only over what its sender has seen, and whole or not at all', async () => {
   const board = await newBoard(plan());
   const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board });

@@ -11,7 +11,7 @@ import type { WorkPolicy } from '../records/work-policy.ts';
 import { tableRoutes } from '../routes.ts';
 import type { Table } from '../table.ts';
 import { transactionBytes } from '../validation/sizes.ts';
-import { catalogOf, shownTo } from './catalog.ts';
+import { catalogOf, othersThan, shownTo } from './catalog.ts';
 import { relatedTables } from './related-tables.ts';
 import { removedRecordTables } from './removed-records.ts';
 import { sharedTable } from './shared-tables.ts';
@@ -47,7 +47,10 @@ export const tables: Subject = {
     return [
       on(tableRoutes.feature, member, () => ({ enabled: true })),
 
-      on(tableRoutes.catalog, viewer, (who) => catalogOf(store, who)),
+      on(tableRoutes.catalog, viewer, (who) => {
+        const catalog = catalogOf(store, who);
+        return { ...catalog, others: othersThan(catalog.members, store) };
+      }),
 
       on(tableRoutes.open, assigned, (who) => {
         if (catalogOf(store, who).migrationRequired) keepList(store, who.board.id, 0);

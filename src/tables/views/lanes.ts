@@ -19,7 +19,12 @@ export function laneField({ columns }: Pick<Table, 'columns'>, { statusColumn }:
   return fields.find(({ id }) => id === statusColumn) ?? fields.find(({ type }) => type === 'choice') ?? fields[0];
 }
 
-export function lanesOf({ rows }: Table, field: Column, members: readonly Member[] = []): Lane[] {
+export function lanesOf(
+  { rows }: Table,
+  field: Column,
+  members: readonly Member[] = [],
+  nameOf: (id: string) => string | undefined = () => undefined,
+): Lane[] {
   if (field.type === 'choice')
     return ['', ...(field.options ?? [])].map((value) => ({ value, name: value || 'No value' }));
   const known = new Set(['', ...members.map(({ id }) => id)]);
@@ -28,7 +33,7 @@ export function lanesOf({ rows }: Table, field: Column, members: readonly Member
   return [
     { value: '', name: 'Unassigned' },
     ...members.map(({ id, name }) => ({ value: id, name })),
-    ...[...others].map((value) => ({ value, name: 'Member' })),
+    ...[...others].map((value) => ({ value, name: nameOf(value) ?? 'Member' })),
   ];
 }
 

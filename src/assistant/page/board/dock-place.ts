@@ -99,6 +99,8 @@ export function keepClear(dock: HTMLElement): () => void {
   const changes = new MutationObserver(soon);
   changes.observe(document.body, { childList: true, attributeFilter: ['class'] });
   addEventListener('resize', soon, { signal });
+  // A panel that slides in is measured on its way, too.
+  addEventListener('animationend', ({ target }) => watched.includes(target as Element) && soon(), { signal });
   const resized = (event: Event): void => {
     board = (event as CustomEvent<{ width: number }>).detail.width;
     soon();

@@ -11,7 +11,11 @@ import { alerts } from '../usage.ts';
 import { homePage, icon, moment } from './frame.ts';
 
 const room = (bytes: number): string =>
-  bytes < 1e9 ? `${Math.round(bytes / 1e6)} MB` : `${(bytes / 1e9).toFixed(1)} GB`;
+  bytes < 1e6
+    ? `${Math.ceil(bytes / 1e3)} KB`
+    : bytes < 1e9
+      ? `${Math.round(bytes / 1e6)} MB`
+      : `${(bytes / 1e9).toFixed(1)} GB`;
 
 export function usagePages(service: Service): Handler[] {
   return [
@@ -60,7 +64,11 @@ export function usagePages(service: Service): Handler[] {
               <p>What they have sent with messages, published for review, or not finished sending.</p>
               <dl>${holders.map(({ name, bytes }) => row(name, bytes))}</dl>
             </section>`
-          }`,
+          }
+          <section class="panel">
+            <h2>Assistant</h2>
+            <p>What it costs stands <a href="/assistant">beside its model</a>.</p>
+          </section>`,
       );
     }),
   ];

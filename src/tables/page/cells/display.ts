@@ -7,7 +7,7 @@ import { cellResult, valueText } from '../../values/cell-values.ts';
 import { localTimestamp } from '../../values/dates.ts';
 import { plainValue } from '../../values/values.ts';
 import { boardItem, itemName, notesOf, objectName } from '../board/objects.ts';
-import { state, table } from '../state/tables.ts';
+import { personName, table } from '../state/tables.ts';
 
 export function display(row: Row, column: Column): string {
   const value = cellResult(table(), row, column);
@@ -38,7 +38,7 @@ export function display(row: Row, column: Column): string {
       return start && end ? `${atZone(start)} → ${atZone(end)}` : '';
     }
     case 'person':
-      return state?.members?.find(({ id }) => id === value)?.name ?? plainValue(value);
+      return personName(plainValue(value)) ?? plainValue(value);
     case 'created':
     case 'modified':
       return value ? new Date(value as string | number).toLocaleString() : '';

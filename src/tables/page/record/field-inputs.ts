@@ -6,7 +6,7 @@ import { coerce } from '../../values/cell-input.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { optionColor } from '../cells/choices.ts';
 import { type Choice, fillSelect, labelled, ticked } from '../chrome/inputs.ts';
-import { state, table } from '../state/tables.ts';
+import { personName, state, table } from '../state/tables.ts';
 import { type DateTimeFields, dateTimeFields } from './date-time.ts';
 
 export type FieldInput = {
@@ -82,7 +82,8 @@ function selectInput(column: Column): FieldInput {
           ? (state?.members ?? []).map(({ id, name }): Choice => [id, name])
           : (column.options ?? []).map((option): Choice => [option, option, optionColor(column, option)]);
       // Somebody who has left the board, or an option that is gone.
-      if (chosen && !choices.some(([id]) => id === chosen)) choices.push([chosen, chosen]);
+      if (chosen && !choices.some(([id]) => id === chosen))
+        choices.push([chosen, (column.type === 'person' && personName(chosen)) || chosen]);
       fillSelect(select, [['', 'Empty'], ...choices], chosen);
     },
     read: () => take(column, select.value),

@@ -48,8 +48,8 @@ export class BoardTables {
 
   /** An answer that was long on its way may be older than what is known. */
   #take(catalog: Catalog): void {
-    const { referenceSources, workPolicies, revision } = this.catalog;
-    if (catalog.revision >= revision) this.catalog = { referenceSources, workPolicies, ...catalog };
+    const { others, referenceSources, workPolicies, revision } = this.catalog;
+    if (catalog.revision >= revision) this.catalog = { others, referenceSources, workPolicies, ...catalog };
   }
 
   /**

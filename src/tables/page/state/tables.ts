@@ -9,7 +9,7 @@ import type { StoredTable } from '../../changes/requests.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { attachRelations } from '../../formulas/relations.ts';
 import { canEditAssigned } from '../../records/work-policy.ts';
-import { type Column, copyTable, type Row, type Table } from '../../table.ts';
+import { type Column, copyTable, type Member, type Row, type Table } from '../../table.ts';
 import { explicitPrimaryCells } from '../../values/primary-cells.ts';
 import { placeKey } from '../board/key.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
@@ -87,6 +87,12 @@ export function isCellLocked(row: Row, column: Column): boolean {
   if (!isLocked()) return false;
   if (isStale() || state?.access !== 'assigned') return true;
   return !canEditAssigned(row, column, state.workPolicy, state.me);
+}
+
+/** Also of those who have left the board. */
+export function personName(id: string): string | undefined {
+  const isNamed = (person: Member): boolean => person.id === id;
+  return (state?.members?.find(isNamed) ?? state?.catalog.others?.find(isNamed))?.name;
 }
 
 /** Why the user can't change a locked cell. */

@@ -9,7 +9,7 @@ import type { Column, Row } from '../../table.ts';
 import { addLane, cardFields, type Lane, laneField, laneLimit, laneOf, lanesOf, moveCards } from '../../views/lanes.ts';
 import { cancelMove, type Point, startMove, type Target } from '../grid/moving.ts';
 import { shown } from '../state/records.ts';
-import { isLocked, mutate, state, table } from '../state/tables.ts';
+import { isLocked, mutate, personName, state, table } from '../state/tables.ts';
 import { updateView, view } from '../state/view.ts';
 import { askName } from './ask-name.ts';
 import { askCardFields } from './card-fields.ts';
@@ -64,7 +64,7 @@ export function kanbanView(): TableView {
     if (!column) return;
     groupBy.draw();
     add.disabled = isLocked() || (column.options ?? []).length >= laneLimit;
-    const all = lanesOf(table(), column, state!.members);
+    const all = lanesOf(table(), column, state!.members, personName);
     const rows = new Map<string, Row[]>();
     for (const row of shown().rows) {
       const value = laneOf(row, column);
