@@ -9,11 +9,15 @@ import { expect, test, vi } from 'vitest';
 import { Collaboration } from '../src/hosting/core/collaboration.ts';
 import { start as startHost } from '../src/hosting/service/server.ts';
 import { findBrowser } from '../src/platform/find-browser.ts';
+import { openPrivatePage } from '../src/platform/private-page.ts';
 import { readSettings } from '../src/service/settings.ts';
 import { startApp, until } from './app.ts';
 import { homeOf } from './home.ts';
+import { startModel } from './model.ts';
 import { startOffice } from './office.ts';
-import { startTestService } from './service.ts';
+import { startTestService, visit } from './service.ts';
+import { runService } from './service-process.ts';
+import { startSharedSites } from './shared-sites.ts';
 
 vi.setConfig({ testTimeout: 200_000 });
 
@@ -67,4 +71,43 @@ test('somebody signs in, works on a team board and joins a hosted one through th
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
   expect((await said).join()).not.toContain('sesame');
+});
+
+test('shared reviews are read through the proxy, too', async () => {
+  const sites = await startSharedSites();
+  const office = await startOffice({ 'next.frame.io': sites.address });
+  for (const [name, value] of Object.entries(office.env)) vi.stubEnv(name, value);
+  sites.review('stair', { name: 'Stair.mp4' });
+  const page = await openPrivatePage({ folder: join(tmpdir(), `quillfen-private-${process.pid}`), mayGo: () => true });
+  try {
+    await page.load('https://next.frame.io/share/stair');
+    expect(await page.evaluate('document.title')).toBe('Stair.mp4 - Frame.io');
+    expect(office.asked()).toContain('CONNECT next.frame.io:443');
+  } finally {
+    await page.close();
+    vi.unstubAllEnvs();
+    office.close();
+    await sites.stop();
+  }
+});
+
+test('the online service asks its model through the proxy that the environment names', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  const [model, service] = await Promise.all([startModel({ play: () => ['Yes.'] }), startTestService({ folder })]);
+  const member = service.member('Mara');
+  await service.stop();
+  const office = await startOffice({ 'model.example': new URL(model.address).origin });
+  for (const [name, value] of Object.entries(office.env)) vi.stubEnv(name, value);
+  const running = await runService(folder);
+  try {
+    const mara = Object.assign(member, { origin: running.origin });
+    const form = { address: 'https://model.example/v1', model: 'large', key: 'sk-1' };
+    expect((await visit(mara, '/assistant', form)).to).toBe('/assistant?works=model');
+    expect(new Set(office.asked())).toEqual(new Set(['CONNECT model.example:443']));
+  } finally {
+    await Promise.all([running.stop(), model.stop()]);
+    vi.unstubAllEnvs();
+    office.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
 });

@@ -34,7 +34,9 @@ export async function startOffice(sites: Record<string, string>) {
 
   const passOn: RequestListener = (ask, answer) => {
     const { host, pathname, search } = new URL(ask.url!, `http://${ask.headers.host}`);
-    const passed = request(sites[host] + pathname + search, { method: ask.method!, headers: ask.headers }, (reply) => {
+    const site = sites[host];
+    if (!site) return void answer.writeHead(502).end();
+    const passed = request(site + pathname + search, { method: ask.method!, headers: ask.headers }, (reply) => {
       answer.writeHead(reply.statusCode!, reply.headers);
       pipeline(reply, answer, () => {});
     });

@@ -9,6 +9,8 @@ type Apart = {
   program: string;
   args: readonly string[];
   folder: string;
+  /** Beside our own. */
+  env?: NodeJS.ProcessEnv;
   /** Gets all that it prints. */
   log: string;
   /** Keeps what earlier runs have printed. */
@@ -16,10 +18,19 @@ type Apart = {
 };
 
 /** Answers whether it has ended again. */
-export function startApart({ node = process.execPath, program, args, folder, log, appends }: Apart): () => boolean {
+export function startApart({
+  node = process.execPath,
+  program,
+  args,
+  folder,
+  env,
+  log,
+  appends,
+}: Apart): () => boolean {
   const output = openSync(log, appends ? 'a' : 'w', 0o600);
   const started = spawn(node, [program, ...args], {
     cwd: folder,
+    env: { ...process.env, ...env },
     detached: true,
     stdio: ['ignore', output, output],
     windowsHide: true,

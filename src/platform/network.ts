@@ -6,6 +6,26 @@ import { runProgram } from './program.ts';
 
 export const network = wayOut(async (url) => proxyFor(url, await proxies()));
 
+/** Has a browser of its own use the proxy that the environment names. That of the desktop it finds by itself. */
+export function browserWishes(): string[] {
+  const { http, https, except } = proxiesIn(process.env);
+  const servers = Object.entries({ http, https }).flatMap(([kind, proxy]) => (proxy ? `${kind}=${proxy.origin}` : []));
+  return servers.length ? [`--proxy-server=${servers.join(';')}`, `--proxy-bypass-list=${except.join(';')}`] : [];
+}
+
+/** For programs that look at their environment alone. */
+export async function proxyEnvironment(): Promise<NodeJS.ProcessEnv> {
+  const { http, https, except } = await proxies();
+  if (!http && !https) return {};
+  // Most know no asterisk.
+  const names = except.map((each) => each.replace(/^\*\./, '.'));
+  return {
+    ...(http && { http_proxy: http.href }),
+    ...(https && { https_proxy: https.href }),
+    no_proxy: ['localhost', '127.0.0.1', '::1', ...names].join(),
+  };
+}
+
 const none: Proxies = { except: [] };
 /** In milliseconds: a laptop that comes to another network finds its way after so long. */
 const lasting = 60_000;

@@ -4,9 +4,11 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { credentialsOf } from '../service/proxies.ts';
 import { spawnBrowser } from './browser.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import type { Download, PrivatePage, PrivatePageOptions } from './host.ts';
+import { browserWishes, network } from './network.ts';
 import { withResolvers } from './page-link.ts';
 
 /** In milliseconds. */
@@ -25,7 +27,7 @@ const wishes = [
 export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Promise<PrivatePage> {
   const downloads = join(folder, 'downloads');
   await mkdir(downloads, { recursive: true, mode: 0o700 });
-  const browser = spawnBrowser(join(folder, 'browser'), wishes);
+  const browser = spawnBrowser(join(folder, 'browser'), [...browserWishes(), ...wishes]);
   const { devtools } = browser;
   let isOpen = true;
   void browser.ended.then(() => (isOpen = false));
@@ -60,6 +62,18 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
           devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, sessionId);
       answer.catch(() => {});
     });
+    const signedIn = new Set<string>();
+    devtools.on('Fetch.authRequired', async ({ requestId, request, authChallenge }) => {
+      // Nobody signs in to a site here, and a proxy that refuses the password would ask for ever.
+      const isFirst = authChallenge.source === 'Proxy' && !signedIn.has(requestId);
+      signedIn.add(requestId);
+      const proxy = isFirst ? await network.proxy(new URL(request.url)) : undefined;
+      const known = proxy && credentialsOf(proxy);
+      const authChallengeResponse = known
+        ? ({ response: 'ProvideCredentials', ...known } as const)
+        : ({ response: 'CancelAuth' } as const);
+      devtools.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }, sessionId).catch(() => {});
+    });
     devtools.on('Page.javascriptDialogOpening', () => {
       devtools.send('Page.handleJavaScriptDialog', { accept: false }, sessionId).catch(() => {});
     });
@@ -76,7 +90,7 @@ export async function openPrivatePage({ folder, mayGo }: PrivatePageOptions): Pr
     await Promise.all([
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Inspector.enable', undefined, sessionId),
-      devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId),
+      devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }], handleAuthRequests: true }, sessionId),
       // All others are denied.
       devtools.send('Browser.grantPermissions', { permissions: [] }),
       devtools.send('Browser.setDownloadBehavior', {

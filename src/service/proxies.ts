@@ -70,22 +70,31 @@ function isWithin(host: string, network: string, bits: number): boolean {
   return list.check(host, family);
 }
 
-function signIn({ username, password }: URL): string | undefined {
-  if (!username && !password) return undefined;
-  const [name, secret] = [username, password].map((text) => {
+/** What the proxy wants to know of its user. */
+export function credentialsOf(proxy: URL): { username: string; password: string } | undefined {
+  const plain = (text: string): string => {
     try {
       return decodeURIComponent(text);
     } catch {
       return text; // A percent sign that stands for itself.
     }
-  });
-  return `Basic ${Buffer.from(`${name}:${secret}`).toString('base64')}`;
+  };
+  return proxy.username || proxy.password
+    ? { username: plain(proxy.username), password: plain(proxy.password) }
+    : undefined;
+}
+
+function signIn(proxy: URL): string | undefined {
+  const { username, password } = credentialsOf(proxy) ?? {};
+  return username === undefined ? undefined : `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
 }
 
 /** In milliseconds, until a proxy has opened a way. */
 const patience = 30_000;
 
 export type WayOut = {
+  /** The one that leads to an address, if there is any. */
+  proxy(url: URL): Promise<URL | undefined>;
   readonly fetch: typeof fetch;
   /**
    * A connection through the proxy that leads to an address, encrypted if that begins with "https" or "wss"; nothing
@@ -109,6 +118,8 @@ export function wayOut(look: (url: URL) => Promise<URL | undefined>): WayOut {
   }
 
   return {
+    proxy: find,
+
     async fetch(input, init) {
       const proxy = await find(new URL(input instanceof Request ? input.url : input));
       if (!proxy) return ask(input, init);

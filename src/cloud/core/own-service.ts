@@ -10,6 +10,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setImmediate as turn, setTimeout as wait } from 'node:timers/promises';
 import { startApart } from '../../core/apart.ts';
+import { proxyEnvironment } from '../../platform/network.ts';
 import {
   endGuest,
   type Introduction,
@@ -52,10 +53,11 @@ export function ownService(program: string, folder: string): ServiceAddress {
     }
   }
 
-  const start = (): (() => boolean) =>
+  const start = async (): Promise<() => boolean> =>
     startApart({
       ...{ program, folder, log: join(folder, 'service.log') },
       args: ['--folder', folder, '--rest-after', String(patience)],
+      env: await proxyEnvironment(),
     });
 
   async function find(): Promise<string> {
@@ -75,7 +77,7 @@ export function ownService(program: string, folder: string): ServiceAddress {
         // Another window may have been faster, and its service is on the way.
         if (starts) await wait(500);
         if (starts++ === 4) break;
-        hasEnded = start();
+        hasEnded = await start();
       }
       // A start may move the port.
       settings = readSettings(folder) ?? settings;

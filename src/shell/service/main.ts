@@ -5,6 +5,7 @@ import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { isServiceAddress } from '../../cloud/team-link.ts';
+import { proxiesIn, proxyFor, wayOut } from '../../service/proxies.ts';
 import { endGuest, type Introduction, proof, readSettings, usualFolder } from '../../service/settings.ts';
 import { startService } from './start.ts';
 
@@ -15,6 +16,8 @@ const usage = `npm run service -- [options]
   --address <origin>   where others reach it, such as https://boards.example.com
   --rest-after <min>   ends by itself after so many minutes in which nobody has used it
 `;
+
+globalThis.fetch = wayOut(async (url) => proxyFor(url, proxiesIn(process.env))).fetch;
 
 // Nobody else on this computer reads what the service writes.
 process.umask(0o077);

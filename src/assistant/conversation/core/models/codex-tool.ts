@@ -3,6 +3,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { type Fields, fields, readJson } from '../../../../model/reading.ts';
+import { proxyEnvironment } from '../../../../platform/network.ts';
 import type { CodexRequest } from '../../approvals.ts';
 import { resolveCodex } from './codex-executable.ts';
 
@@ -27,12 +28,14 @@ type Pending = { resolve(result: Fields): void; reject(error: Error): void; time
 
 /** In milliseconds. */
 const longest = 120_000;
+const disconnected = (): Error => new Error('Assistant disconnected.');
 
 export class Codex {
   readonly #options: CodexOptions;
   readonly #pending = new Map<unknown, Pending>();
   #child?: ChildProcessWithoutNullStreams;
   #last = 0;
+  #isClosed = false;
 
   constructor(options: CodexOptions) {
     this.#options = options;
@@ -41,7 +44,8 @@ export class Codex {
   async start(): Promise<this> {
     const { executable, cwd, token, onEvent, onRequest } = this.#options;
     // The token goes by the environment: every program of the computer can read command lines.
-    const env = { ...process.env, QUILLFEN_TOKEN: token };
+    const env = { ...process.env, ...(await proxyEnvironment()), QUILLFEN_TOKEN: token };
+    if (this.#isClosed) throw disconnected();
     const child = spawn(resolveCodex({ executable }), commandLine(this.#options), { cwd, env, windowsHide: true });
     this.#child = child;
     child.stderr.resume();
@@ -113,7 +117,8 @@ export class Codex {
   }
 
   close(): void {
-    this.fail(new Error('Assistant disconnected.'));
+    this.#isClosed = true;
+    this.fail(disconnected());
     this.#child?.kill();
   }
 }
