@@ -4,7 +4,7 @@ import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { renameField } from '../../../page/rename-field.ts';
 import { run } from '../../../page/results.ts';
-import { rowLimit } from '../../table.ts';
+import { fullTable, rowLimit } from '../../table.ts';
 import type { GridLine } from '../../views/grid-lines.ts';
 import { drawSectionImages } from '../record/section-images.ts';
 import { dragSection } from '../sections/drag-section.ts';
@@ -87,7 +87,7 @@ export function drawGroupLine(element: HTMLElement, line: GridLine & { kind: 'gr
   add!.hidden = more!.hidden = !isSection;
   add!.ariaLabel = `Add row to ${group.name}`;
   more!.ariaLabel = `Section actions: ${group.name}`;
-  add!.disabled = !mayAdd();
+  allowToAdd(add!);
   if (isSection) drawSectionImages(element, name!, group.key);
   drawRails(railsDrawn.get(element)!, cell, rails);
 }
@@ -105,11 +105,15 @@ export function drawAddLine(element: HTMLElement, { rails, sectionId }: GridLine
   const label = table().rows.length || section ? 'Add row' : 'Add record';
   if (button.lastChild!.textContent !== label) button.lastChild!.textContent = label;
   button.ariaLabel = section ? `Add row beneath ${section}` : label;
-  button.disabled = !mayAdd();
+  allowToAdd(button);
   drawRails(railsDrawn.get(element)!, cell, rails);
 }
 
-const mayAdd = (): boolean => !isLocked() && table().rows.length < rowLimit;
+function allowToAdd(button: HTMLButtonElement): void {
+  const isFull = table().rows.length >= rowLimit;
+  button.disabled = isFull || isLocked();
+  button.title = isFull ? fullTable : '';
+}
 
 function addButton(sectionId: string): HTMLButtonElement {
   const add = make('button', { type: 'button', className: 'project-add' }, icon('plus'), 'Add row');
