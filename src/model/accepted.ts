@@ -30,7 +30,14 @@ export type Accepted = {
 /** Fails only if the list is no list of changes. A valid board stays valid. */
 export function accepted(board: Shared, changes: readonly Change[]): Accepted {
   const next = mended(board, carriedOut(board, fitted(board, withoutOwn(changes))));
-  return { board: next, changes: exactly(board, next) };
+  let effect: readonly Change[] | undefined;
+  return {
+    board: next,
+    // Few ask for them, and they take as long as all the rest.
+    get changes() {
+      return (effect ??= exactly(board, next));
+    },
+  };
 }
 
 const carriedOut = (board: Shared, changes: readonly Change[]): Shared =>

@@ -67,7 +67,10 @@ const serve = (what: string, change: (at: number) => Change): void =>
   report(
     `${what} on a live board / copying its list of 50,000 drawings`,
     median(
-      () => (served = accepted(served, [change(at)]).board),
+      () => {
+        const { board, changes } = accepted(served, [change(at)]);
+        if (changes.length) served = board;
+      },
       () => (at = (at + 997) % 5000),
     ) / copying,
     10,

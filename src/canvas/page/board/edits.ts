@@ -95,7 +95,7 @@ function commit(mine: Open): void {
   const step = after === before ? [] : reversal(before, after);
   const is = keepLocal(mine.local);
   if (step.length) {
-    addStep(step);
+    addStep(step, { from: after, to: before });
     tell(before, after, 'edit');
     markChanged();
   } else if (!sameLocal(mine.local, is)) {

@@ -6,12 +6,12 @@ import { later } from '../../../page/later.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from './access.ts';
-import { markChanged, now, takeOver } from './edits.ts';
-import { type Direction, returnStep, takeStep } from './steps.ts';
+import { markChanged, standing, takeOver } from './edits.ts';
+import { type Direction, knownEnd, returnStep, takeStep } from './steps.ts';
 
 /** Nobody has done anything to undo before this has arrived. */
-let accepted: typeof import('../../../model/accepted.ts')['accepted'] | undefined;
-const rules = later(
+export let accepted: typeof import('../../../model/accepted.ts')['accepted'] | undefined;
+export const rules = later(
   () => import('../../../model/accepted.ts'),
   (part) => void ({ accepted } = part),
 );
@@ -27,15 +27,15 @@ function travelHistory(direction: Direction): void {
   }
   const step = takeStep(direction);
   if (!step) return;
-  const before = now();
+  const before = standing();
   // Others may have removed the group that an item now wants to return to, or the picture that a drawing was on.
-  const next = accepted(before, step).board;
+  const next = knownEnd(step, before) ?? accepted(before, step).board;
   const back = reversal(before, next);
   if (!back.length) {
     toast('That edit has since changed. Earlier history is still available.');
     return;
   }
-  returnStep(direction, back);
+  returnStep(direction, back, { from: next, to: before });
   takeOver(next, 'undo', before);
   markChanged();
 }

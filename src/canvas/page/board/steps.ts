@@ -3,6 +3,7 @@
 
 import type { Change } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
+import type { Shared } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 
 export type Step = readonly Change[];
@@ -15,8 +16,19 @@ export let future: readonly Step[] = [];
 
 export const stepsChanged = announcement();
 
+/** Between which moments a step leads. Where the board still stands at the first, nothing has to be carried out. */
+type Way = { readonly from: Shared; readonly to: Shared };
+const ways = new WeakMap<Step, Way>();
+
+/** What the step makes of the board, if that is known already. */
+export function knownEnd(step: Step, board: Shared): Shared | undefined {
+  const way = ways.get(step);
+  return way?.from === board ? way.to : undefined;
+}
+
 /** A new edit: the oldest step goes when there are too many, and nothing can be redone any more. */
-export function addStep(step: Step): void {
+export function addStep(step: Step, way: Way): void {
+  ways.set(step, way);
   past = [...past.slice(1 - most), step];
   future = [];
   stepsChanged.tell();
@@ -42,7 +54,8 @@ export function takeStep(direction: Direction): Step | undefined {
 }
 
 /** The way back from a step just taken goes on the other stack. */
-export function returnStep(direction: Direction, back: Step): void {
+export function returnStep(direction: Direction, back: Step, way: Way): void {
+  ways.set(back, way);
   if (direction === 'undo') future = [...future, back];
   else past = [...past, back];
   stepsChanged.tell();
