@@ -16,13 +16,13 @@ export function relevel(order: readonly string[], levels: ReadonlyMap<string, nu
   const changed = new Map<string, number>();
   let below = 0;
   for (let i = 0; i < order.length; ) {
-    if (keep.has(i)) {
+    if (keep[i]) {
       below = levels.get(order[i]!)!;
       i++;
       continue;
     }
     let end = i;
-    while (end < order.length && !keep.has(end)) end++;
+    while (end < order.length && !keep[end]) end++;
     const above = end < order.length ? levels.get(order[end]!)! : topLevel + 1;
     const count = end - i;
     if (above - below <= count) return spread(order, levels);

@@ -15,9 +15,9 @@ export function moves(was: readonly string[], is: readonly string[]): Move[] {
   const stay = rising(is.slice(start, end).map((id) => places.get(id) ?? 0));
   const found: Move[] = [];
   for (let at = start; at < end; at++) {
-    if (stay.has(at - start)) continue;
+    if (stay[at - start]) continue;
     const from = at;
-    while (at < end && !stay.has(at - start)) at++;
+    while (at < end && !stay[at - start]) at++;
     const [after, before] = [is[from - 1], is[at]];
     found.push({
       ids: is.slice(from, at),
@@ -62,14 +62,17 @@ export function moved<R extends { readonly id?: unknown }>(records: readonly R[]
   return result;
 }
 
-/** The places of the longest run of numbers that already rises. Those that are 0 never belong to it. */
-export function rising(numbers: readonly number[]): Set<number> {
+/** Which of the numbers are in the longest run that already rises, as 1 or 0. Those that are 0 never belong to it. */
+export function rising(numbers: readonly number[]): Uint8Array {
   const ends: number[] = [];
-  const previous = new Array<number>(numbers.length).fill(-1);
-  for (const [i, number] of numbers.entries()) {
+  const previous = new Int32Array(numbers.length).fill(-1);
+  for (let i = 0; i < numbers.length; i++) {
+    const number = numbers[i]!;
     if (!number) continue;
     let low = 0;
     let high = ends.length;
+    // Mostly it only goes on.
+    if (high && numbers[ends[high - 1]!]! < number) low = high;
     while (low < high) {
       const mid = (low + high) >> 1;
       if (numbers[ends[mid]!]! < number) low = mid + 1;
@@ -78,7 +81,7 @@ export function rising(numbers: readonly number[]): Set<number> {
     if (low) previous[i] = ends[low - 1]!;
     ends[low] = i;
   }
-  const kept = new Set<number>();
-  for (let at = ends.at(-1) ?? -1; at >= 0; at = previous[at]!) kept.add(at);
-  return kept;
+  const run = new Uint8Array(numbers.length);
+  for (let at = ends.at(-1) ?? -1; at >= 0; at = previous[at]!) run[at] = 1;
+  return run;
 }
