@@ -54,31 +54,37 @@ test.each([
   ['linux', 'gsettings', (on: boolean, port: number) => gnome(on ? 'manual' : 'none', port)],
   ['win32', 'reg', (on: boolean, port: number) => windows(Number(on), port)],
   ['darwin', 'scutil', (on: boolean, port: number) => macos(Number(on), port)],
-])('what is set on the desktop counts within a minute (%s)', async (platform, program, settings) => {
-  Object.defineProperty(process, 'platform', { value: platform });
-  const say = (on: boolean): void => {
-    writeFileSync(join(folder, 'said'), settings(on, office.port));
-    writeFileSync(join(folder, program), `#!/bin/sh\ncat "${folder}/said"\n`);
-    chmodSync(join(folder, program), 0o755);
-    vi.setSystemTime(Date.now() + 61_000);
-  };
-  /** The proxy asks for a password, which only GNOME's settings have. */
-  const reach = (host: string) =>
-    network.tunnel(new URL(`tunnel://${host}:443`)).then(
-      (line) => line && !!line.destroy(),
-      ({ message }) => message,
-    );
-  say(false);
-  expect(await reach('boards.example')).toBe(undefined);
-  say(true);
-  expect(await reach('boards.example')).toBe(platform === 'linux' ? true : 'The proxy has answered 407.');
-  expect(await reach('files.example')).toBe(undefined);
-  expect(office.asked()).toEqual(['CONNECT boards.example:443']);
+])(
+  'what is set on the desktop counts within a minute, or as soon as something fails (%s)',
+  async (platform, program, settings) => {
+    Object.defineProperty(process, 'platform', { value: platform });
+    const say = (on: boolean, passed = 61_000): void => {
+      writeFileSync(join(folder, 'said'), settings(on, office.port));
+      writeFileSync(join(folder, program), `#!/bin/sh\ncat "${folder}/said"\n`);
+      chmodSync(join(folder, program), 0o755);
+      vi.setSystemTime(Date.now() + passed);
+    };
+    /** The proxy asks for a password, which only GNOME's settings have. */
+    const reach = (host: string) =>
+      network.tunnel(new URL(`tunnel://${host}:443`)).then(
+        (line) => line && !!line.destroy(),
+        ({ message }) => message,
+      );
+    say(false);
+    expect(await reach('boards.example')).toBe(undefined);
+    say(true);
+    expect(await reach('boards.example')).toBe(platform === 'linux' ? true : 'The proxy has answered 407.');
+    expect(await reach('files.example')).toBe(undefined);
+    expect(office.asked()).toEqual(['CONNECT boards.example:443']);
+    say(false, 0);
+    await expect(network.fetch('https://boards.example')).rejects.toThrow('fetch failed');
+    expect(await reach('boards.example')).toBe(undefined);
 
-  // The environment goes before, and its exceptions count for both.
-  vi.stubEnv('no_proxy', 'boards.example');
-  expect(await reach('boards.example')).toBe(undefined);
-  vi.stubEnv('no_proxy', '');
-  vi.stubEnv('https_proxy', office.address);
-  expect(await reach('files.example')).toBe(true);
-});
+    // The environment goes before, and its exceptions count for both.
+    vi.stubEnv('no_proxy', 'boards.example');
+    expect(await reach('boards.example')).toBe(undefined);
+    vi.stubEnv('no_proxy', '');
+    vi.stubEnv('https_proxy', office.address);
+    expect(await reach('files.example')).toBe(true);
+  },
+);

@@ -4,7 +4,10 @@
 import { type Proxies, proxiesIn, proxyFor, readProxy, wayOut } from '../service/proxies.ts';
 import { runProgram } from './program.ts';
 
-export const network = wayOut(async (url) => proxyFor(url, await proxies()));
+export const network = wayOut(
+  async (url) => proxyFor(url, await proxies()),
+  () => (readAt = 0),
+);
 
 /** Has a browser of its own use the proxy that the environment names. That of the desktop it finds by itself. */
 export function browserWishes(): string[] {
@@ -27,22 +30,25 @@ export async function proxyEnvironment(): Promise<NodeJS.ProcessEnv> {
 }
 
 const none: Proxies = { except: [] };
-/** In milliseconds: a laptop that comes to another network finds its way after so long. */
-const lasting = 60_000;
-let known: { proxies: Promise<Proxies>; until: number } | undefined;
+/** Of the desktop. The settings are read anew after a minute, and as soon as a request has failed. */
+let known = Promise.resolve(none);
+let readAt = 0;
 
 function proxies(): Promise<Proxies> {
   const named = proxiesIn(process.env);
   if (named.http || named.https) return Promise.resolve(named);
-  if (!known || Date.now() > known.until) known = { proxies: ofDesktop(known?.proxies), until: Date.now() + lasting };
-  return known.proxies.then(({ except, ...found }) => ({ ...found, except: [...except, ...named.except] }));
+  if (Date.now() > readAt + 60_000) {
+    readAt = Date.now();
+    known = ofDesktop(known);
+  }
+  return known.then(({ except, ...found }) => ({ ...found, except: [...except, ...named.except] }));
 }
 
 /** `last` is what was known before. A busy computer may not answer in time, and one without a desktop never does. */
-async function ofDesktop(last?: Promise<Proxies>): Promise<Proxies> {
+async function ofDesktop(last: Promise<Proxies>): Promise<Proxies> {
   const { program, args, read } = desktops[process.platform] ?? gnome;
   const answer = await runProgram(program, args, { limit: 3000 }).catch(() => undefined);
-  return answer?.code === 0 ? read(answer.output.toString()) : (last ?? none);
+  return answer?.code === 0 ? read(answer.output.toString()) : last;
 }
 
 type Desktop = {

@@ -89,9 +89,6 @@ function signIn(proxy: URL): string | undefined {
   return username === undefined ? undefined : `Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`;
 }
 
-/** In milliseconds, until a proxy has opened a way. */
-const patience = 30_000;
-
 export type WayOut = {
   /** The one that leads to an address, if there is any. */
   proxy(url: URL): Promise<URL | undefined>;
@@ -103,55 +100,66 @@ export type WayOut = {
   tunnel(url: URL, ip?: string): Promise<Socket | undefined>;
 };
 
-/** `look` answers which proxy leads to another computer, before each request. */
-export function wayOut(look: (url: URL) => Promise<URL | undefined>): WayOut {
+/**
+ * `look` answers which proxy leads to another computer, before each request. `lost` hears of those that got no answer:
+ * another way may lead there by now.
+ */
+export function wayOut(look: (url: URL) => Promise<URL | undefined>, lost = () => {}): WayOut {
   const ask = globalThis.fetch;
   const agents = new Map<string, Promise<object>>();
   // No proxy leads to this computer: it would end at itself.
   const find = async (url: URL) => (isHere(hostOf(url)) ? undefined : look(url));
-
-  async function agentOf(proxy: URL): Promise<object> {
-    const { default: undici } = await import('undici');
-    const token = signIn(proxy);
-    // Many proxies open tunnels for encrypted connections alone, and pass on all others by themselves.
-    return new undici.ProxyAgent({ uri: proxy.origin, ...(token && { token }), proxyTunnel: false });
-  }
+  const watched = <Answer>(answer: Promise<Answer>): Promise<Answer> => {
+    answer.catch(lost);
+    return answer;
+  };
 
   return {
     proxy: find,
-
     async fetch(input, init) {
       const proxy = await find(new URL(input instanceof Request ? input.url : input));
-      if (!proxy) return ask(input, init);
-      const known = agents.get(proxy.href) ?? agentOf(proxy);
-      agents.set(proxy.href, known);
-      return ask(input, { ...init, dispatcher: await known } as RequestInit);
+      if (!proxy) return watched(ask(input, init));
+      const agent = agents.get(proxy.href) ?? agentOf(proxy);
+      agents.set(proxy.href, agent);
+      return watched(ask(input, { ...init, dispatcher: await agent } as RequestInit));
     },
-
     async tunnel(url, ip) {
       const proxy = await find(url);
-      if (!proxy) return undefined;
-      const host = hostOf(url);
-      const goal = ip ?? host;
-      const door = `${isIP(goal) === 6 ? `[${goal}]` : goal}:${portOf(url)}`;
-      const token = signIn(proxy);
-      const request = (proxy.protocol === 'https:' ? https : http).request({
-        ...{ host: hostOf(proxy), port: portOf(proxy), servername: nameOf(hostOf(proxy)) },
-        ...{ method: 'CONNECT', path: door, agent: false, timeout: patience },
-        headers: { Host: door, ...(token && { 'Proxy-Authorization': token }) },
-      });
-      request.on('timeout', () => request.destroy(new Error('The proxy doesn’t answer.')));
-      request.end();
-      const [answer, socket, head] = (await once(request, 'connect')) as [IncomingMessage, Socket, Buffer];
-      socket.setTimeout(0);
-      if (answer.statusCode !== 200) {
-        socket.destroy();
-        throw new Error(`The proxy has answered ${answer.statusCode}.`);
-      }
-      socket.unshift(head);
-      return /^(https|wss):$/.test(url.protocol) ? connectSafely({ socket, host, servername: nameOf(host) }) : socket;
+      return proxy && watched(openTunnel(proxy, url, ip));
     },
   };
+}
+
+async function agentOf(proxy: URL): Promise<object> {
+  const { default: undici } = await import('undici');
+  const token = signIn(proxy);
+  // Many proxies open tunnels for encrypted connections alone, and pass on all others by themselves.
+  return new undici.ProxyAgent({ uri: proxy.origin, ...(token && { token }), proxyTunnel: false });
+}
+
+/** In milliseconds, until a proxy has opened a way. */
+const patience = 30_000;
+
+async function openTunnel(proxy: URL, url: URL, ip?: string): Promise<Socket> {
+  const host = hostOf(url);
+  const goal = ip ?? host;
+  const door = `${isIP(goal) === 6 ? `[${goal}]` : goal}:${portOf(url)}`;
+  const token = signIn(proxy);
+  const request = (proxy.protocol === 'https:' ? https : http).request({
+    ...{ host: hostOf(proxy), port: portOf(proxy), servername: nameOf(hostOf(proxy)) },
+    ...{ method: 'CONNECT', path: door, agent: false, timeout: patience },
+    headers: { Host: door, ...(token && { 'Proxy-Authorization': token }) },
+  });
+  request.on('timeout', () => request.destroy(new Error('The proxy doesn’t answer.')));
+  request.end();
+  const [answer, socket, head] = (await once(request, 'connect')) as [IncomingMessage, Socket, Buffer];
+  socket.setTimeout(0);
+  if (answer.statusCode !== 200) {
+    socket.destroy();
+    throw new Error(`The proxy has answered ${answer.statusCode}.`);
+  }
+  socket.unshift(head);
+  return /^(https|wss):$/.test(url.protocol) ? connectSafely({ socket, host, servername: nameOf(host) }) : socket;
 }
 
 /** What a certificate is asked for; an address has no name. */
