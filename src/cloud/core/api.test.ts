@@ -70,6 +70,14 @@ test('a slow service ends in its own sentence, while the headers are awaited and
   slow.close();
 });
 
+test('an answer without end is given up, and said to be one', async () => {
+  const part = new Uint8Array(16 * 1024 * 1024);
+  const endless = new ReadableStream({ pull: (stream) => stream.enqueue(part) });
+  await expect(ask(async () => new Response(endless), accountRoutes.me, {})).rejects.toThrow(
+    'More came than Quillfen can read.',
+  );
+});
+
 test('an upload tells how far it is, and the headers that prove who calls are always ours', async () => {
   const size = 300_000;
   const { board } = await ask(session.api, boardRoutes.createBoard, { body: { name: 'Cats', visibility: 'private' } });

@@ -29,6 +29,7 @@ export const createCloudFetch =
 
 /** What the user reads when there was no answer, or only a part of one. */
 export function unreachable(cause: unknown): Error {
+  if (cause instanceof TooLarge) return cause;
   const { name, code } = ((cause as Error).cause ?? cause) as { name?: string; code?: string };
   const isLate = [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
   return new Error(
@@ -42,13 +43,18 @@ export function unreachable(cause: unknown): Error {
 /** In bytes: a full board has fifteen million, with the stills of its videos a few times as many. */
 const largestAnswer = 128 * 1024 * 1024;
 
+/** The line is well, and whoever answers isn't. */
+export class TooLarge extends Error {
+  override message = 'More came than Quillfen can read. Try again later, or ask whoever looks after your boards.';
+}
+
 /** An answer's JSON. One that never ends can't fill the memory. */
 export async function readAnswer(answer: Response): Promise<unknown> {
   const parts: Uint8Array[] = [];
   let size = 0;
   for await (const part of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
     size += part.length;
-    if (size > largestAnswer) throw new Error('This answer is too large.');
+    if (size > largestAnswer) throw new TooLarge();
     parts.push(part);
   }
   return JSON.parse(Buffer.concat(parts, size).toString());

@@ -1,6 +1,6 @@
 // Calls to the host of a board: on this computer, or wherever its address leads. Each fails with one sentence.
 
-import { readAnswer, within } from '../../cloud/core/cloud-fetch.ts';
+import { readAnswer, TooLarge, within } from '../../cloud/core/cloud-fetch.ts';
 import { fields, isText } from '../../model/reading.ts';
 
 type Sent = {
@@ -44,7 +44,9 @@ export const unreachable = (cause: unknown): Error =>
 
 export async function askHost<Answer>(server: string, route: string, sent?: Sent): Promise<Answer> {
   const answer = await callHost(server, route, sent);
-  const told = await readAnswer(answer).catch(() => undefined);
+  const told = await readAnswer(answer).catch((error) => {
+    if (error instanceof TooLarge) throw error;
+  });
   const { error } = fields(told);
   if (!answer.ok || error || told === undefined)
     throw new Error(isText(error) && error ? error : 'The host could not complete this request.');

@@ -5,7 +5,7 @@ import { type Column, stored, type Value } from '../../table.ts';
 import { isList, plainValue } from '../../values/values.ts';
 import { mutateRecord } from '../state/mutate-part.ts';
 import { applyCellValue } from '../state/selection.ts';
-import { notStored, state, table } from '../state/tables.ts';
+import { notStored, personName, state, table } from '../state/tables.ts';
 import type { Cell, CellKind } from './kinds.ts';
 import { openPickList, type Pick } from './pick-list.ts';
 
@@ -40,6 +40,7 @@ export const multi = picked({
 export const person = picked({
   chosen: ({ row, column }) => listed(stored(row, column.id)),
   picks: () => [{ id: '', name: 'Clear' }, ...(state?.members ?? [])],
+  nameOf: personName,
   store: ({ row, column }, [id = '']) => applyCellValue(row, column, id),
 });
 
@@ -63,10 +64,12 @@ type Picked = {
   readonly title?: string;
   chosen(cell: Cell): readonly string[];
   picks(cell: Cell): readonly Pick[];
+  /** Of what can't be chosen any more. */
+  nameOf?(id: string): string | undefined;
   store(cell: Cell, ids: readonly string[]): Promise<boolean>;
 };
 
-function picked({ isMultiple = false, title, chosen, picks, store }: Picked): CellKind {
+function picked({ isMultiple = false, title, chosen, picks, nameOf, store }: Picked): CellKind {
   const cells = new WeakMap<HTMLElement, Cell>();
   const open = (element: HTMLElement): void => {
     const cell = cells.get(element)!;
@@ -82,7 +85,7 @@ function picked({ isMultiple = false, title, chosen, picks, store }: Picked): Ce
     draw(element, cell) {
       cells.set(element, cell);
       const all = picks(cell);
-      const names = chosen(cell).map((id) => all.find((pick) => pick.id === id) ?? { id, name: id });
+      const names = chosen(cell).map((id) => all.find((pick) => pick.id === id) ?? { id, name: nameOf?.(id) ?? id });
       const text = names.map(({ name }) => name).join(', ');
       const button = make('button', { type: 'button', tabIndex: -1, disabled: cell.isLocked });
       button.ariaLabel = `${cell.column.name}: ${text || 'empty'}`;

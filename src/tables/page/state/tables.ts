@@ -399,6 +399,8 @@ export async function refresh(): Promise<void> {
 
 let timer = 0;
 const interval = 5000;
+/** The status line says why nothing could be read. */
+let isMissed = false;
 
 /** What others do to the tables is seen every few seconds; nobody else changes those of a local board. */
 function schedule(): void {
@@ -420,9 +422,11 @@ async function lookAnew(): Promise<void> {
     const { rows } = state?.table ?? {};
     take(now);
     if (state?.table?.rows !== rows) toldStored();
-    // What was refused has been read by now.
-    if (isRefused) setStatus(sentenceOf(from.status));
+    // What was refused, or out of reach, has been read by now.
+    if (isRefused || isMissed) setStatus(sentenceOf(from.status));
+    isMissed = false;
   } catch (error) {
+    isMissed = true;
     setStatus((error as Error).message);
   } finally {
     schedule();
