@@ -227,7 +227,7 @@ const coreBuild = {
   target: 'node20',
   // Read sooner; the source maps know the lines.
   minifyWhitespace: true,
-  external: ['koffi', 'open', 'sharp', 'x11', '*.node'],
+  external: ['koffi', 'open', 'pac-resolver', 'quickjs-wasi', 'sharp', 'x11', '*.node'],
 };
 
 /** The first that runs, in one file and without what modules cost: the browser starts a fortieth of a second sooner. */

@@ -1,6 +1,9 @@
 // Each system's own program is played by a script that prints what the real one does.
 
+import { once } from 'node:events';
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -88,3 +91,26 @@ test.each([
     expect(await reach('files.example')).toBe(true);
   },
 );
+
+test('a script of the network says which proxy leads where, and learns nothing', async () => {
+  const script = `function FindProxyForURL(url, host) {
+    while (host === 'endless.example');
+    if (typeof process + typeof require + typeof fetch !== 'undefined'.repeat(3)) return 'PROXY 127.0.0.1:1';
+    return dnsDomainIs(host, '.team.example') ? 'DIRECT' : 'SOCKS 127.0.0.1:1; PROXY 127.0.0.1:${office.port}; DIRECT';
+  }`;
+  const server = createServer((_, response) => response.end(script)).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/proxy.pac`;
+  writeFileSync(join(folder, 'said'), gnome('auto', 1).replace("url ''", `url '${address}'`));
+  vi.setSystemTime(Date.now() + 61_000);
+  const find = async (host: string) => (await network.proxy(new URL(host)))?.port;
+  expect(
+    await Promise.all(['https://boards.example/a', 'wss://desk.example', 'tunnel://desk.example:443'].map(find)),
+  ).toEqual(Array(3).fill(String(office.port)));
+  expect(await Promise.all(['https://a.team.example', 'https://endless.example'].map(find))).toEqual([
+    undefined,
+    undefined,
+  ]);
+  expect(await find('https://boards.example')).toBe(String(office.port));
+  server.close();
+});

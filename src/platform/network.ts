@@ -1,11 +1,19 @@
 // How the application reaches other computers: directly, or through the proxy that the environment names or, where that
 // is silent, the settings of the desktop.
 
-import { type Proxies, proxiesIn, proxyFor, readProxy, wayOut } from '../service/proxies.ts';
+import { type Proxies, proxiesIn, proxyFor, wayOut } from '../service/proxies.ts';
+import { desktop } from './desktop-proxies.ts';
 import { runProgram } from './program.ts';
+import type { ProxyScript } from './proxy-script.ts';
+
+/** No proxy leads to what names the proxies. */
+const direct = globalThis.fetch;
 
 export const network = wayOut(
-  async (url) => proxyFor(url, await proxies()),
+  async (url) => {
+    const { script, ...found } = await proxies();
+    return script ? script(url) : proxyFor(url, found);
+  },
   () => (readAt = 0),
 );
 
@@ -18,7 +26,10 @@ export function browserWishes(): string[] {
 
 /** For programs that look at their environment alone. */
 export async function proxyEnvironment(): Promise<NodeJS.ProcessEnv> {
-  const { http, https, except } = await proxies();
+  const { except } = await proxies();
+  const [http, https] = await Promise.all(
+    ['http', 'https'].map((kind) => network.proxy(new URL(`${kind}://example.com`))),
+  );
   if (!http && !https) return {};
   // Most know no asterisk.
   const names = except.map((each) => each.replace(/^\*\./, '.'));
@@ -29,12 +40,13 @@ export async function proxyEnvironment(): Promise<NodeJS.ProcessEnv> {
   };
 }
 
-const none: Proxies = { except: [] };
+type Settings = Proxies & { readonly script?: ProxyScript | undefined };
+
 /** Of the desktop. The settings are read anew after a minute, and as soon as a request has failed. */
-let known = Promise.resolve(none);
+let known: Promise<Settings> = Promise.resolve({ except: [] });
 let readAt = 0;
 
-function proxies(): Promise<Proxies> {
+function proxies(): Promise<Settings> {
   const named = proxiesIn(process.env);
   if (named.http || named.https) return Promise.resolve(named);
   if (Date.now() > readAt + 60_000) {
@@ -45,72 +57,18 @@ function proxies(): Promise<Proxies> {
 }
 
 /** `last` is what was known before. A busy computer may not answer in time, and one without a desktop never does. */
-async function ofDesktop(last: Promise<Proxies>): Promise<Proxies> {
-  const { program, args, read } = desktops[process.platform] ?? gnome;
+async function ofDesktop(last: Promise<Settings>): Promise<Settings> {
+  const { program, args, read } = desktop();
   const answer = await runProgram(program, args, { limit: 3000 }).catch(() => undefined);
-  return answer?.code === 0 ? read(answer.output.toString()) : last;
+  if (answer?.code !== 0) return last;
+  const { script, ...found } = read(answer.output.toString());
+  return { ...found, ...(script && { script: await scriptAt(script).catch(() => undefined) }) };
 }
 
-type Desktop = {
-  readonly program: string;
-  readonly args: string[];
-  read(output: string): Proxies;
-};
-
-const gnome: Desktop = {
-  program: 'gsettings',
-  args: ['list-recursively', 'org.gnome.system.proxy'],
-  read(output) {
-    const settings = pairs(output, /^org\.gnome\.system\.proxy\.?(\S* \S+) (.*)$/gm);
-    const texts = (name: string): string[] =>
-      [...(settings.get(name) ?? '').matchAll(/(["'])((?:\\.|(?!\1).)*)\1/g)].map(([, , text = '']) =>
-        text.replace(/\\(.)/g, '$1'),
-      );
-    const isSecret = settings.get('http use-authentication') === 'true';
-    const proxy = (kind: string): URL | undefined => {
-      const [host] = texts(`${kind} host`);
-      const found = host ? readProxy(`${host}:${settings.get(`${kind} port`)}`) : undefined;
-      if (!found || !isSecret) return found;
-      const [name = '', password = ''] = ['user', 'password'].flatMap((of) => texts(`http authentication-${of}`));
-      return Object.assign(found, { username: name, password });
-    };
-    return texts(' mode')[0] === 'manual'
-      ? { http: proxy('http'), https: proxy('https'), except: texts(' ignore-hosts') }
-      : none;
-  },
-};
-
-const desktops: Partial<Record<NodeJS.Platform, Desktop>> = {
-  win32: {
-    program: 'reg',
-    args: ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings'],
-    read(output) {
-      const settings = pairs(output, /^ +(\w+) +REG_\w+ +(.*?)\r?$/gm);
-      if (Number(settings.get('ProxyEnable')) !== 1) return none;
-      const servers = settings.get('ProxyServer') ?? '';
-      // Either one for everything, or "http=proxy:8080;https=proxy:8080".
-      const proxy = (kind: string): URL | undefined =>
-        readProxy(servers.includes('=') ? new RegExp(`(?:^|;)${kind}=([^;]*)`).exec(servers)?.[1] : servers);
-      const except = (settings.get('ProxyOverride') ?? '').split(/[\s;]+/).filter(Boolean);
-      return { http: proxy('http'), https: proxy('https'), except };
-    },
-  },
-  darwin: {
-    program: 'scutil',
-    args: ['--proxy'],
-    read(output) {
-      const settings = pairs(output, /^ +(\w+) : (.*)$/gm);
-      const proxy = (kind: string): URL | undefined =>
-        settings.get(`${kind}Enable`) === '1'
-          ? readProxy(`${settings.get(`${kind}Proxy`)}:${settings.get(`${kind}Port`)}`)
-          : undefined;
-      // The list of exceptions is numbered.
-      const listed = [...settings].filter(([name]) => /^\d+$/.test(name)).map(([, each]) => each);
-      const local = settings.get('ExcludeSimpleHostnames') === '1' ? ['<local>'] : [];
-      return { http: proxy('HTTP'), https: proxy('HTTPS'), except: [...listed, ...local] };
-    },
-  },
-};
-
-const pairs = (text: string, line: RegExp): Map<string, string> =>
-  new Map([...text.matchAll(line)].map(([, name = '', value = '']) => [name, value]));
+/** Fails where it can't be had, such as at home. */
+async function scriptAt(address: string): Promise<ProxyScript> {
+  const answer = await direct(address, { signal: AbortSignal.timeout(3000) });
+  if (!answer.ok) throw new Error(`The proxy's script isn't there: ${answer.status}.`);
+  const { proxyScript } = await import('./proxy-script.ts');
+  return proxyScript(await answer.text());
+}

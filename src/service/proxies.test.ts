@@ -6,6 +6,7 @@ import { connect } from 'node:tls';
 import { inspect } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Office, startOffice } from '../../tests/office.ts';
+import { createCloudFetch } from '../cloud/core/cloud-fetch.ts';
 import { proxiesIn, proxyFor, wayOut } from './proxies.ts';
 
 const site = createServer(async (request, response) => response.end(`${request.url} ${await text(request)}`));
@@ -73,6 +74,7 @@ test('requests and tunnels go through the proxy, and nothing that stays on this 
   await expect(tunnel(new URL('tunnel://boards.example:22'))).rejects.toThrow('The proxy has answered 403.');
   const stranger = wayOut(async () => new URL(`http://mara:wrong@127.0.0.1:${office.port}`));
   await expect(stranger.tunnel(new URL('wss://boards.example'))).rejects.toThrow('The proxy has answered 407.');
+  await expect(createCloudFetch(stranger.fetch)('https://boards.example')).rejects.toThrow('Could not reach Quillfen.');
   for (const scheme of ['http', 'https']) {
     const failure = await stranger.fetch(`${scheme}://boards.example`).catch((error) => error);
     expect(failure.message).toBe('fetch failed');

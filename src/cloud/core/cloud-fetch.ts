@@ -31,7 +31,9 @@ export const createCloudFetch =
 export function unreachable(cause: unknown): Error {
   if (cause instanceof TooLarge) return cause;
   const { name, code } = ((cause as Error).cause ?? cause) as { name?: string; code?: string };
-  const isLate = [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
+  // So the client calls the refusal of a proxy, which has come in time.
+  const isRefused = code === 'UND_ERR_ABORTED';
+  const isLate = !isRefused && [(cause as Error).name, name, code].some((word) => word && tooSlow.has(word));
   return new Error(
     isLate
       ? 'The connection to Quillfen timed out. Please try again.'
