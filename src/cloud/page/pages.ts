@@ -58,8 +58,9 @@ function stayInPlace(): void {
   const key = 'sent-from';
   const [title, top] = sessionStorage.getItem(key)?.split('\n') ?? [];
   sessionStorage.removeItem(key);
-  if (title === document.title) scrollTo(0, Number(top));
-  addEventListener('submit', () => sessionStorage.setItem(key, `${document.title}\n${scrollY}`));
+  const { body } = document;
+  if (title === document.title) body.scrollTop = Number(top);
+  addEventListener('submit', () => sessionStorage.setItem(key, `${document.title}\n${body.scrollTop}`));
 }
 
 /** The keyboard goes back to where the menu was opened. */

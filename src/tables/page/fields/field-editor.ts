@@ -108,7 +108,9 @@ export function openFieldEditor(
     dialog.close();
     if (!(await save(changed)) || field) return;
     // It may lie beyond the edge. Without a record there is no cell to go to, but the next column may be wanted.
-    const row = range?.end.row ?? shown().rows[0]?.id;
+    const { places, unfolded } = shown();
+    // The active cell may be one of another table.
+    const row = range && places.has(range.end.row) ? range.end.row : unfolded[0]?.id;
     if (row) selectCell({ row, column: made.id });
     else document.querySelector('.project-new-column')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   };
