@@ -5,12 +5,10 @@ import { writesDone } from '../../boards/core/write-queue.ts';
 import { lostDrives } from '../../core/drives.ts';
 import { hearStarts } from '../../platform/instance.ts';
 import type { Launched } from '../../platform/launch.ts';
-import { network } from '../../platform/network.ts';
 import { watchFirst } from '../../platform/surfaces.ts';
 import { printTruePlaces } from './true-places.ts';
 
 printTruePlaces();
-globalThis.fetch = network.fetch;
 // What nobody waits for may fail as well. That is no reason to take the board down.
 process.on('unhandledRejection', (error) => console.error(error));
 

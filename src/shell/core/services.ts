@@ -25,6 +25,7 @@ import { unseenReader } from '../../media/core/unseen-reader.ts';
 import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { FrameNavigation } from '../../platform/host.ts';
+import { network } from '../../platform/network.ts';
 import type { Watched } from '../../platform/surfaces.ts';
 import { reportActions } from '../../reports/core/reports.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
@@ -47,6 +48,8 @@ export async function startServices(
   launched: Watched,
   isSingle: boolean,
 ): Promise<{ host: Chromium; canvas: Canvas; finish(): Promise<unknown> }> {
+  // Whatever asks other computers finds the proxy by itself.
+  globalThis.fetch = network.fetch;
   const { profile } = launched;
   const board = {
     ...launched.first,
