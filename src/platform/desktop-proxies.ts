@@ -59,14 +59,14 @@ const desktops: Partial<Record<NodeJS.Platform, Desktop>> = {
     program: 'scutil',
     args: ['--proxy'],
     read(output) {
-      const settings = pairs(output, /^ +(\w+) : (.*)$/gm);
+      // What stands further in holds for one of the computer's connections alone, but for the numbered exceptions.
+      const settings = pairs(output, /^ {2}(?: {2}(?=\d))?(\w+) : (.*)$/gm);
       if (settings.get('ProxyAutoConfigEnable') === '1')
         return { ...none, script: settings.get('ProxyAutoConfigURLString') };
       const proxy = (kind: string): URL | undefined =>
         settings.get(`${kind}Enable`) === '1'
           ? readProxy(`${settings.get(`${kind}Proxy`)}:${settings.get(`${kind}Port`)}`)
           : undefined;
-      // The list of exceptions is numbered.
       const listed = [...settings].filter(([name]) => /^\d+$/.test(name)).map(([, each]) => each);
       const local = settings.get('ExcludeSimpleHostnames') === '1' ? ['<local>'] : [];
       return { http: proxy('HTTP'), https: proxy('HTTPS'), except: [...listed, ...local] };

@@ -50,6 +50,12 @@ const macos = (enabled: number, port: number): string => `<dictionary> {
   HTTPSEnable : ${enabled}
   HTTPSPort : ${port}
   HTTPSProxy : 127.0.0.1
+  __SCOPED__ : <dictionary> {
+    en0 : <dictionary> {
+      HTTPSEnable : 1
+      HTTPSProxy : elsewhere
+    }
+  }
 }
 `;
 
