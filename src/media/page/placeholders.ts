@@ -15,6 +15,8 @@ export function mountMediaPlaceholder(
   const text = make('p');
   const card = make('div', { className: 'media-placeholder', role: 'status' });
   card.append(make('strong', {}, item.name || asset.name), text);
+  // How many times as large all of it still fits.
+  card.style.setProperty('--room', `${Math.min(item.w, item.h) / 180}`);
   if (availability === 'failed') {
     card.prepend(icon('alert'));
     text.textContent = error || 'File unavailable. Retry to download it.';
