@@ -97,6 +97,8 @@ export function installSharing(): void {
   byId('collab-code').addEventListener('keydown', ({ key, isComposing }) => {
     if (key === 'Enter' && !isComposing) byId('collab-join').click();
   });
+  const invitation = byId<HTMLInputElement>('collab-invitation');
+  invitation.addEventListener('click', () => invitation.select());
   liveChanged.hear(updateLive);
   updateLive();
   command('collaborate', () => {
