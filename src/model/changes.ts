@@ -177,9 +177,17 @@ type Compared = {
   readonly isMoved: boolean;
   /** Do new ones stand below old ones? */
   readonly isInserted: boolean;
+  /** By its place in the later list, where each record stood before; -1 for new ones. */
+  placeBefore(place: number): number;
 };
 
-const nothing: Compared = { removed: [], changed: [], isMoved: false, isInserted: false };
+const nothing: Compared = {
+  removed: [],
+  changed: [],
+  isMoved: false,
+  isInserted: false,
+  placeBefore: (place) => place,
+};
 /**
  * By the later list, what was last found. Several rules look at the same step, and lists never change. If it held on to
  * the list before, each would keep all the earlier ones.
@@ -224,7 +232,14 @@ function compareLists(allBefore: readonly Identified[], allAfter: readonly Ident
     if (from !== after[at]) changed.push([from, after[at]!]);
   }
   const firstNew = places.indexOf(-1);
+  const shift = endBefore - endAfter;
   return {
+    placeBefore(place) {
+      if (place < start) return place;
+      if (place >= endAfter) return place + shift;
+      const found = places[place - start]!;
+      return found < 0 ? -1 : start + found;
+    },
     removed: kept.length < before.length ? missing(before, kept) : [],
     changed: changed.concat(last.reverse()),
     isMoved: kept.some((place, at) => at && place < kept[at - 1]!),

@@ -14,6 +14,12 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
+/** Writes what differs. For what is written anew the browser works as if it had changed. */
+export function update<E extends Element>(element: E, properties: Partial<E>): void {
+  for (const [name, value] of Object.entries(properties) as [keyof E, E[keyof E]][])
+    if (element[name] !== value) element[name] = value;
+}
+
 /** Like `document.querySelector`, but past what lies on the board: that can be thousands of elements. */
 export function findBesideBoard<E extends HTMLElement>(selector: string): E | null {
   const board = document.getElementById('world');

@@ -3,8 +3,17 @@
 // compared afterwards. What follows an edit (elements, sync, autosave, undo) is told from here, with what has changed.
 
 import { apply } from '../../../model/apply.ts';
-import { type Change, type Changes, changes, exactly, reversal, type Shared, shared } from '../../../model/changes.ts';
-import { idsOf, placesOf, renewRepeatedIds, shareIds } from '../../../model/ids.ts';
+import {
+  type Change,
+  type Changes,
+  changes,
+  compare,
+  exactly,
+  reversal,
+  type Shared,
+  shared,
+} from '../../../model/changes.ts';
+import { renewRepeatedIds, shareIds } from '../../../model/ids.ts';
 import { normalizeLayers } from '../../../model/layers.ts';
 import { type Annotation, type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { sharedAfter } from '../../../model/shared.ts';
@@ -244,18 +253,19 @@ function rewrite<C extends Collection>(collection: C, before: Shared, next: Shar
   const rows = scene[collection] as Row[];
   const was = before[collection] as readonly Readonly<Row>[];
   const is = next[collection] as readonly Readonly<Row>[];
-  const take = (row: Readonly<Row>, place: number): Row => {
-    if (place < 0) return { ...row, ...(collection === 'items' ? gone.get(row.id) : undefined) } as Row;
-    if (row !== was[place]) write(rows[place]!, was[place]!, row);
-    return rows[place]!;
-  };
-  // Mostly all stay where they are, up to one that came or went.
-  let start = 0;
-  while (is[start] && (is[start] === was[start] || is[start]!.id === was[start]?.id)) start++;
-  const places = placesOf(idsOf(is.slice(start)), idsOf(was.slice(start)));
-  const placeOf = (at: number): number =>
-    at < start ? at : places[at - start]! < 0 ? -1 : start + places[at - start]!;
-  scene[collection] = is.map((row, at) => take(row, placeOf(at))) as Scene[C];
+  const { placeBefore } = compare(was, is);
+  const rewritten: Row[] = [];
+  for (let at = 0; at < is.length; at++) {
+    const record = is[at]!;
+    const place = placeBefore(at);
+    if (place < 0) {
+      rewritten.push({ ...record, ...(collection === 'items' ? gone.get(record.id) : undefined) } as Row);
+      continue;
+    }
+    if (record !== was[place]) write(rows[place]!, was[place]!, record);
+    rewritten.push(rows[place]!);
+  }
+  scene[collection] = rewritten as Scene[C];
 }
 
 function write(row: object, was: object, is: object): void {

@@ -81,11 +81,15 @@ function installChooser(): void {
   // Cuts long names.
   const chosen = make('button', {}, document.createElement('selectedcontent'));
   let isFilled = false;
+  let last = '';
   const draw = (): void => {
     if (list.matches(':focus')) return;
-    isFilled = false;
     const [id, first] = current();
     const layer = scene.layers.find((each) => each.id === id);
+    const next = JSON.stringify([id, first.text, layer?.name]);
+    if (!isFilled && next === last) return;
+    isFilled = false;
+    last = next;
     list.replaceChildren(chosen, first, ...(layer ? [option(id, layer.name)] : []));
     list.value = id;
   };

@@ -3,6 +3,7 @@
 import { turnedBounds } from '../../../model/rotation.ts';
 import type { Item, Point, Rect } from '../../../model/scene.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
+import { update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { reviewPlaces } from '../../badges.ts';
@@ -88,6 +89,6 @@ function linkOf(item: Item): (() => unknown) | undefined {
 const button = (name: string): HTMLElement => document.getElementById(`floating-${name}`)!;
 
 function place(element: HTMLElement, at: Point | undefined): void {
-  element.hidden = !at;
+  update(element, { hidden: !at });
   if (at) element.style.translate = `${at.x}px ${at.y}px`;
 }

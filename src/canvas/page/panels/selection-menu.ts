@@ -4,7 +4,7 @@
 import { ancestors, members } from '../../../model/layout.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { byId, findBesideBoard } from '../../../page/elements.ts';
+import { byId, findBesideBoard, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { loadRest } from '../../../page/later.ts';
 import { canEdit, isViewer } from '../board/access.ts';
@@ -131,7 +131,7 @@ function draw(): void {
   // Else it would come back with the next selection.
   isOpen = shown;
   if (!shown && menu().contains(document.activeElement)) viewportElement().focus({ preventScroll: true });
-  menu().hidden = !shown;
+  update(menu(), { hidden: !shown });
   if (!shown) return;
 
   withSceneIndex(scene, () => {

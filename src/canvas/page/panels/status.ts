@@ -1,7 +1,7 @@
 // What the title bar says of the board: its name, whether there is something to save, and what can be undone.
 
 import { announcement, hearAll, openList } from '../../../page/announcement.ts';
-import { byId } from '../../../page/elements.ts';
+import { byId, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { counted } from '../../../text/counted.ts';
 import { accessChanged, isViewer, opening, uploads } from '../board/access.ts';
@@ -30,8 +30,8 @@ export function installStatus(): void {
 
 /** Says something else of the board until it next changes: why an upload waits, for instance. */
 export function showStatus(text: string, reason = text): void {
-  byId('status').textContent = text;
-  byId('scene-name').title = reason;
+  update(byId('status'), { textContent: text });
+  update(byId('scene-name'), { title: reason });
 }
 
 function unsavedNotice(): Notice | undefined {
@@ -57,16 +57,15 @@ function updateStatus(): void {
   const isDirty = isUnsaved();
   const { items, annotations, groups } = scene;
   const [name, unsaved] = byId('scene-name').children as HTMLCollectionOf<HTMLElement>;
-  name!.textContent = opening ? 'Opening board…' : sceneName;
+  update(name!, { textContent: opening ? 'Opening board…' : sceneName });
   const notice = opening ? undefined : ([...notices].flatMap((say) => say() ?? [])[0] ?? unsavedNotice());
   // Beside the name, because the status line is out of sight.
   const mark = notice?.mark ?? (isViewer() ? 'View only' : [...marks].flatMap((say) => say() ?? [])[0]);
-  unsaved!.hidden = opening || !(isDirty || mark);
   unsaved!.classList.toggle('in-words', !!mark);
   unsaved!.classList.toggle('is-failing', !!notice);
-  unsaved!.textContent = mark ?? ' •';
+  update(unsaved!, { hidden: opening || !(isDirty || mark), textContent: mark ?? ' •' });
   document.title = `${isDirty ? '• ' : ''}${document.body.dataset['title'] ?? `${sceneName} - Quillfen`}`;
-  byId('welcome').hidden = items.length + annotations.length + groups.length > 0;
+  update(byId('welcome'), { hidden: items.length + annotations.length + groups.length > 0 });
 
   const count = `${counted(items.length, 'reference')} · `;
   if (notice) showStatus(notice.text, notice.reason);

@@ -2,7 +2,7 @@
 // what they would draw there, in its true size.
 
 import type { Point } from '../../../model/scene.ts';
-import { findBesideBoard } from '../../../page/elements.ts';
+import { findBesideBoard, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { canEdit } from '../board/access.ts';
 import { spaceDown, type Tool, tool, toolChanged } from '../board/tool.ts';
@@ -68,7 +68,7 @@ function draw(): void {
   const shows = cursor === 'none';
   const outline = document.getElementById('brush-cursor')!;
   const { classList } = document.body;
-  outline.hidden = !shows;
+  update(outline, { hidden: !shows });
   if (classList.contains('brush-cursor-active') !== shows) classList.toggle('brush-cursor-active', shows);
   if (!shows || !pointer) return;
   const size = `${brushWidth()}px`;

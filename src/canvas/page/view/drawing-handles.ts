@@ -5,7 +5,7 @@ import { type Corner, corners } from '../../../model/corners.ts';
 import type { Annotation } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boxOnBoard } from '../../strokes.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
@@ -30,7 +30,7 @@ export function installDrawingHandles(): void {
   const work = { draw: () => withSceneIndex(scene, draw) };
   const draw = (): void => {
     const drawing = only();
-    frame.hidden = !drawing;
+    update(frame, { hidden: !drawing });
     if (!drawing) return;
     const { x, y, w, h, rotation } = boxOnBoard(drawing, parentOf(drawing));
     const [width, height] = [Math.max(least, w), Math.max(least, h)];

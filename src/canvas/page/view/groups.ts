@@ -6,7 +6,7 @@ import { ancestors, children, groupBounds, members } from '../../../model/layout
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon } from '../../../page/icons.ts';
 import { counted } from '../../../text/counted.ts';
@@ -173,8 +173,8 @@ function draw(group: Group): void {
   element.style.backgroundColor = color ? tint : '';
   element.style.borderColor = color ?? '';
   // Half-typed names stay.
-  if (!label.querySelector('input')) label.textContent = name;
-  count.textContent = total;
+  if (!label.querySelector('input')) update(label, { textContent: name });
+  update(count, { textContent: total });
   review.hidden = !isReviewed;
   fold.title = collapsed ? 'Expand group' : 'Collapse group';
   fold.ariaLabel = `${collapsed ? 'Expand' : 'Collapse'} ${name}`;

@@ -5,7 +5,7 @@ import { type Corner, corners } from '../../../model/corners.ts';
 import { centerOf, turned } from '../../../model/rotation.ts';
 import type { Item, Point } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
 import { boardChanged } from '../board/edits.ts';
@@ -36,7 +36,7 @@ function draw(): void {
   const items = groupSelection.size || selectedAnnotations.size || assetFocus || reviewId ? [] : selectedItems();
   const only = items.length === 1 ? items[0]! : undefined;
   shown = only && canEdit() && !itemLocked(only) && !isHidden(only) ? only : undefined;
-  frame.hidden = !shown;
+  update(frame, { hidden: !shown });
   if (!shown) return;
   const { x, y, w, h, rotation = 0, id } = shown;
   Object.assign(frame.style, {
@@ -45,6 +45,8 @@ function draw(): void {
     height: `${h}px`,
     rotate: `${rotation}deg`,
   });
+  if (frame.dataset['of'] === id) return;
+  frame.dataset['of'] = id;
   for (const handle of frame.children as HTMLCollectionOf<HTMLElement>)
     handle.dataset[handle.className === 'rotation-handle' ? 'rotateItem' : 'item'] = id;
 }

@@ -6,7 +6,7 @@ import type { Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { type Handle, handles, selectionSnapshot } from '../../../model/selection-transform.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { accessChanged, canEdit } from '../board/access.ts';
 import { camera, cameraMoved } from '../board/camera.ts';
@@ -65,7 +65,7 @@ export function installSelectionTransform(): void {
     draw(): void {
       const framed = framedSelection();
       box = framed && selectionSnapshot(scene, framed.items, framed.annotations, [], false).box;
-      frame.hidden = !box;
+      update(frame, { hidden: !box });
       document.body.classList.toggle('several-selected', !!box);
       place();
     },
