@@ -8,6 +8,7 @@ import { startTestService, type TestMember } from '../../tests/service.ts';
 import { chatRoutes } from '../chat/routes.ts';
 import { ask } from '../cloud/core/ask.ts';
 import { boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { reviewRoutes } from '../review/routes.ts';
 import { copiedAt } from './copies.ts';
 
 const day = 24 * 60 * 60 * 1000;
@@ -77,11 +78,39 @@ test('files that are never finished count as their sender’s, and go after a da
     return ask(ilse, uploadRoutes.startUpload, { body: { kind: 'chat', target: file.id, size } });
   };
   vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ free: 4e9, size: 4e9 });
-  await begin(6e8);
+  // All at the same moment, since none may overtake the look at the disk.
+  const begun = await Promise.allSettled([1, 2, 3, 4].map(() => begin(6e8)));
+  expect(begun.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
   await expect(begin(6e8)).rejects.toThrow('Your files take up too much room.');
   now += 2 * day;
   await service.tidy();
   expect(service.service.files.ids('uploads')).toEqual([]);
   await begin(6e8);
+  await service.stop();
+});
+
+test('the pictures of review links that are never published count as well, and go after a day', async () => {
+  let now = Date.now();
+  const service = await startTestService({ now: () => now });
+  service.member('Mara');
+  const ilse = service.member('Ilse');
+  const still = `data:image/png;base64,${'A'.repeat(90_000)}`;
+  const item = {
+    sourceId: 'a',
+    name: 'a.png',
+    type: 'image',
+    mime: 'image/png',
+    size: 9,
+    folderId: null,
+    still,
+  } as const;
+  const draft = () =>
+    ask(ilse, reviewRoutes.createReview, { body: { title: 'Cuts', folders: [], items: Array(100).fill(item) } });
+  vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ free: 6e7, size: 6e7 });
+  await draft();
+  await expect(draft()).rejects.toThrow('Your files take up too much room.');
+  now += 2 * day;
+  await service.tidy();
+  await draft();
   await service.stop();
 });

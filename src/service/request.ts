@@ -40,6 +40,17 @@ export function incoming(
   };
 }
 
+/** In bytes, of all longer bodies that are on their way. */
+const mostAtOnce = 256 * 1024 * 1024;
+const longer = new Map<IncomingMessage, number>();
+
+/** Whoever never ends what he sends could fill the memory: those that have taken longest go. */
+function holdLonger(message: IncomingMessage, size: number): void {
+  longer.set(message, size);
+  let sum = 0;
+  for (const [each, size] of [...longer].reverse()) if ((sum += size) > mostAtOnce) each.destroy();
+}
+
 /** Refuses a longer body as soon as that is known. */
 export async function readBytes(
   message: IncomingMessage,
@@ -53,11 +64,14 @@ export async function readBytes(
     for await (const part of message.iterator({ destroyOnReturn: false })) {
       size += part.length;
       if (size > largest) throw refusal;
+      if (size > usualBody) holdLonger(message, size);
       parts.push(part);
     }
   } catch (cause) {
     if (cause instanceof Refusal) throw cause;
     throw new Refusal(400, 'The request ended before all of it had arrived.', { cause });
+  } finally {
+    longer.delete(message);
   }
   return parts.length === 1 ? parts[0]! : Buffer.concat(parts, size);
 }

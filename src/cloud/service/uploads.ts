@@ -1,7 +1,7 @@
 // Large files, sent in numbered parts. Each part goes to its place in one file as soon as it has arrived whole, so
 // that finishing an upload takes no time. What then becomes of the file is said by its kind.
 
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isText, isWithin } from '../../model/reading.ts';
@@ -58,6 +58,16 @@ export async function dropUnfinished(service: Service, account?: string): Promis
   }
 }
 
+/** Refuses what would leave too little of the disk to others. `own` are the bytes that the member has there already. */
+export function demandShare({ store, files }: Service, account: string, size: number, own: number): void {
+  files.demandRoom(size);
+  if (own + underWay(store, account) + size > files.disk.size * largestShare)
+    throw new Refusal(
+      413,
+      'Your files take up too much room. Delete messages whose files nobody needs, or end review links.',
+    );
+}
+
 type Row = Omit<Upload, 'fields'> & { kind: string; fields: string; answer: string | null };
 
 export function answerUploads(service: Service, kinds: Readonly<Record<string, UploadKind>>): Handler[] {
@@ -93,16 +103,6 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
     return answer;
   }
 
-  function demandRoom({ held }: UploadKind, account: string, size: number): void {
-    files.demandRoom(size);
-    const own = held ? service.held(account) : 0;
-    if (own + underWay(store, account) + size > files.disk.size * largestShare)
-      throw new Refusal(
-        413,
-        'Your files take up too much room. Delete messages whose files nobody needs, or end review links.',
-      );
-  }
-
   return [
     on(uploadRoutes.startUpload, member, async ({ account, body }) => {
       const fields = await body(longestStart);
@@ -111,10 +111,11 @@ export function answerUploads(service: Service, kinds: Readonly<Record<string, U
         throw new Refusal(400, 'The online service can’t take this file.');
       const upload = { id: newId(), account: account.id, target, size, fields };
       kinds[kind]!.check(upload);
-      demandRoom(kinds[kind]!, account.id, size);
+      demandShare(service, account.id, size, kinds[kind]!.held ? service.held(account.id) : 0);
       const path = files.path('uploads', upload.id);
       mkdirSync(dirname(path), { recursive: true });
-      await (await open(path, 'w')).close();
+      // Without a pause: what begins at the same moment counts as well.
+      writeFileSync(path, '');
       store.run(
         'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, NULL)',
         ...[upload.id, account.id, kind, target, size, JSON.stringify(fields), now()],

@@ -2,6 +2,7 @@
 
 import { member } from '../../cloud/service/guards.ts';
 import { hash } from '../../cloud/service/sessions.ts';
+import { demandShare } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
@@ -48,6 +49,8 @@ export const reviews: Subject = {
         const { title, folders, items } = await body(largestBody);
         const id = newId();
         const files = readItems(items);
+        const words = files.reduce((sum, { note = '', still = '' }) => sum + note.length + still.length, 0);
+        demandShare(service, account.id, words, service.held(account.id));
         store.write(() => {
           store.run(
             "INSERT INTO reviews VALUES (?, ?, ?, ?, 'draft', ?, 0, 0, NULL)",
@@ -192,11 +195,11 @@ function dropMedia({ store, files, now }: Service): void {
          AND id NOT IN (SELECT target FROM uploads WHERE kind = 'review' AND started_at >= @old)`,
       { old: now() - day },
     );
-    const ended = `file IS NOT NULL AND review IN
+    const ended = `coalesce(file, still, note) IS NOT NULL AND review IN
       (SELECT id FROM reviews WHERE status = 'revoked' OR (status = 'published' AND expires_at < ?))`;
-    const gone = store.all<{ file: string }>(`SELECT file FROM review_files WHERE ${ended}`, now());
-    if (gone.length) store.run(`UPDATE review_files SET file = NULL, still = NULL WHERE ${ended}`, now());
+    const gone = store.all<{ file: string | null }>(`SELECT file FROM review_files WHERE ${ended}`, now());
+    if (gone.length) store.run(`UPDATE review_files SET file = NULL, still = NULL, note = NULL WHERE ${ended}`, now());
     return gone;
   });
-  for (const { file } of released) void files.drop(folder, file).catch(console.error);
+  for (const { file } of released) if (file) void files.drop(folder, file).catch(console.error);
 }

@@ -79,10 +79,11 @@ export const sourcesOf = (store: Store, review: string): string[] =>
     .all<{ source_id: string }>('SELECT source_id FROM review_files WHERE review = ? ORDER BY position', review)
     .map(({ source_id }) => source_id);
 
-/** Bytes of the files that a member has published, or is about to. */
+/** Bytes of what a member has published, or is about to. */
 export const publishedBy = (store: Store, account: string): number =>
   store.get<{ size: number }>(
-    'SELECT total(size) AS size FROM review_files JOIN reviews ON id = review WHERE account = ? AND file IS NOT NULL',
+    `SELECT total(iif(file IS NULL, 0, size) + ifnull(octet_length(still), 0) + ifnull(octet_length(note), 0)) AS size
+     FROM review_files JOIN reviews ON id = review WHERE account = ?`,
     account,
   )!.size;
 
