@@ -30,7 +30,8 @@ export function incoming(
   path: Readonly<Record<string, string>>,
   search: URLSearchParams,
 ): Incoming {
-  const bytes = (largest = usualBody) => readBytes(message, largest);
+  const bytes = (largest = usualBody) =>
+    readBytes(message, largest, undefined, holdLonger).finally(() => longer.delete(message));
   return {
     message,
     path,
@@ -41,11 +42,12 @@ export function incoming(
 }
 
 /** In bytes, of all longer bodies that are on their way. */
-const mostAtOnce = 256 * 1024 * 1024;
+const mostAtOnce = 512 * 1024 * 1024;
 const longer = new Map<IncomingMessage, number>();
 
 /** Whoever never ends what he sends could fill the memory: those that have taken longest go. */
 function holdLonger(message: IncomingMessage, size: number): void {
+  if (size <= usualBody) return;
   longer.set(message, size);
   let sum = 0;
   for (const [each, size] of [...longer].reverse()) if ((sum += size) > mostAtOnce) each.destroy();
@@ -56,6 +58,7 @@ export async function readBytes(
   message: IncomingMessage,
   largest: number,
   refusal: Error = tooLarge(),
+  hold?: (message: IncomingMessage, size: number) => void,
 ): Promise<Buffer> {
   if (Number(message.headers['content-length']) > largest) throw refusal;
   const parts: Buffer[] = [];
@@ -64,14 +67,12 @@ export async function readBytes(
     for await (const part of message.iterator({ destroyOnReturn: false })) {
       size += part.length;
       if (size > largest) throw refusal;
-      if (size > usualBody) holdLonger(message, size);
+      hold?.(message, size);
       parts.push(part);
     }
   } catch (cause) {
     if (cause instanceof Refusal) throw cause;
     throw new Refusal(400, 'The request ended before all of it had arrived.', { cause });
-  } finally {
-    longer.delete(message);
   }
   return parts.length === 1 ? parts[0]! : Buffer.concat(parts, size);
 }

@@ -113,5 +113,7 @@ function endAccount({ store, now }: Service, account: string): void {
        WHERE account = @account OR account = @owner AND board IN (SELECT id FROM boards WHERE owner = @owner)`,
     { account, owner },
   );
+  // The link of one that was never used would let him in again.
+  store.run('DELETE FROM invitations WHERE email = (SELECT email FROM accounts WHERE id = ?)', account);
   endSessions(store, account);
 }

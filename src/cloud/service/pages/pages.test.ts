@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService, visit } from '../../../../tests/service.ts';
 import { ask } from '../../core/ask.ts';
-import { boardRoutes } from '../../routes.ts';
+import { accountRoutes, boardRoutes } from '../../routes.ts';
 
 let service: TestService;
 let mara: TestMember;
@@ -61,7 +61,11 @@ test('the boards of a member who leaves go to the owner of the workspace', async
   const bram = service.member('Bram');
   const { board } = await ask(bram, boardRoutes.createBoard, { body: { name: 'Vases', visibility: 'private' } });
   expect((await visit(ilse, `/people/${bram.id}/remove`, {})).status).toBe(403);
+  // Invited for a new password, which he never made.
+  await visit(mara, '/people', { invite: bram.person.email });
+  const { code = '' } = /invited=(?<code>[\w-]+)/.exec((await visit(mara, '/people')).text)!.groups!;
   await visit(mara, `/people/${bram.id}/remove`, {});
+  expect(await ask(bram, accountRoutes.invitation, { query: { code } })).toEqual({ isOpen: false });
   expect(await listed(mara)).toContainEqual([board.id, 'owner']);
   await expect(ask(bram, boardRoutes.boards, { query: {} })).rejects.toMatchObject({ status: 401 });
 });
