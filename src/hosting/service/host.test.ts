@@ -256,6 +256,15 @@ test('nobody fills the memory of the host with uploads', async () => {
   expect(await first).toBe('cut off');
 });
 
+test('whoever connects again and again has the last lines alone, since each is sent the whole board', async () => {
+  const viewer = admit('viewer');
+  const guests: Guest[] = [];
+  for (let i = 0; i < 5; i++) guests.push(await connect(viewer));
+  const open = () => guests.map(({ socket }) => Number(socket.readyState === WebSocket.OPEN)).join('');
+  await expect.poll(open).toBe('00111');
+  for (const { socket } of guests) socket.terminate();
+});
+
 test('media are stored once and whole, whatever was cut off before', async () => {
   const headers = {
     'X-Asset-Name': encodeURIComponent('Öl.png'),

@@ -13,6 +13,7 @@ import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { readBytes } from '../../service/request.ts';
 import { proof, writeForOwner } from '../../service/settings.ts';
+import { unreadAnswers } from '../../service/unread.ts';
 import {
   type HostMessage,
   isId,
@@ -36,6 +37,8 @@ const longestQueue = 256 * 1024 * 1024;
 const heartbeat = 30_000;
 const minute = 60_000;
 const patience = 5000;
+/** Of one member. Each is sent the whole board; a line that was lost may seem open for a while. */
+const mostConnections = 3;
 /** From one address, in a minute. */
 const mostAttempts = 20;
 
@@ -50,6 +53,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   const store = new Store(directory);
   const connections = new Set<Connection>();
   const redeems = attempts();
+  const noteUnread = unreadAnswers();
   const server = createServer();
   // Longer than applications keep a connection for later, or they would meet closed ones.
   server.keepAliveTimeout = 90_000;
@@ -138,6 +142,7 @@ export async function start({ directory, port = usualPort }: { directory: string
       const reply = value instanceof Reply ? value : json(value);
       response.writeHead(reply.status, { ...headers, ...reply.headers });
       await reply.write(response);
+      noteUnread(response);
     } catch {
       // The caller has gone, or the file has.
       response.destroy();
@@ -157,6 +162,8 @@ export async function start({ directory, port = usualPort }: { directory: string
 
   function connect(socket: WebSocket, member: Member): void {
     const connection: Connection = { socket, member, isAlive: true };
+    const before = [...connections].filter((each) => each.member.id === member.id);
+    for (const each of before.slice(0, 1 - mostConnections)) each.socket.terminate();
     connections.add(connection);
     socket.on('error', () => {});
     socket.on('pong', () => (connection.isAlive = true));
