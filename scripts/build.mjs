@@ -41,7 +41,12 @@ const pages = {
 };
 
 /** Scripts that run beside a page's own. */
-export const workers = { board: { 'still-worker': 'src/media/page/still-worker.ts' } };
+export const workers = {
+  board: {
+    'still-worker': 'src/media/page/still-worker.ts',
+    'vendor/build/pdf-worker': 'src/media/page/pdf-worker.ts',
+  },
+};
 
 /** Style sheets that a page loads later, with `laterStyle`. */
 export const laterStyles = {
@@ -144,15 +149,7 @@ const withFonts = (text, outputs) =>
   );
 
 /** The PDF renderer and what it reads, which the board's page loads with its first PDF. */
-const renderer = [
-  'build/pdf.min.mjs',
-  'build/pdf.worker.min.mjs',
-  'cmaps',
-  'standard_fonts',
-  'wasm',
-  'iccs',
-  'LICENSE',
-];
+const renderer = ['build/pdf.min.mjs', 'cmaps', 'standard_fonts', 'wasm', 'iccs', 'LICENSE'];
 
 const copyRenderer = (out) =>
   Promise.all(

@@ -6,20 +6,26 @@ import { startWorker } from '../../page/worker.ts';
 /** How much of a file is asked for at a time, in bytes. */
 const part = 256 * 1024;
 
+/** Of one picture in it. */
+const mostPixels = 2 ** 28;
+
 let renderer: Promise<{ pdfjs: typeof Renderer; worker: Renderer.PDFWorker }> | undefined;
 
-async function loadRenderer(vendor: (path: string) => string) {
+async function loadRenderer(vendor: (path: string) => string, isForText: boolean) {
   const pdfjs = (await import(vendor('build/pdf.min.mjs'))) as typeof Renderer;
   return {
     pdfjs,
-    worker: pdfjs.PDFWorker.create({ port: startWorker(vendor('build/pdf.worker.min.mjs')), verbosity: 0 }),
+    worker: pdfjs.PDFWorker.create({
+      port: startWorker(vendor(`build/pdf-worker.js${isForText ? '?text' : ''}`)),
+      verbosity: 0,
+    }),
   };
 }
 
-/** `folder` is where the renderer lies, seen from the page. */
-export async function openPdf(url: string, folder = 'vendor/'): Promise<Renderer.PDFDocumentProxy> {
+/** `folder` is where the renderer lies, seen from the page. A page that only reads text gets by with less memory. */
+export async function openPdf(url: string, folder = 'vendor/', isForText = false): Promise<Renderer.PDFDocumentProxy> {
   const vendor = (path: string): string => new URL(folder + path, location.href).href;
-  renderer ??= loadRenderer(vendor).catch((cause) => {
+  renderer ??= loadRenderer(vendor, isForText).catch((cause) => {
     renderer = undefined;
     throw new Error('A part of the page could not be loaded.', { cause });
   });
@@ -36,6 +42,7 @@ export async function openPdf(url: string, folder = 'vendor/'): Promise<Renderer
     wasmUrl: vendor('wasm/'),
     iccUrl: vendor('iccs/'),
     isEvalSupported: false,
+    maxImageSize: mostPixels,
     // Damaged files are told where they show.
     verbosity: 0,
   });

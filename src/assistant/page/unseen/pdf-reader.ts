@@ -7,7 +7,7 @@ import type { PdfContent } from '../../pdf-content.ts';
 const most = { pages: 1000, links: 500, text: 200_000, address: 8000 };
 
 async function inspectProjectPdf(file: string): Promise<PdfContent> {
-  const pdf = await openPdf(file, '/board/vendor/');
+  const pdf = await openPdf(file, '/board/vendor/', true);
   if (pdf.numPages > most.pages) throw new Error('PDF has more than 1000 pages; full link discovery could not finish.');
   const links = new Map<string, PdfContent['links'][number]>();
   let text = '';
