@@ -1,11 +1,13 @@
 // What pages reach outside: in a window that shows an online service beside our own, in frames, and where nobody sees them.
 
 import { once } from 'node:events';
-import { cpSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { deflateSync } from 'node:zlib';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import { pdfInspector } from '../src/assistant/core/imports/pdf.ts';
 import { request } from '../src/bridge/bridge.ts';
 import { unseenReader } from '../src/media/core/unseen-reader.ts';
 import { type Chromium, hostOn } from '../src/platform/chromium.ts';
@@ -240,5 +242,27 @@ test('a page that nobody sees reads one file, its pictures too, and nothing else
     'Too late.',
   );
   await expect(read(film, { ...reading, work: "(() => { throw new Error('Torn.') })" })).rejects.toThrow(/^Torn\.$/);
+  await host.quit();
+});
+
+test('a PDF of a kilobyte that unpacks without end is damaged, and one with much text is read', async () => {
+  const { host } = await start(true, mkdtempSync(join(folder, 'packed-')));
+  const inspect = pdfInspector(unseenReader(host));
+  const written = (name: string, size: number) => {
+    const content = deflateSync(deflateSync(Buffer.alloc(size, ' ')));
+    const file = join(folder, name);
+    const start = `%PDF-1.4
+1 0 obj << /Type /Catalog /Pages 2 0 R >> endobj
+2 0 obj << /Type /Pages /Kids [3 0 R] /Count 1 >> endobj
+3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Contents 4 0 R >> endobj
+4 0 obj << /Filter [/FlateDecode /FlateDecode] /Length ${content.length} >>\nstream\n`;
+    writeFileSync(
+      file,
+      Buffer.concat([Buffer.from(start), content, Buffer.from('\nendstream endobj\ntrailer << /Root 1 0 R >>')]),
+    );
+    return file;
+  };
+  await expect(inspect(written('bomb.pdf', 2 ** 28))).rejects.toThrow('Its file is damaged.');
+  expect(await inspect(written('long.pdf', 2 ** 24))).toMatchObject({ pages: 1 });
   await host.quit();
 });

@@ -13,15 +13,15 @@ async function inspectProjectPdf(file: string): Promise<PdfContent> {
   let text = '';
   let textTruncated = false;
   for (let number = 1; number <= pdf.numPages; number++) {
-    const page = await pdf.getPage(number);
-    const words = await textOf(page);
+    const page = await pdf.getPage(number).catch(damaged);
+    const words = await textOf(page).catch(damaged);
     const note = (kind: 'annotation' | 'text') => (address: string) => {
       const url = publicAddress(address);
       if (!url || links.has(url)) return;
       if (links.size === most.links) throw new Error('PDF contains more than 500 links; split the document discovery.');
       links.set(url, { url, page: number, kind });
     };
-    const annotations: { url?: string }[] = await page.getAnnotations({ intent: 'display' });
+    const annotations: { url?: string }[] = await page.getAnnotations({ intent: 'display' }).catch(damaged);
     annotations.flatMap(({ url }) => url ?? []).forEach(note('annotation'));
     (words.match(/https:\/\/[^\s<>"']+/gi) ?? []).forEach(note('text'));
     const whole = `${text}\n[Page ${number}]\n${words}`;
@@ -31,6 +31,11 @@ async function inspectProjectPdf(file: string): Promise<PdfContent> {
   }
   const textReadable = text.trim().length > pdf.numPages * 10;
   return { pages: pdf.numPages, text, textTruncated, textReadable, links: [...links.values()] };
+}
+
+/** The renderer's own failures are no sentences. */
+function damaged(cause: unknown): never {
+  throw new Error('Its file is damaged.', { cause });
 }
 
 async function textOf(page: PDFPageProxy): Promise<string> {
