@@ -62,7 +62,7 @@ export const isSure = (request: Incoming, service: Service): boolean =>
 /** Whoever says on a page what others may do, or where what they write goes. */
 const decider: Guard<{ account: Account }> = (request, service) => {
   const who = reader(request, service);
-  if (!isSure(request, service)) throw new Refusal(403, 'This page opens in Quillfen alone, on Home.');
+  if (!isSure(request, service)) throw new Refusal(403, 'Open this page on Home in Quillfen.');
   return who;
 };
 
