@@ -55,6 +55,17 @@ test('a widget has a page while it runs, and ten may run', async () => {
   await start();
 });
 
+test('a picture has nothing of what is around its widget', async () => {
+  const { id } = await start();
+  const frame = { create: { width: 400, height: 200, channels: 3, background: 'white' } } as const;
+  const around = sharp(screen).composite([{ input: await sharp(frame).png().toBuffer(), left: 201, top: 101 }]);
+  picture = () => around.png().toBuffer();
+  const rect = { x: 100.3, y: 50.3, width: 200.3, height: 100.3 };
+  const taken = await ask('takeSnapshot', { key: 'item', previewId: id, rect });
+  const { channels } = await sharp(Buffer.from(String(taken).split(',')[1]!, 'base64')).stats();
+  expect(channels.map(({ min }) => min)).toEqual([255, 255, 255]);
+});
+
 test('a widget is pictured only while it runs and shows', async () => {
   const { id } = await start();
   const taken = await snap(id, 900);

@@ -16,8 +16,6 @@ const mostRunning = 10;
 /** Pictures are no wider than this, in pixels. */
 const pictureWidth = 480;
 
-type Box = [left: number, top: number, width: number, height: number];
-
 export type WidgetService = {
   readonly actions: Handlers<WidgetActions>;
   /** Runs widgets in this window until its page is gone. */
@@ -60,9 +58,11 @@ export function setup(host: Pick<Host, 'serve'>, profile: string): WidgetService
     const { default: sharp } = await import('sharp');
     const picture = sharp(await windowPicture());
     const scale = (await picture.metadata()).width / width;
-    const [left, top, across, down] = [x, y, w, h].map((length) => Math.floor(Math.floor(length) * scale)) as Box;
+    // What lies only partly in the frame would show a line of what is around it.
+    const [left, top] = [Math.ceil(x * scale), Math.ceil(y * scale)];
+    const [right, bottom] = [Math.floor((x + w) * scale), Math.floor((y + h) * scale)];
     const jpeg = await picture
-      .extract({ left, top, width: across, height: down })
+      .extract({ left, top, width: Math.max(1, right - left), height: Math.max(1, bottom - top) })
       .resize({ width: Math.min(pictureWidth, Math.floor(w)) })
       .jpeg({ quality: 65 })
       .toBuffer();
