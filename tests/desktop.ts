@@ -27,7 +27,7 @@ export type Desktop = {
 };
 
 /** As every X server of this kind numbers them. */
-const keys = { Control: 37, i: 31 };
+const keys = { Control: 37, i: 31, Escape: 9 };
 const size = { w: 1920, h: 1200 };
 
 /** Resolves when the window manager works: what opened before it would get neither its place nor the keys. */

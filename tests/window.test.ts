@@ -38,6 +38,17 @@ describe.runIf(process.platform === 'linux')('on a desktop', () => {
     await page.waitForTimeout(500);
     expect(await page.locator('.reference').count()).toBe(0);
   });
+
+  test('Escape closes Home, and never stops it half-way', async () => {
+    await app.page.click('#titlebar .brand');
+    const pressing = setInterval(() => desktop.press('Escape'), 20);
+    try {
+      const home = await app.window('home');
+      await home.waitForEvent('close');
+    } finally {
+      clearInterval(pressing);
+    }
+  });
 });
 
 test.runIf(process.platform === 'linux')('Home can be seen as soon as it shows a page of the service', async () => {

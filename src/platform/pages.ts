@@ -83,9 +83,10 @@ export class Pages {
     devtools.on('Inspector.targetCrashed', (_, session) => this.#crashed(session ?? ''));
     devtools.on('Page.loadEventFired', (_, session) => this.#window(session)?.announce('loaded'));
     devtools.on('Page.domContentEventFired', (_, session) => {
+      if (!session || !this.#window(session)) return;
       // A page that nobody has touched yet would close without a question.
-      if (session && this.#window(session))
-        devtools.send('Runtime.evaluate', { expression: '0', userGesture: true }, session).catch(() => {});
+      devtools.send('Runtime.evaluate', { expression: '0', userGesture: true }, session).catch(() => {});
+      devtools.send('Input.setIgnoreInputEvents', { ignore: false }, session).catch(() => {});
     });
     devtools.on('Page.frameStartedNavigating', ({ frameId }) => this.#leaving.add(frameId));
     devtools.on('Page.frameRequestedNavigation', ({ frameId }) => this.#leaving.add(frameId));
@@ -289,6 +290,8 @@ export class Pages {
         ? (['microphone', 'camera'] as const).map((device) => window.allow(device, false))
         : []),
       devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId),
+      // Until the page is there, Escape would stop it, and leave an unseen window that has the keyboard.
+      devtools.send('Input.setIgnoreInputEvents', { ignore: true }, sessionId),
       this.#frames.attach(sessionId),
       devtools.send('Runtime.runIfWaitingForDebugger', undefined, sessionId),
     ]);

@@ -15,7 +15,8 @@ function isBrowserChord(event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey'
     return key === 'Tab' || key === 'PageUp' || key === 'PageDown' || (shiftKey && key === 'Delete');
   }
   if (altKey) return key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home' || /^[a-z]$/i.test(key);
-  return shiftKey && key === 'Escape';
+  // Alone, it stops whatever is still loading.
+  return key === 'Escape' && (shiftKey || document.readyState !== 'complete');
 }
 
 const cancel = (event: Event): void => event.preventDefault();

@@ -17,6 +17,10 @@ retry.onclick = async () => {
   await call(welcome.action('retry')).catch((error: Error) => say(error.message));
   retry.disabled = false;
 };
+// The browser would stop what is on its way, and this page stay for ever.
+addEventListener('keydown', (event) => {
+  if (event.key === 'Escape') event.preventDefault();
+});
 
 welcome.status((sentence) => {
   document.querySelector('h1')!.textContent = 'Could not load Home';
