@@ -21,7 +21,7 @@ async function userFolder(kind: string, usual: string, last?: string): Promise<s
 const patience = 1500;
 
 /** A dialog would hang in one that doesn't answer. */
-const isThere = (folder: string): Promise<boolean> =>
+export const isThere = (folder: string): Promise<boolean> =>
   Promise.race([
     onDrivesOf([join(folder, 'any')], () => stat(folder)).then(
       () => true,

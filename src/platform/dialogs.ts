@@ -107,7 +107,7 @@ const onWindows: Chooser = async ({ kind, title, filters, several, path }, attac
     several: several ?? false,
     filter: filter.join('|'),
     folder: path ? dirname(path) : '',
-    name: path?.replace(/^.*[\\/]/, '') ?? '',
+    name: (kind === 'save' && path?.replace(/^.*[\\/]/, '')) || '',
   };
   const { code, output, errors } = await powershell(script, { input: JSON.stringify(ask), started: attach });
   if (code) throw new Error(errors.trim() || 'The file dialog could not be opened.');

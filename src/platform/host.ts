@@ -167,7 +167,14 @@ export type FileFilter = { name: string; extensions: readonly string[] };
 
 /** The system's own dialogs. Tests answer in their place. */
 export type Dialogs = {
-  open(ask: { title: string; filters: FileFilter[]; several?: boolean; parent?: HostWindow }): Promise<string[] | null>;
+  /** It begins in the folder of the file `path`, where that is given. */
+  open(ask: {
+    title: string;
+    filters: FileFilter[];
+    several?: boolean;
+    path?: string;
+    parent?: HostWindow;
+  }): Promise<string[] | null>;
   /** `path` is the folder and name it starts with. */
   save(ask: { title: string; path: string; filters: FileFilter[]; parent?: HostWindow }): Promise<string | null>;
 };
