@@ -4,6 +4,7 @@ import type { BoardLoad } from '../../../boards/board-files.ts';
 import type { Annotation, Camera, Scene } from '../../../model/scene.ts';
 import { type Shared, shared } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
+import { painted } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { call, run } from '../../../page/results.ts';
 import { boardSettled, setAccess, setOpening } from '../board/access.ts';
@@ -58,8 +59,21 @@ async function fill(load: string): Promise<void> {
   if (isMarked) markChanged();
 }
 
+/** In milliseconds. Pictures on a slow drive don't keep the drawings away. */
+const patience = 1000;
+
+/** Resolves when the pictures in view have come: the core, which brings both, has time for them alone until then. */
+async function picturesShown(): Promise<void> {
+  const end = performance.now() + patience;
+  const pictures = document.getElementById('items')!.getElementsByTagName('img');
+  const isComing = ({ src, loading, complete }: HTMLImageElement): boolean => !!src && loading !== 'lazy' && !complete;
+  do await painted();
+  while (performance.now() < end && [...pictures].some(isComing));
+}
+
 async function allDrawings(load: string): Promise<Annotation[]> {
   const drawings: Annotation[] = [];
+  await picturesShown();
   for (;;) {
     await scheduler.postTask(() => {}, { priority: 'background' });
     const next = await call(board.nextDrawings(load));
