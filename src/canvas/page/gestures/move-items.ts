@@ -19,6 +19,8 @@ import {
 } from '../board/selection.ts';
 import { itemLocked, parentOf } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
+import { nodes } from '../view/items.ts';
+import { type Convoy, convoyOf } from '../view/places.ts';
 import { type Gesture, markDraggedAssets, type Pointer } from './gesture.ts';
 import { beginGroupDrag, clearGroupDrop, type GroupDrag, land, updateGroupDrop } from './group-drop.ts';
 import type { Press } from './press.ts';
@@ -37,16 +39,19 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
   const from = withSceneIndex(scene, () => origins(byDrawing));
   /** There is one as soon as anything has moved. */
   let drag: GroupDrag | undefined;
+  let convoy: Convoy | undefined;
 
   const move = ({ at, screen }: Pointer): void => {
     if (!drag) {
       if (Math.hypot(screen.x - press.screen.x, screen.y - press.screen.y) < slack) return;
       drag = beginGroupDrag(idsOf(from.items), idsOf(from.drawings), from.roots);
       markDraggedAssets();
+      convoy = convoyOf(from.items.flatMap(({ record }) => nodes.get(record.id) ?? []));
     }
     const anchor = from.items[0] ?? press.at;
     const snaps = prefs.snap && !byDrawing;
     const by = snapDelta(anchor, at.x - press.at.x, at.y - press.at.y, snaps, prefs.spacing);
+    convoy?.move(by);
     shift(from, by);
     updateGroupDrop(drag, at, by);
   };
@@ -61,6 +66,7 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
         return;
       }
       clearGroupDrop();
+      convoy?.end(false);
       letGo();
       if (drag && at) land(drag);
       edit.commit();
@@ -68,6 +74,7 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
     },
     drop() {
       clearGroupDrop();
+      convoy?.end(true);
       letGo(true);
       touched.tell({ drawings: from.drawings.map(({ record }) => record) });
     },

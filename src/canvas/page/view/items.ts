@@ -7,7 +7,7 @@ import { relevel, spread, topLevel } from '../../levels.ts';
 import { type BoardChange, boardChanged } from '../board/edits.ts';
 import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { touched } from '../board/touched.ts';
-import { leaveWorld, placeAt } from './places.ts';
+import { leaveWorld, moveTogether, placeAt } from './places.ts';
 
 /** What an item shows. The first kind that fits makes it; later additions are asked first. */
 export type Kind = {
@@ -79,7 +79,7 @@ function setGeometry(item: Item): void {
 function place(view: View): void {
   const { item, element, drawn } = view;
   // A widget that had no size would believe that its window has gone.
-  placeAt(element, item, !!item.widget);
+  placeAt(element, item, true, !!item.widget);
   const rotate = item.rotation ? `${item.rotation}deg` : '';
   if (item.w !== drawn.w || item.h !== drawn.h) {
     drawn.w = item.w;
@@ -130,6 +130,7 @@ function follow({ items }: BoardChange): void {
   const { added, updated, removed, isMoved } = items;
   if (added.length || removed.length || isMoved) stack();
   for (const { id } of removed) drop(id);
+  moveTogether(updated.flatMap(({ is }) => nodes.get(is.id) ?? []));
   const changed = new Set([...added, ...updated.map(({ is }) => is)].map(({ id }) => id));
   // What was just raised is at the end.
   for (let at = scene.items.length - 1; at >= 0 && changed.size; at--) {

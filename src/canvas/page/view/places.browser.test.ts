@@ -62,3 +62,40 @@ test('a long text scrolls that changed while its group was folded', async () => 
   });
   await page.locator('[data-id=a] .scrolls').waitFor();
 });
+
+test('thousands of items that are dragged together stand where they belong, and so does what stays behind', async () => {
+  const at = (i: number) => ({ x: 200 + (i % 40) * 20, y: 150 + Math.floor(i / 40) * 20, w: 15, h: 15 });
+  const locked = { x: 1050, y: 150, w: 15, h: 15, locked: true };
+  await board.show({ items: [...Array.from({ length: 800 }, (_, i) => item(`i${i}`, at(i))), item('still', locked)] });
+  const seen = (id: string): Promise<number[]> =>
+    page.locator(`[data-id=${id}]`).evaluate((element) => {
+      const { x, y } = element.getBoundingClientRect();
+      return [Math.round(x), Math.round(y)];
+    });
+  const [first, last, still] = [await seen('i0'), await seen('i799'), await seen('still')];
+  const expectAt = async (by: number): Promise<void> => {
+    await board.frame();
+    expect([await seen('i0'), await seen('i799'), await seen('still')]).toEqual([
+      first.map((place) => place + by),
+      last.map((place) => place + by),
+      still,
+    ]);
+  };
+  // Not at the edge, where the selection has its handles.
+  const [x, y] = (await seen('i420')).map((place) => place + 7) as [number, number];
+  await page.keyboard.press('Control+a');
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 20, y + 20);
+  await page.mouse.move(x + 40, y + 40);
+  await expectAt(40);
+  await page.keyboard.press('Escape');
+  await expectAt(0);
+  await page.keyboard.press('Control+a');
+  await board.drag('i420', 40, 40);
+  await expectAt(40);
+  await page.keyboard.press('Control+z');
+  await expectAt(0);
+  await page.keyboard.press('Control+Shift+z');
+  await expectAt(40);
+});

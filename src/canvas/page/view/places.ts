@@ -1,13 +1,13 @@
 // Where the elements of the world stand, and which of them take part. What lies far from the view has its element too,
 // but none in the page's layout and painting: a board costs as much as is seen of it.
 
-import type { Rect } from '../../../model/scene.ts';
+import type { Point, Rect } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { atRest, nextFrame } from '../../../page/frames.ts';
 import { busy } from '../board/busy.ts';
 import { around, camera, cameraMoved, covers, isFar } from '../board/camera.ts';
 import { boardChanged } from '../board/edits.ts';
-import { boardLoaded } from '../board/scene.ts';
+import { boardLeaves, boardLoaded } from '../board/scene.ts';
 
 type Box = Readonly<Rect & { rotation?: number }>;
 type Place = {
@@ -15,6 +15,8 @@ type Place = {
   /** Where the element lies in the layout, and how far it is shifted from there. There are thousands of these. */
   x: number;
   y: number;
+  /** Of what it lies in. */
+  readonly origin: Readonly<Point>;
   shift: string;
   /** It always takes part. */
   readonly stays: boolean;
@@ -49,6 +51,7 @@ export function installPlaces(): void {
   };
   look();
   boardLoaded.hear(look);
+  boardLeaves.hear(() => moveLayer({ x: 0, y: 0 }));
   boardChanged.hear(() => nextFrame(show));
   cameraMoved.hear(() => {
     if (!covers(covered)) nextFrame(show);
@@ -59,15 +62,60 @@ export function installPlaces(): void {
   });
 }
 
-/** Puts an element of the world into its place. */
-export function placeAt(element: HTMLElement, box: Box, stays = false): void {
+const nowhere: Readonly<Point> = { x: 0, y: 0 };
+/** Where the layer of the items lies. */
+const origin: Point = { x: 0, y: 0 };
+const layer = (): HTMLElement => document.getElementById('items')!;
+
+function moveLayer({ x, y }: Readonly<Point>): void {
+  Object.assign(origin, { x: Math.round(x), y: Math.round(y) });
+  Object.assign(layer().style, { left: `${origin.x}px`, top: `${origin.y}px`, translate: '' });
+}
+
+/** Items on their way together. */
+export type Convoy = {
+  move(by: Readonly<Point>): void;
+  end(isBack: boolean): void;
+};
+
+/** Thousands of items that move together are moved by the layer that they lie in, and the few others are shifted back. */
+export function convoyOf(elements: readonly HTMLElement[]): Convoy | undefined {
+  if (elements.length < many) return undefined;
+  const moving = new Set(elements);
+  const others = [...places].filter(([element, place]) => place.origin === origin && !moving.has(element));
+  if (others.length > elements.length / 10) return undefined;
+  const start = { ...origin };
+  return {
+    move({ x, y }) {
+      Object.assign(origin, { x: start.x + x, y: start.y + y });
+      Object.assign(layer().style, { translate: `${x}px ${y}px` });
+      for (const [element, place] of others) shiftHome(place, element);
+    },
+    end(isBack) {
+      moveLayer(isBack ? start : origin);
+      for (const [element, place] of places) if (place.origin === origin) shiftHome(place, element);
+    },
+  };
+}
+
+/** The same for items that stand elsewhere at once, all equally far from where they were: after an undo, for one. */
+export function moveTogether(elements: readonly HTMLElement[]): void {
+  const convoy = convoyOf(elements);
+  const [by, ...others] = convoy ? elements.map((element) => wayOf(places.get(element)!)) : [];
+  if (!by || others.some(({ x, y }) => Math.max(Math.abs(x - by.x), Math.abs(y - by.y)) >= 1)) return;
+  convoy!.move(by);
+  convoy!.end(false);
+}
+
+/** Puts an element of the world into its place; `isItem` if it lies among the items. */
+export function placeAt(element: HTMLElement, box: Box, isItem = false, stays = false): void {
   const known = places.get(element);
   if (known) {
     known.box = box;
     shiftHome(known, element);
     return;
   }
-  const place: Place = { box, x: 0, y: 0, shift: '', stays };
+  const place: Place = { box, x: 0, y: 0, origin: isItem ? origin : nowhere, shift: '', stays };
   places.set(element, place);
   settle(element, place);
   if (places.size - away.size > many && isAway(place)) hide(element);
@@ -90,7 +138,7 @@ let isPutOff = false;
  * draws thousands of elements as one picture, but not if each of them is shifted.
  */
 function shiftHome(place: Place, element: HTMLElement): void {
-  const [x, y] = [place.box.x - place.x, place.box.y - place.y];
+  const { x, y } = wayOf(place);
   const isMoved = Math.max(Math.abs(x), Math.abs(y)) >= 1;
   const shift = (isMoved || isClose) && (x || y) ? `${x}px ${y}px` : '';
   if (shift !== place.shift) element.style.translate = place.shift = shift;
@@ -100,6 +148,13 @@ function shiftHome(place: Place, element: HTMLElement): void {
   if (!isPutOff) queueMicrotask(settleLater);
   isPutOff = true;
 }
+
+const wayOf = ({ box, origin, x, y }: Place): Point => ({
+  x: tidy(box.x - origin.x - x),
+  y: tidy(box.y - origin.y - y),
+});
+/** Without what sums of fractions leave behind. */
+const tidy = (length: number): number => Math.round(length * 1024) / 1024;
 
 function settleLater(): void {
   isPutOff = false;
@@ -117,8 +172,8 @@ function settleMoved(): void {
 
 /** The browser rounds what it lays out to whole pixels. */
 function settle(element: HTMLElement, place: Place): void {
-  place.x = Math.round(place.box.x);
-  place.y = Math.round(place.box.y);
+  place.x = Math.round(place.box.x - place.origin.x);
+  place.y = Math.round(place.box.y - place.origin.y);
   element.style.left = `${place.x}px`;
   element.style.top = `${place.y}px`;
   shiftHome(place, element);
