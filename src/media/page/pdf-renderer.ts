@@ -11,15 +11,25 @@ const mostPixels = 2 ** 28;
 
 let renderer: Promise<{ pdfjs: typeof Renderer; worker: Renderer.PDFWorker }> | undefined;
 
+/** What its worker says of a file that holds more than pdf-limits.ts allows. */
+export const tooMuch = 'too much';
+let cuts = 0;
+
+/** Fails where a part of what was drawn has been too much. */
+export async function whole<Drawn>(drawing: Promise<Drawn>): Promise<Drawn> {
+  const before = cuts;
+  const drawn = await drawing;
+  if (cuts > before) throw new Error(damaged);
+  return drawn;
+}
+
 async function loadRenderer(vendor: (path: string) => string, isForText: boolean) {
   const pdfjs = (await import(vendor('build/pdf.min.mjs'))) as typeof Renderer;
-  return {
-    pdfjs,
-    worker: pdfjs.PDFWorker.create({
-      port: startWorker(vendor(`build/pdf-worker.js${isForText ? '?text' : ''}`)),
-      verbosity: 0,
-    }),
-  };
+  const port = startWorker(vendor(`build/pdf-worker.js${isForText ? '?text' : ''}`));
+  port.addEventListener('message', ({ data }) => {
+    if (data === tooMuch) cuts++;
+  });
+  return { pdfjs, worker: pdfjs.PDFWorker.create({ port, verbosity: 0 }) };
 }
 
 /** `folder` is where the renderer lies, seen from the page. A page that only reads text gets by with less memory. */
@@ -51,8 +61,9 @@ export async function openPdf(url: string, folder = 'vendor/', isForText = false
   });
 }
 
+const damaged = 'Its file is damaged.';
 /** What the renderer's failures mean, by their names. */
 const sentences: Readonly<Record<string, string>> = {
-  InvalidPDFException: 'Its file is damaged.',
+  InvalidPDFException: damaged,
   PasswordException: 'It is protected by a password.',
 };

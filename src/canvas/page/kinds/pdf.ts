@@ -1,6 +1,7 @@
 // A PDF on the board shows one of its pages, as sharp as the budget lets it.
 
 import type { RenderTask } from 'pdfjs-dist';
+import { whole } from '../../../media/page/pdf-renderer.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
@@ -141,7 +142,7 @@ class BoardPdf implements Medium, Face {
     });
     // Drawing for the screen waits for frames, which a hidden page doesn't get.
     this.#drawing = page.render({ canvas, viewport, intent: window.document.hidden ? 'print' : 'display' });
-    await this.#drawing.promise;
+    await whole(this.#drawing.promise);
     if (isLate()) return;
     this.#showSurface(canvas);
     clearMediaError(this.#element);
