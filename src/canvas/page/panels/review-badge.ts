@@ -39,13 +39,16 @@ export function installReviewBadge(): void {
     }
   };
   hearAll([selectionChanged, cameraMoved, shownChanged, toolChanged, boardChanged], soon);
-  addEventListener('pointermove', ({ target }) => {
+  const point = ({ target }: Event): void => {
     if (!(target instanceof Element) || target.closest('#floating-review, #floating-shared')) return;
     const under = target.closest<HTMLElement>('.reference')?.dataset['id'];
     if (under === hovered && !interaction) return;
     hovered = under;
     soon();
-  });
+  };
+  addEventListener('pointermove', point);
+  // The board may move under a pointer that rests.
+  addEventListener('pointerover', point);
   // Gestures hide them, and not all change something by their end.
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, soon);
   button('review').addEventListener(
