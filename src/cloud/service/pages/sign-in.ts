@@ -79,7 +79,9 @@ export function signInPages(service: Service): Handler[] {
     const key = `${sender.name} ${email.trim().toLowerCase()}`;
     attempts.check(key, now());
     attempts.note(key, now());
-    if (!(await isPassword(password, found?.password, sender)) || !found)
+    // One member may have any number of browsers that are known, and others wait behind them.
+    const waiting = sender.isKnown && found ? { ...sender, name: found.id } : sender;
+    if (!(await isPassword(password, found?.password, waiting)) || !found)
       throw new Refusal(403, 'This email address and password don’t belong together.');
     attempts.clear(key);
     return found.id;
