@@ -28,15 +28,6 @@ export type ImportResult = {
 
 export type Reference = { name: string; url: string; description: string; relativePath: readonly string[] };
 
-/** The user is asked whether it may come. */
-export type ReviewedFile = {
-  name: string;
-  source: string;
-  /** In bytes; null if unknown. */
-  size: number | null;
-  reason: string;
-};
-
 export type ImportOptions = {
   excluded?: unknown;
   reviewSources?: unknown;

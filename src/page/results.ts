@@ -13,14 +13,14 @@ export async function call<T>(answer: Promise<Result<T>>): Promise<T> {
 
 /** Makes handlers whose failure, now or later, is told to the user instead of thrown. */
 export const telling =
-  (tell: (sentence: string) => void) =>
+  (tell: (sentence: string, error: unknown) => void) =>
   <A extends unknown[]>(work: (...args: A) => unknown) =>
   async (...args: A): Promise<void> => {
     try {
       await work(...args);
     } catch (error) {
       console.error(error);
-      tell(sentence(error));
+      tell(sentence(error), error);
     }
   };
 

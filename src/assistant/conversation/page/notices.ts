@@ -2,6 +2,7 @@
 
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
+import { telling } from '../../../page/results.ts';
 import { appendError } from '../../page/error-copy.ts';
 import { type ErrorCopy, errorCopy, type Failure } from '../copy.ts';
 import { conversation, isBusy, state, whenChanged } from './state.ts';
@@ -30,15 +31,7 @@ export function forgetLine(): void {
 }
 
 /** A handler whose failure stands in the banner. */
-export const told =
-  <A extends unknown[]>(work: (...args: A) => unknown) =>
-  async (...args: A): Promise<void> => {
-    try {
-      await work(...args);
-    } catch (error) {
-      notify(error);
-    }
-  };
+export const told = telling((_, error) => notify(error));
 
 /** What keeps the assistant from working, as long as it does. The conversation may have said it already. */
 function standing(): string | undefined {

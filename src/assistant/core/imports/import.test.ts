@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, extname, join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FileReviewError } from '../../../imports/file-policy.ts';
-import type { ImportService, ReviewedFile } from '../../imported.ts';
+import { type FileReview, FileReviewError } from '../../../imports/file-policy.ts';
+import type { ImportService } from '../../imported.ts';
 import type { Downloaded } from './downloads.ts';
 import { importService } from './import.ts';
 import type { Source } from './tickets.ts';
@@ -33,7 +33,7 @@ beforeEach(() => {
       const links = web[downloads.at(-1)!]!.split(' ').map(url);
       return { pages: 1, text: 'Words', textTruncated: false, textReadable: true, links };
     },
-    async reviewFiles(files: readonly ReviewedFile[]) {
+    async reviewFiles(files: readonly FileReview[]) {
       asked.push(files.map(({ name }) => name));
       return files.flatMap(({ name }, at) => (likes(name) ? at : []));
     },

@@ -3,16 +3,16 @@
 import { windowBackground } from '../../../chrome/core/app-theme.ts';
 import { answerWindow } from '../../../core/answers.ts';
 import { questionWindows } from '../../../core/question-window.ts';
+import type { FileReview } from '../../../imports/file-policy.ts';
 import { isList } from '../../../model/reading.ts';
 import type { Host, HostWindow } from '../../../platform/host.ts';
 import { fileReviewBridge } from '../../file-review-bridge.ts';
-import type { ReviewedFile } from '../../imported.ts';
 
 /** Answers the places of the chosen files in the list. A window that ends without an answer has chosen none. */
-export type ReviewFiles = (parent: HostWindow, files: readonly ReviewedFile[]) => Promise<readonly number[]>;
+export type ReviewFiles = (parent: HostWindow, files: readonly FileReview[]) => Promise<readonly number[]>;
 
 export function fileReviews(host: Pick<Host, 'open'>): ReviewFiles {
-  const reviews = questionWindows<readonly ReviewedFile[], readonly number[]>(host);
+  const reviews = questionWindows<readonly FileReview[], readonly number[]>(host);
 
   answerWindow(fileReviewBridge.config, (window) =>
     (reviews.pending.get(window)?.question ?? []).map(({ name, source, size, reason }, at) => ({

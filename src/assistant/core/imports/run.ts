@@ -3,13 +3,14 @@
 
 import { type AcquisitionPolicy, acquisitionKind, staysLink } from '../../../imports/acquisition-policy.ts';
 import { largestStaging, stagedBytes } from '../../../imports/core/share-page.ts';
+import type { FileReview } from '../../../imports/file-policy.ts';
 import { FileReviewError } from '../../../imports/file-policy.ts';
 import { mailHost } from '../../../imports/hosts.ts';
 import { isMeetingLink } from '../../../imports/project-links.ts';
 import type { OnProgress } from '../../../media/progress.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';
-import type { ImportResult, ReviewedFile } from '../../imported.ts';
+import type { ImportResult } from '../../imported.ts';
 import type { PdfContent } from '../../pdf-content.ts';
 import { type Downloaded, reasonOf } from './downloads.ts';
 import { digestOf, isPdf, isSystemFile, type StagedFile } from './staging.ts';
@@ -20,7 +21,7 @@ export type RunSetting = {
   dir: string;
   registerAsset(path: string, name: string): Promise<Asset>;
   /** Answers which of these files the user wants, by their places in the list. */
-  reviewFiles(files: readonly ReviewedFile[]): Promise<readonly number[]>;
+  reviewFiles(files: readonly FileReview[]): Promise<readonly number[]>;
   progress: OnProgress;
 };
 
@@ -39,7 +40,7 @@ type Asked = RunSetting & {
 type Place = { readonly depth: number; readonly relativePath: readonly string[] };
 type Entry = Place & { readonly id: string; readonly ticket: Ticket };
 /** A file that the user has to decide on; `entry` is missing for one that was only met on the way. */
-type Waiting = Place & { readonly file: ReviewedFile; readonly entry?: Entry; readonly isDoubted?: boolean };
+type Waiting = Place & { readonly file: FileReview; readonly entry?: Entry; readonly isDoubted?: boolean };
 
 export const mostSources = 200;
 /** How many documents may lead to a source, one through the other. */
