@@ -18,6 +18,10 @@ import { builtApp } from './build.ts';
 import type { TestMember } from './service.ts';
 import { signIn } from './signed-in.ts';
 
+// Attached to a page that is about to start, playwright may take the first request of a frame in it for the page's own, and
+// would let each click wait for the page to arrive there.
+process.env['PLAYWRIGHT_SKIP_NAVIGATION_CHECK'] = '1';
+
 export type AppOptions = {
   /** An existing profile, which is then kept. */
   profile?: string;

@@ -102,6 +102,7 @@ test('closed by its own button, the conversation’s window gives back what wait
   const attachments = [{ kind: 'text', name: 'rail.md', text: '22 mm' }];
   await ask('surface', { action: 'popout', view: { draft: 'Thinner', attachments } });
   const own = await until(() => app!.pages().find((page) => page.url().startsWith('http://127.0.0.1')));
+  await expect.poll(() => own.inputValue('#prompt')).toBe('Thinner');
   await own.fill('#prompt', 'Thinner still');
   await own.close({ runBeforeUnload: true });
   await expect.poll(() => conversation.locator('#prompt').inputValue()).toBe('Thinner still');
