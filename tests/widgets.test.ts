@@ -45,7 +45,10 @@ async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
   }
 }
 
-/** Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press. */
+/**
+ * Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press, and
+ * takes the pointer from all widgets for a moment: the next press waits until that has been drawn.
+ */
 async function pressWidget(x: number, y: number): Promise<void> {
   const { page } = app;
   const box = (await page.locator('.widget-body iframe').boundingBox())!;
@@ -53,7 +56,7 @@ async function pressWidget(x: number, y: number): Promise<void> {
     await page.mouse.click(box.x + x, box.y + y);
     return page.evaluate(() => document.activeElement!.tagName);
   };
-  await expect.poll(focused).toBe('IFRAME');
+  await expect.poll(focused, { interval: 1000 }).toBe('IFRAME');
 }
 
 /** A program on this computer at whose door nobody may knock. */
