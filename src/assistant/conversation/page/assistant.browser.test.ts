@@ -49,6 +49,8 @@ test('nothing that came from elsewhere runs, loads or leads anywhere', async () 
   const evil = '<img src="http://evil.example/1" onerror="evil=1"><script>evil=1</script>';
   const attachment: Attachment = { kind: 'image', name: evil, url: 'http://evil.example/2' };
   const { core, page } = await start({
+    // All of it is in view: else the list would go back to its end while playwright scrolls to what it presses.
+    viewport: { width: 560, height: 1400 },
     prepare: async (core) =>
       (await core.conversations()).push(
         conversationOf(evil, [
