@@ -50,9 +50,11 @@ async function converse(app: App) {
         return [call('edit_board', { plan: { summary: 'Work', actions } })];
       });
       model.next('That is all.');
-      await server('send', { id, text: `Please do this: ${JSON.stringify(actions).replaceAll('"', '')}` });
+      const text = `Please do this: ${JSON.stringify(actions).replaceAll('"', '')}`;
+      expect(await server('send', { id, text })).toEqual({});
       await expect.poll(() => model.requests.length, { timeout: 20_000 }).toBe(asked + 2);
-      await expect.poll(async () => (await session()).messages.at(-1).text).toBe('That is all.');
+      await expect.poll(async () => (await server('state', {})).busy).toEqual([]);
+      expect((await session()).messages.at(-1).text).toBe('That is all.');
       return JSON.stringify(model.requests.at(-1)!.input.at(-1)!['output']);
     },
     undo: async () => server('undo', { id, requestId: (await session()).undo?.requestId }),

@@ -60,14 +60,18 @@ export function openWorkSettings(): void {
     error.textContent = '';
     try {
       await request();
-      dialog.close();
-      toast(done);
     } catch (failure) {
       error.textContent = sentence(failure);
       return;
     }
-    await getWorkspace().refresh();
-    await refresh();
+    // Opened again, it shows what has been saved.
+    try {
+      await getWorkspace().refresh();
+      await refresh();
+    } finally {
+      dialog.close();
+      toast(done);
+    }
   };
   const add = button('Add missing standard work fields', async () => {
     error.textContent = await refusalOf(() => mutate(addStandardFields));
