@@ -17,8 +17,12 @@ beforeAll(async () => {
 });
 afterAll(() => app.stop());
 
-/** Takes widgets from the library onto the board, in place of the last ones, and runs them. Answers once their scripts have started. */
-async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
+/**
+ * Takes widgets from the library onto the board, in place of the last ones, and runs them. Answers once their scripts have
+ * started. One that is going to be pressed opens under the pointer: the board never hears of one that comes from nowhere,
+ * and takes its press for none if the widget's word of it is late.
+ */
+async function run(widgets: { html?: string; js?: string }[], isPressed = false): Promise<void> {
   const { page } = app;
   // The last widget may still have the keyboard.
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
@@ -40,15 +44,13 @@ async function run(widgets: { html?: string; js?: string }[]): Promise<void> {
     const started = page.evaluate(
       () => new Promise((resolve) => addEventListener('message', ({ data }) => data === 'started' && resolve(true))),
     );
+    if (isPressed) await page.hover('.widget-body');
     await press('.widget-choices > button:first-child');
     await started;
   }
 }
 
-/**
- * Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press, and
- * takes the pointer from all widgets for a moment: the next press waits until that has been drawn.
- */
+/** Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press. */
 async function pressWidget(x: number, y: number): Promise<void> {
   const { page } = app;
   const box = (await page.locator('.widget-body iframe').boundingBox())!;
@@ -56,7 +58,7 @@ async function pressWidget(x: number, y: number): Promise<void> {
     await page.mouse.click(box.x + x, box.y + y);
     return page.evaluate(() => document.activeElement!.tagName);
   };
-  await expect.poll(focused, { interval: 1000 }).toBe('IFRAME');
+  await expect.poll(focused).toBe('IFRAME');
 }
 
 /** A program on this computer at whose door nobody may knock. */
@@ -126,7 +128,7 @@ test('a link in a widget opens nothing, however it is pressed', async () => {
     Reflect.apply = Function.prototype.call = () => {};
     for (const key of ['ctrlKey', 'metaKey', 'shiftKey', 'altKey', 'button'])
       Object.defineProperty(MouseEvent.prototype, key, { get: () => 0 });`;
-  await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">x</a>`, js }]);
+  await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">x</a>`, js }], true);
   const { page } = app;
   page.context().on('page', (other) => opened.push(other.url()));
   await pressWidget(100, 100);
@@ -185,7 +187,7 @@ test('a widget fills the clipboard only when the user copies, and learns no secr
       String.prototype.toLowerCase = () => 'bold';
       parent.postMessage({ copied: document.execCommand({ toString: () => 'CoPy' }), address: location.href }, '*');
     };`;
-  await run([{ html: 'Not wanted', js }]);
+  await run([{ html: 'Not wanted', js }], true);
   const { page } = app;
   const told = page.evaluate(
     () =>
@@ -207,7 +209,7 @@ async function runGreedy(js = '', html = ''): Promise<{ heard(): Promise<string[
     setInterval(take, 20);
     addEventListener('blur', take);
     addEventListener('keydown', ({ key }) => parent.postMessage({ heard: key }, '*'));`;
-  await run([{ html: `<input style="position: fixed; inset: 0">${html}`, js: greedy + js }]);
+  await run([{ html: `<input style="position: fixed; inset: 0">${html}`, js: greedy + js }], true);
   const heard = await page.evaluateHandle(() => {
     const heard: string[] = [];
     addEventListener('message', ({ data }) => data.heard && heard.push(data.heard));
@@ -268,7 +270,7 @@ test('whoever writes beside a widget keeps the open text and every letter', asyn
 test('a widget whose page goes to what nobody can show is stopped, and a link there does nothing', async () => {
   const { page } = app;
   const address = 'mailto:someone@example.com';
-  await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">Write to me</a>` }]);
+  await run([{ html: `<a href="${address}" style="position: fixed; inset: 0">Write to me</a>` }], true);
   await pressWidget(100, 100);
   await wait(300);
   expect(await frames()).toBe(1);
