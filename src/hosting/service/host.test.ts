@@ -262,6 +262,9 @@ test('whoever connects again and again has the last lines alone, since each is s
   for (let i = 0; i < 5; i++) guests.push(await connect(viewer));
   const open = () => guests.map(({ socket }) => Number(socket.readyState === WebSocket.OPEN)).join('');
   await expect.poll(open).toBe('00111');
+  // Nor does anybody wait until a long message of his is read.
+  guests[4]!.send(' '.repeat(1_000_000));
+  await expect.poll(open).toBe('00110');
   for (const { socket } of guests) socket.terminate();
 });
 

@@ -31,6 +31,8 @@ type Connection = { socket: WebSocket; member: Member; isAlive: boolean };
 
 /** In bytes. */
 const largestRequest = 4 * 1024 * 1024;
+/** What viewers say of themselves, in bytes. Everybody waits while a message is read. */
+const largestLook = 64 * 1024;
 /** Who has fallen this far behind has to come back and read the board anew: all of it stands in memory. */
 const longestQueue = 256 * 1024 * 1024;
 /** In milliseconds. */
@@ -59,6 +61,7 @@ export async function start({ directory, port = usualPort }: { directory: string
   server.keepAliveTimeout = 90_000;
   const ownPort = (): number => (server.address() as AddressInfo).port;
   const live = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
+  const looking = new WebSocketServer({ noServer: true, maxPayload: largestLook });
   let config: Config;
   try {
     config = makeConfig(join(directory, 'host.json'));
@@ -154,7 +157,8 @@ export async function start({ directory, port = usualPort }: { directory: string
     try {
       if (message.url !== '/live') throw new Error('Not found.');
       const member = store.authenticate(signIn(message));
-      live.handleUpgrade(message, socket, head, (opened) => connect(opened, member));
+      const lines = member.role === 'viewer' ? looking : live;
+      lines.handleUpgrade(message, socket, head, (opened) => connect(opened, member));
     } catch {
       socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
     }
@@ -225,6 +229,7 @@ export async function start({ directory, port = usualPort }: { directory: string
       clearInterval(beat);
       for (const { socket } of connections) socket.terminate();
       live.close();
+      looking.close();
       server.close(() => {
         store.close();
         resolve();
