@@ -27,6 +27,11 @@ export function iconButton<B extends HTMLElement>(
   return button;
 }
 
+/** The same for a button that is drawn several times a second: the icon is made only when it changes. */
+export function keepIcon(button: HTMLElement, name: IconName, label: string): void {
+  if (button.title !== label) iconButton(button, name, label);
+}
+
 /** A test holds this list to the drawings. */
 export const iconNames = [
   'adjust alert aligncenter alignleft alignright arrow attach bell box bug builder calendar chat check checkbox',

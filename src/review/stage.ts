@@ -1,14 +1,13 @@
 // Where things go on the stage of a review: the item fitted into it, and the guide of another aspect ratio.
 
 import { cameraOver } from '../canvas/zooming.ts';
-import type { Camera, Point, Rect, Size } from '../model/scene.ts';
-
-const middle = ({ x, y, w, h }: Readonly<Rect>): Point => ({ x: x + w / 2, y: y + h / 2 });
+import { centerOf } from '../model/rotation.ts';
+import type { Camera, Rect, Size } from '../model/scene.ts';
 
 /** The camera that shows a box of the board in the middle of the stage, as large as fits or at the given zoom. */
 export function stageCamera(box: Readonly<Rect>, stage: Readonly<Rect>, zoom?: number): Camera {
   const fits = Math.max(0.01, Math.min((stage.w - 12) / box.w, (stage.h - 12) / box.h));
-  return cameraOver(middle(box), middle(stage), zoom ?? fits);
+  return cameraOver(centerOf(box), centerOf(stage), zoom ?? fits);
 }
 
 /** The largest box of that aspect ratio in the middle of an item. */

@@ -1,7 +1,7 @@
 // The playback bar that lies over a board video while the pointer or the focus is on it.
 
 import { make } from '../../page/elements.ts';
-import { type IconName, iconButton } from '../../page/icons.ts';
+import { iconButton, keepIcon } from '../../page/icons.ts';
 import { openVideoOverlay } from './video-overlay.ts';
 
 const changes = ['loadedmetadata', 'timeupdate', 'durationchange', 'play', 'pause', 'volumechange', 'emptied'];
@@ -45,8 +45,8 @@ export function installVideoControls(element: HTMLElement, video: HTMLVideoEleme
     else video.pause();
   }
   function refresh(): void {
-    show(play, video.paused ? 'play' : 'pause', video.paused ? 'Play video' : 'Pause video');
-    show(sound, video.muted ? 'mute' : 'sound', video.muted ? 'Unmute video' : 'Mute video');
+    keepIcon(play, video.paused ? 'play' : 'pause', video.paused ? 'Play video' : 'Pause video');
+    keepIcon(sound, video.muted ? 'mute' : 'sound', video.muted ? 'Unmute video' : 'Mute video');
     sound.ariaPressed = String(!video.muted);
     time.textContent = `${minutes(video.currentTime)} / ${minutes(video.duration)}`;
     position.max = String(duration());
@@ -62,11 +62,6 @@ export function leaveKeys(bar: HTMLElement): void {
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement && bar.contains(activeElement)) activeElement.blur();
   });
-}
-
-/** The bar refreshes several times a second: an icon is made only when it changes. */
-function show(button: HTMLButtonElement, icon: IconName, label: string): void {
-  if (button.title !== label) iconButton(button, icon, label);
 }
 
 function minutes(seconds: number): string {

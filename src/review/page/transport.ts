@@ -6,7 +6,7 @@ import { clamp } from '../../model/clamp.ts';
 import { hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
-import { type IconName, iconButton } from '../../page/icons.ts';
+import { keepIcon } from '../../page/icons.ts';
 import { run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { bottomBars } from '../../page/toast.ts';
@@ -42,8 +42,8 @@ function updateReviewPlayback(): void {
   const { muted, volume, loop, playbackRate } = player;
   const isSilent = muted || volume === 0;
   say(byId('review-time'), 'textContent', `${reviewLabel(time)} / ${reviewLabel(length)}`);
-  picture('review-play', isPlaying ? 'pause' : 'play', isPlaying ? 'Pause' : 'Play');
-  picture('review-mute', isSilent ? 'mute' : 'sound', isSilent ? 'Unmute video' : 'Mute video');
+  keepIcon(byId('review-play'), isPlaying ? 'pause' : 'play', isPlaying ? 'Pause' : 'Play');
+  keepIcon(byId('review-mute'), isSilent ? 'mute' : 'sound', isSilent ? 'Unmute video' : 'Mute video');
   say(byId('review-mute'), 'ariaPressed', String(isSilent));
   say(byId('review-loop'), 'ariaPressed', String(loop));
   say(byId<HTMLSelectElement>('review-speed'), 'value', String(playbackRate));
@@ -54,11 +54,6 @@ function updateReviewPlayback(): void {
   say(slider, 'ariaValueText', reviewLabel(time));
   byId('review-fps').hidden = !needsFrameRate();
   updateRangeUI();
-}
-
-/** Several times a second: an icon is made only when it changes. */
-function picture(id: string, icon: IconName, label: string): void {
-  if (byId(id).title !== label) iconButton(byId(id), icon, label);
 }
 
 function updateRangeUI(): void {

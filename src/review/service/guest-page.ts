@@ -1,7 +1,7 @@
 // The page behind a review link. The first file stands in its markup, so that it loads beside the script.
 
 import { teamName } from '../../cloud/service/accounts.ts';
-import { icon } from '../../cloud/service/pages/frame.ts';
+import { brand, icon } from '../../cloud/service/pages/frame.ts';
 import { html, Markup } from '../../service/html.ts';
 import { Reply } from '../../service/reply.ts';
 import type { Service } from '../../service/subject.ts';
@@ -47,8 +47,6 @@ const page = ({ assets: { guest, mark } }: Service, status: number, title: strin
 </html>
 `.text,
   );
-
-const brand = html`<svg class="vq-brand-icon" aria-hidden="true"><use href="#brand" /></svg>`;
 
 const shown = ({ name, type, mime, folder, note, still }: ReviewFile): GuestFile => ({
   ...{ name, type, mime, folder },

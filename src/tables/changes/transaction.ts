@@ -77,6 +77,6 @@ function arranged<Entry>(tables: ReadonlyMap<string, Entry>, order: readonly str
   return order.length === tables.size && entries.length === tables.size ? entries : undefined;
 }
 
-function refuse(status: number, message: string): never {
+export function refuse(status: number, message: string): never {
   throw new TableValidationError(status, message);
 }

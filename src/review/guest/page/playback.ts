@@ -5,7 +5,7 @@ import { timeLabel } from '../../../media/time.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { type IconName, iconButton } from '../../../page/icons.ts';
+import { keepIcon } from '../../../page/icons.ts';
 import type { Entry } from '../../markers.ts';
 import { timelineStrip } from '../../page/marks.ts';
 import { noteLength } from './files.ts';
@@ -121,10 +121,6 @@ function entries(): Entry[] {
   ]);
 }
 
-function button(id: string, icon: IconName, label: string): void {
-  if (byId(id).title !== label) iconButton(byId(id), icon, label);
-}
-
 function draw(): void {
   if (!video) return;
   const length = duration() ?? 0;
@@ -139,10 +135,10 @@ function draw(): void {
   byId('now').textContent = timeLabel(time);
   byId('length').textContent = timeLabel(length);
   const isSilent = video.muted || video.volume === 0;
-  if (video.paused) button('play', 'play', 'Play');
-  else button('play', 'pause', 'Pause');
-  if (isSilent) button('mute', 'mute', 'Sound on');
-  else button('mute', 'sound', 'Sound off');
+  if (video.paused) keepIcon(byId('play'), 'play', 'Play');
+  else keepIcon(byId('play'), 'pause', 'Pause');
+  if (isSilent) keepIcon(byId('mute'), 'mute', 'Sound on');
+  else keepIcon(byId('mute'), 'sound', 'Sound off');
   byId<HTMLInputElement>('volume').valueAsNumber = video.muted ? 0 : video.volume;
 }
 

@@ -12,9 +12,8 @@ import type {
   Transacted,
   Transaction,
 } from '../../changes/requests.ts';
-import { isTransaction, transacted } from '../../changes/transaction.ts';
+import { isTransaction, refuse, transacted } from '../../changes/transaction.ts';
 import { copyTable } from '../../table.ts';
-import { TableValidationError } from '../../validation/refusal.ts';
 
 type Board = Pick<Scene, 'colorLibraryId' | 'localTables'>;
 
@@ -136,8 +135,4 @@ async function sha256(text: string): Promise<string> {
   const { written } = new TextEncoder().encodeInto(text, bytes);
   const digest = await crypto.subtle.digest('SHA-256', bytes.subarray(0, written));
   return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, '0')).join('');
-}
-
-function refuse(status: number, message: string): never {
-  throw new TableValidationError(status, message);
 }
