@@ -12,8 +12,10 @@ export const readBoard = (text: Uint8Array): unknown => {
   return JSON.parse(isAscii(bytes) ? bytes.toString('latin1') : bytes.toString());
 };
 
-export function writeBoard(scene: unknown): BoardText {
-  const parts = messageText(scene).map((part) => (typeof part === 'string' ? new TextEncoder().encode(part) : part));
+export const writeBoard = (scene: unknown): BoardText => joinText(messageText(scene));
+
+export function joinText(pieces: readonly (string | Uint8Array)[]): BoardText {
+  const parts = pieces.map((part) => (typeof part === 'string' ? new TextEncoder().encode(part) : part));
   if (parts.length === 1) return parts[0] as BoardText;
   const text = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
   let at = 0;

@@ -18,6 +18,7 @@ import type { KnownFile } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
+import { type DrawingsText, listText } from './points-text.ts';
 import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
 import type { BoardPart, FirstPart } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
@@ -40,11 +41,18 @@ export type FoundBoard = { load: BoardLoad } & Partial<Pick<OpenBoard, 'path' | 
 
 export type BoardOpener = ReturnType<typeof boardOpener>;
 
+/** Each is put together when the page asks for it: until the pictures show there is no time to lose. */
+async function* listsOf(parts: ReadableStreamDefaultReader<BoardPart>): AsyncGenerator<BoardText> {
+  const { value } = await parts.read();
+  const text = value as DrawingsText;
+  for (const list of text.lists) yield listText(text, list);
+}
+
 export function boardOpener(options: OpeningOptions) {
   const { profile, cacheDir, dialogs, library, canvas, showDialog, buildOn, isHosted } = options;
 
   /** What the page still has to fetch of the last board that was opened. */
-  let following: { id: string; parts: ReadableStreamDefaultReader<BoardPart> } | undefined;
+  let following: { id: string; lists: AsyncGenerator<BoardText> } | undefined;
 
   function requireFree(refusal = 'Leave the hosted board before opening another board.'): void {
     if (isHosted()) throw new Error(refusal);
@@ -89,7 +97,7 @@ export function boardOpener(options: OpeningOptions) {
     const { scene, isWhole, assets, archive, file } = first.value as FirstPart;
     for (const asset of assets) adoptAsset(asset);
     buildOn(archive);
-    following = isWhole ? undefined : { id: randomUUID(), parts };
+    following = isWhole ? undefined : { id: randomUUID(), lists: listsOf(parts) };
     const board = { scene: jsonText<Scene>(scene), assets: publicAssets(), name };
     return { board: { ...board, ...(following && { drawings: following.id }) }, file };
   }
@@ -98,10 +106,12 @@ export function boardOpener(options: OpeningOptions) {
   async function nextDrawings(id: unknown): Promise<Annotation[] | null> {
     // For the page, null would mean that its board is whole.
     if (following?.id !== id) throw new Error('Another board has been opened meanwhile.');
-    const { value } = await following!.parts.read().catch((cause) => {
+    const { value } = await following!.lists.next().catch((cause) => {
+      // Asked again, it would say that all are there.
+      following = undefined;
       throw new Error('Not all of this board could be read. Open it again.', { cause });
     });
-    return value ? jsonText(value as BoardText) : null;
+    return value ? jsonText(value) : null;
   }
 
   /** Opens a scene file as the board's own, so that the next save goes there. */

@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { fields, isList } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
-import { JsonText } from '../../platform/json-text.ts';
-import { readBoard } from './board-text.ts';
+import { JsonText, messageText } from '../../platform/json-text.ts';
+import { type BoardText, joinText, readBoard } from './board-text.ts';
 
 /** An empty list for whoever checks the drawing. When that is written, the text is there again. */
 class PointsText extends Array<never> {
@@ -21,6 +21,25 @@ class PointsText extends Array<never> {
     return this.#text.toJSON();
   }
 }
+
+/** Lists of drawings in pieces: what isn't in words here stands in `scene`, between two places. Nothing of it was copied. */
+export type DrawingsText = { scene: BoardText; lists: (string | [from: number, to: number])[][] };
+
+export function drawingsText(lists: readonly object[]): DrawingsText {
+  let scene: BoardText = new Uint8Array();
+  const pieces = lists.map((list) =>
+    messageText(list).map((part): string | [number, number] => {
+      if (typeof part === 'string') return part;
+      if (!scene.length) scene = new Uint8Array(part.buffer as ArrayBuffer);
+      return [part.byteOffset, part.byteOffset + part.length];
+    }),
+  );
+  return { scene, lists: pieces };
+}
+
+/** Puts a list together. */
+export const listText = ({ scene }: DrawingsText, pieces: DrawingsText['lists'][number]): BoardText =>
+  joinText(pieces.map((piece) => (typeof piece === 'string' ? piece : scene.subarray(...piece))));
 
 /** About how many bytes of text they are. */
 export const sizeOf = (points: readonly unknown[]): number =>

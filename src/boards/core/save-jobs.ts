@@ -12,7 +12,7 @@ import { fateOf, fileStatus, type KnownFile, knownFile } from './file-version.ts
 import { clearLeftovers, clearUnfinished } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
-import { readWithoutPoints, sizeOf } from './points-text.ts';
+import { type DrawingsText, drawingsText, readWithoutPoints, sizeOf } from './points-text.ts';
 import { preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
 import { rescue, rescueRemoved } from './rescue.ts';
@@ -56,9 +56,9 @@ export type OpenedBoard = {
   file: KnownFile | undefined;
 };
 
-/** A board. Lists of its drawings follow if it isn't whole. */
+/** A board. Its drawings follow if it isn't whole. */
 export type FirstPart = OpenedBoard & { isWhole: boolean };
-export type BoardPart = FirstPart | BoardText;
+export type BoardPart = FirstPart | DrawingsText;
 
 export const jobs = {
   async save(
@@ -95,7 +95,7 @@ export const jobs = {
     const lists = listsOf(scene.annotations);
     const isWhole = lists.length < 2;
     tell({ scene: writeBoard(isWhole ? scene : { ...scene, annotations: [] }), isWhole, ...rest });
-    if (!isWhole) for (const list of lists) tell(writeBoard(list));
+    if (!isWhole) tell(drawingsText(lists));
   },
   /** Soon after the start; that is given only by the run that has the profile to itself. */
   async begin(profile: string, start?: number): Promise<void> {
