@@ -2,6 +2,7 @@
 // runs, and what it may not do is refused here in any case.
 
 import { randomBytes } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Rect, Size } from '../model/scene.ts';
 import { addressOf, callPages, hostOf } from './addresses.ts';
 import type { Devtools, Protocol } from './devtools.ts';
@@ -206,9 +207,16 @@ export class Pages {
     const place = `left=${x},top=${y}`;
     const timer = setTimeout(() => reject(new Error('The window could not be opened.')), 10_000);
     const profile = profileOf(options);
-    const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h},${place}'); 0`;
-    const openPage = async () =>
-      devtools.send('Runtime.evaluate', { expression, userGesture: true }, await this.#frames.opener());
+    const expression = `window.open(${JSON.stringify(addressOf(options))}, '_blank', 'popup,noopener,width=${w},height=${h},${place}'); navigator.userActivation.isActive`;
+    // Now and then the browser refuses the first window as if nobody had pressed anything. The press is unused then.
+    const openPage = async () => {
+      do {
+        const opener = await this.#frames.opener();
+        const { result } = await devtools.send('Runtime.evaluate', { expression, userGesture: true }, opener);
+        if (result.value !== true) return;
+        await wait(50);
+      } while (this.#expected?.options === options);
+    };
     const ready = withResolvers<void>();
     if (profile) this.#siteReady = ready.promise;
     try {
