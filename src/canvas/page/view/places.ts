@@ -102,7 +102,8 @@ export function convoyOf(elements: readonly HTMLElement[]): Convoy | undefined {
 export function moveTogether(elements: readonly HTMLElement[]): void {
   const convoy = convoyOf(elements);
   const [by, ...others] = convoy ? elements.map((element) => wayOf(places.get(element)!)) : [];
-  if (!by || others.some(({ x, y }) => Math.max(Math.abs(x - by.x), Math.abs(y - by.y)) >= 1)) return;
+  const isApart = (a: Point, b: Point): boolean => Math.max(Math.abs(a.x - b.x), Math.abs(a.y - b.y)) >= 1;
+  if (!by || !isApart(by, nowhere) || others.some((way) => isApart(way, by))) return;
   convoy!.move(by);
   convoy!.end(false);
 }
