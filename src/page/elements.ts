@@ -15,7 +15,7 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
 }
 
 /** Writes what differs. For what is written anew the browser works as if it had changed. */
-export function update<E extends Element>(element: E, properties: Partial<E>): void {
+export function update<E extends Node>(element: E, properties: Partial<E>): void {
   for (const [name, value] of Object.entries(properties) as [keyof E, E[keyof E]][])
     if (element[name] !== value) element[name] = value;
 }

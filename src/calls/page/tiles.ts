@@ -1,7 +1,7 @@
 // The people in a call: a tile for each camera and each shared screen, and a player for each voice. An element lives as
 // long as what it shows.
 
-import { byId, make } from '../../page/elements.ts';
+import { byId, make, update } from '../../page/elements.ts';
 import { icon } from '../../page/icons.ts';
 import { initials } from '../../text/initials.ts';
 import { columnsFor } from '../tile-grid.ts';
@@ -116,5 +116,5 @@ function drawSounds(others: readonly Person[]): void {
 }
 
 function write(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
+  update(element, { textContent: text });
 }

@@ -1,6 +1,7 @@
 // The user's key chords. The board's own handlers are written against the default chords: they ask
 // `mappedShortcut` which of those a press stands for, so that a changed chord runs the same handler.
 
+import { update } from '../../page/elements.ts';
 import { keep, keptFields } from '../../page/storage.ts';
 import {
   type ActionId,
@@ -92,7 +93,7 @@ export function decorateShortcut(button: HTMLElement, id: string): void {
   const caption = button.querySelector('kbd');
   if (caption) {
     // Written only if it differs: decoration itself runs after every change of the page.
-    if (caption.textContent !== shown) caption.textContent = shown;
+    update(caption, { textContent: shown });
     caption.hidden = !shown;
   }
   if (shown && !caption) dataset['shortcut'] = shown;

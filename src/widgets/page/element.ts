@@ -6,7 +6,7 @@ import { editWidget } from '../../canvas/page/kinds/widget.ts';
 import type { Face } from '../../canvas/page/view/items.ts';
 import { renameField } from '../../canvas/page/view/rename-field.ts';
 import type { Item, Widget } from '../../model/scene.ts';
-import { make } from '../../page/elements.ts';
+import { make, update } from '../../page/elements.ts';
 import { icon, iconButton } from '../../page/icons.ts';
 import { later } from '../../page/later.ts';
 import { run } from '../../page/results.ts';
@@ -261,7 +261,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
 
   return {
     draw() {
-      if (name.textContent !== item.name) name.textContent = item.name;
+      update(name, { textContent: item.name });
       if (item.widget === widget || JSON.stringify(item.widget) === JSON.stringify(widget)) return;
       const { presentation } = widget;
       widget = item.widget!;

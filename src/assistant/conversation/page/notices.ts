@@ -1,6 +1,6 @@
 // The banner above the conversation, and the line below the composer.
 
-import { byId, make } from '../../../page/elements.ts';
+import { byId, make, update } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { telling } from '../../../page/results.ts';
 import { appendError } from '../../page/error-copy.ts';
@@ -61,7 +61,7 @@ function drawStatus(): void {
   const idle = preferences.basic ? 'Basic text · app actions unavailable' : '';
   const text = isReached ? (isBusy() ? progress || 'Working…' : idle) : 'Reconnecting…';
   const line = byId('status');
-  if (line.textContent !== text) line.textContent = text;
+  update(line, { textContent: text });
 }
 
 export function installNotices(): void {

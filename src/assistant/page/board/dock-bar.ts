@@ -1,6 +1,6 @@
 // The bar itself: the assistant's name, one line of status, and the accounts that it may read.
 
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import type { LinkedAccount } from '../../conversation/requests.ts';
 
@@ -63,7 +63,7 @@ export function barOf(toggle: (event: MouseEvent) => void, connect: (source: Sou
     open,
     draw(state, { isOpen, isDetached }) {
       const text = statusOf(state, isDetached);
-      if (status.textContent !== text) status.textContent = text;
+      update(status, { textContent: text });
       open.ariaExpanded = String(isOpen);
       open.ariaLabel = state.busy ? 'Open working Assistant' : 'Open Assistant';
       for (const { source, label, button } of connections) {

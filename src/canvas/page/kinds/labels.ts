@@ -4,7 +4,7 @@
 import { isGif } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
 import { looksChanged, prefs } from '../board/preferences.ts';
@@ -46,7 +46,7 @@ function label(item: Item): void {
     element.append(make('div', { className: 'item-title' }, make('div', { className }, badge, name)));
     names.set(element, name);
   }
-  if (name.textContent !== item.name) name.textContent = item.name;
+  update(name, { textContent: item.name });
 }
 
 /** These say their name themselves. A note is named by its first line, which a label would cover. */

@@ -3,7 +3,7 @@
 
 import { panelLayout } from '../../../chrome/page/panel-layout.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { drawAvatar } from '../../../people/page/avatar.ts';
 import { conversationName, kindOf } from '../../naming.ts';
@@ -44,7 +44,7 @@ export function header(panel: HTMLElement, close: () => void): HTMLElement {
   const draw = (): void => {
     kind.textContent = kindOf(context?.kind);
     const title = context ? conversationName(context, inboxMember) : 'Board';
-    if (name.textContent !== title) name.textContent = name.title = title;
+    update(name, { textContent: title, title });
     face.hidden = !context?.kind;
     if (context?.kind)
       drawAvatar(face, { name: title, avatar: otherMember(context, inboxMember ?? undefined)?.avatar ?? '' });

@@ -1,7 +1,7 @@
 // Over the table: its name, whether it is saved, what is beside it, undo and redo, and what can be done with all of it.
 
 import { button } from '../../../page/dialog.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { openMenu } from '../../../page/menu.ts';
 import type { BoardSplit } from '../board/split.ts';
@@ -61,7 +61,7 @@ export function heading({ boardToggle, sidebarToggle }: BoardSplit): Block {
       if (name !== document.activeElement) name.value = table?.name ?? '';
       name.disabled = isLocked();
       const said = table ? saveStatus : '';
-      if (status.textContent !== said) status.textContent = said;
+      update(status, { textContent: said });
       undo.disabled = isLocked() || !workspace?.canUndo;
       redo.disabled = isLocked() || !workspace?.canRedo;
     },

@@ -1,6 +1,6 @@
 // The lines between records: the header of a section or a group, and the place to add a record to a section.
 
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import { renameField } from '../../../page/rename-field.ts';
 import { run } from '../../../page/results.ts';
@@ -103,7 +103,7 @@ export function drawAddLine(element: HTMLElement, { rails, sectionId }: GridLine
   const button = cell.querySelector('button')!;
   const section = sectionId && table().sections?.find(({ id }) => id === sectionId)?.name;
   const label = table().rows.length || section ? 'Add row' : 'Add record';
-  if (button.lastChild!.textContent !== label) button.lastChild!.textContent = label;
+  update(button.lastChild!, { textContent: label });
   button.ariaLabel = section ? `Add row beneath ${section}` : label;
   allowToAdd(button);
   drawRails(railsDrawn.get(element)!, cell, rails);

@@ -2,7 +2,7 @@
 // folds.
 
 import { button } from '../../../page/dialog.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { notesPreview } from '../../records/review-notes.ts';
@@ -101,7 +101,7 @@ const textPart = (textOf: (row: Row) => string): Part =>
     const text = textOf(row);
     element.classList.toggle('none', !text);
     element.dir = 'auto';
-    if (element.textContent !== (text || 'Empty')) element.textContent = text || 'Empty';
+    update(element, { textContent: text || 'Empty' });
   });
 
 function calculatedPart(row: Row, column: Column): Part {

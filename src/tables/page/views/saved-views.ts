@@ -2,7 +2,7 @@
 // the view says how it differs from the one that was opened.
 
 import { button, cancelButton, confirmByEnter, openDialog } from '../../../page/dialog.ts';
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
 import type { SavedView } from '../../table.ts';
 import { storedViews, viewLimit, visibleViews } from '../../views/saved-views.ts';
@@ -123,7 +123,7 @@ export function viewState(): Block {
           : saved
             ? 'Saved view settings'
             : 'Custom view';
-      if (title.textContent !== next) title.textContent = next;
+      update(title, { textContent: next });
       discard.hidden = save.hidden = !isChanged;
       save.disabled = isLocked() || !saved || isProtected(saved);
     },

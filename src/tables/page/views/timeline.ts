@@ -1,6 +1,6 @@
 // Records over four weeks, one line each, with a bar from their first to their last day. Those of other weeks lead there.
 
-import { make } from '../../../page/elements.ts';
+import { make, update } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { type Row as ListRow, rowList } from '../../../page/row-list.ts';
 import type { Row } from '../../table.ts';
@@ -46,7 +46,7 @@ export function timelineView(): TableView {
     draw(element) {
       const [title, track] = element.children as unknown as [HTMLElement, HTMLElement];
       const name = titleOf(row);
-      if (title.textContent !== name) title.textContent = name;
+      update(title, { textContent: name });
       drawTrack(track, row, name, first);
     },
   });
