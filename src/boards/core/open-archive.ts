@@ -23,7 +23,7 @@ const spareRoom = 64 * 1024 * 1024;
 const tooLarge = () => new Error('This scene is too large to open safely.');
 const invalid = (cause?: unknown) => new Error('Invalid or oversized scene archive.', { cause });
 
-type Register = (path: string, name: string) => Promise<Asset>;
+type Register = (path: string, name: string, start?: Buffer) => Promise<Asset>;
 
 /** Unpacks the media into a new folder within `cacheDir`, registers them and answers the board. */
 export const openArchive = async (
@@ -100,11 +100,13 @@ async function unpackMedia(
     if (bavail * bsize < entries.reduce((sum, { size }) => sum + size, spareRoom))
       throw new Error('There is not enough free space to open this scene.');
     const assets = new Map<unknown, string>();
-    for (const [name, path] of paths) await unpack(file, media.get(name)!.entry, path, limits);
+    const starts = new Map<string, Buffer>();
+    for (const [name, path] of paths) starts.set(name, await unpack(file, media.get(name)!.entry, path, limits));
     // Each waits for the disk a few times, so some go side by side.
     const left = paths.entries();
     const register = async () => {
-      for (const [name, path] of left) assets.set(name, (await registerAsset(path, media.get(name)!.title)).id);
+      for (const [name, path] of left)
+        assets.set(name, (await registerAsset(path, media.get(name)!.title, starts.get(name))).id);
     };
     await Promise.all([register(), register(), register(), register()]);
     for (const item of items) {
@@ -132,10 +134,16 @@ function namedMedia(items: StoredItem[], entries: ArchiveEntry[], limits: Archiv
   return media;
 }
 
-async function unpack(file: number, entry: ArchiveEntry, path: string, limits: ArchiveLimits): Promise<void> {
+/** Answers how the file begins. */
+async function unpack(file: number, entry: ArchiveEntry, path: string, limits: ArchiveLimits): Promise<Buffer> {
   const target = openSync(path, 'wx');
+  let start = Buffer.alloc(0);
   try {
-    await readEntry(file, entry, limits.entry, (part, at) => writeBytes(part, { file: target, at }));
+    await readEntry(file, entry, limits.entry, (part, at) => {
+      if (!at) start = Buffer.from(part.subarray(0, 4096));
+      writeBytes(part, { file: target, at });
+    });
+    return start;
   } finally {
     closeSync(target);
   }

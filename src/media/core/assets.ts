@@ -21,13 +21,18 @@ export const publicAssets = (): Asset[] => [...descriptors.values()];
 
 export const publicAsset = (id: string): Asset | undefined => descriptors.get(id);
 
-/** Registers a local file, under an id of the caller's or a new one. */
-export async function registerAsset(path: string, name?: string, id: string = randomUUID()): Promise<Asset> {
+/** Registers a local file, under an id of the caller's or a new one. `start` is how it begins, if that is known. */
+export async function registerAsset(
+  path: string,
+  name?: string,
+  id: string = randomUUID(),
+  start?: Buffer,
+): Promise<Asset> {
   const type = assetType(extname(path));
   if (!type) throw new Error(`Unsupported file: ${basename(path)}`);
   const record: AssetRecord = { id, path, name: name || basename(path), type };
   if (extname(path).toLowerCase() === '.png' && (await pngHasAlpha(path))) record.hasAlpha = true;
-  const large = type === 'image' && (await largeSize(path));
+  const large = type === 'image' && (await largeSize(path, start));
   if (large) record.large = large;
   return adoptAsset(record);
 }

@@ -22,9 +22,15 @@ export async function pictureSize(path: string): Promise<Size | undefined> {
 /** In pixels. Hundreds of smaller ones are shown with ease. */
 const isLarge = ({ w, h }: Size): boolean => w * h >= 4_000_000;
 
-/** The size of a picture that takes much memory when it is shown; none of all others. */
-export async function largeSize(path: string): Promise<Size | undefined> {
-  const { head, sides } = await readHead(path).catch(() => ({ head: undefined, sides: undefined }));
+/**
+ * The size of a picture that takes much memory when it is shown; none of all others. Whoever has its beginning at hand
+ * spares it being read.
+ */
+export async function largeSize(path: string, start?: Buffer): Promise<Size | undefined> {
+  const known = start && look(start);
+  const { head, sides } = known?.isEnough
+    ? known
+    : await readHead(path).catch(() => ({ head: start, sides: undefined }));
   if (!sides || !isLarge(sides)) return undefined;
   if (pictureType(head) === 'image/jpeg') return isOnSide(head) ? { w: sides.h, h: sides.w } : sides;
   // The others hardly ever say how the camera was held. To load the decoder for each takes longer than all else.
@@ -34,18 +40,21 @@ export async function largeSize(path: string): Promise<Size | undefined> {
 /** Most say it at once. Some photographs have a small picture, colours and notes before. */
 const [first, usual, longest] = [4, 64, 4096].map((kilobytes) => kilobytes * 1024) as [number, number, number];
 
+/** Is that all, from the first bytes? What says how others than photographs are turned may come later. */
+function look(head: Buffer) {
+  const sides = pictureSides(head);
+  const isPhotograph = pictureType(head) === 'image/jpeg';
+  return { head, sides, isPhotograph, isEnough: !!sides && (isPhotograph || !isLarge(sides)) };
+}
+
 async function readHead(path: string): Promise<{ head: Buffer; sides: Size | undefined }> {
   const file = await open(path);
   try {
     for (let length = first; ; length = length === first ? usual : longest) {
       const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, 0);
-      const head = buffer.subarray(0, bytesRead);
-      const sides = pictureSides(head);
-      const isPhotograph = pictureType(head) === 'image/jpeg';
-      // What says how the others are turned may come later than their size.
-      const isEnough =
-        length === first ? sides && (isPhotograph || !isLarge(sides)) : sides || !isPhotograph || length === longest;
-      if (isEnough || bytesRead < length) return { head, sides };
+      const { head, sides, isPhotograph, isEnough } = look(buffer.subarray(0, bytesRead));
+      const isLast = length > first && (sides || !isPhotograph || length === longest);
+      if (isEnough || isLast || bytesRead < length) return { head, sides };
     }
   } finally {
     await file.close();
