@@ -71,7 +71,8 @@ export async function readEntry(
 export function readText(file: number, entry: ArchiveEntry, bound: number): Buffer {
   requireReadable(entry, bound);
   const packed = Buffer.allocUnsafe(Math.min(entry.packed, fstatSync(file).size));
-  const length = readSync(file, packed, 0, packed.length, startOf(file, entry));
+  let length = 0;
+  for (const part of readBytes({ file, at: startOf(file, entry) }, packed.length)) length += part.copy(packed, length);
   const text = entry.method === 0 ? packed.subarray(0, length) : inflatedText(packed.subarray(0, length), entry);
   if (text.length !== entry.size || crc32(text) !== entry.crc) throw damaged();
   return text;
