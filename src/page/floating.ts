@@ -53,28 +53,34 @@ export function openFloating(element: HTMLElement, beside: Beside, { closed, ...
   (parent || document.querySelector('dialog[open]') || document.body).append(element);
   const place = (): void => placeBeside(element, beside, placing);
   const sizes = new ResizeObserver(place);
-  element.addEventListener('toggle', (event) => {
-    if (event.target !== element || element.matches(':popover-open')) return;
+  let isOpen = true;
+  const left = (): void => {
+    if (!isOpen) return;
+    isOpen = false;
     sizes.disconnect();
     removeEventListener('resize', place);
     element.remove();
     for (const back of [beside, before])
       if (back instanceof HTMLElement && isKeyboardFree()) back.focus({ preventScroll: true });
     closed?.();
+  };
+  const close = (): void => {
+    if (element.matches(':popover-open')) element.hidePopover();
+    left();
+  };
+  element.addEventListener('toggle', (event) => {
+    if (event.target === element && !element.matches(':popover-open')) left();
   });
-  // The browser would only empty the field first.
+  // The browser would only empty a search field first, and what is typed next would still go into what has closed.
   element.addEventListener('keydown', (event) => {
-    const isSearch = (event.target as Element).matches('[type="search"]');
-    if (event.key !== 'Escape' || !isSearch || event.isComposing || event.defaultPrevented) return;
+    if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
     event.preventDefault();
     event.stopPropagation();
-    element.hidePopover();
+    close();
   });
   element.showPopover();
   place();
   sizes.observe(element);
   addEventListener('resize', place);
-  return () => {
-    if (element.matches(':popover-open')) element.hidePopover();
-  };
+  return close;
 }
