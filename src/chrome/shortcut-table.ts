@@ -44,10 +44,13 @@ export type KeyPress = {
   readonly key: string;
   /** The place of the key, as on an American keyboard. */
   readonly code?: string;
+  /** The key as the system knows it: a letter that it types, or would type in Latin script. */
+  readonly keyCode?: number;
   readonly ctrlKey: boolean;
   readonly metaKey: boolean;
   readonly altKey: boolean;
   readonly shiftKey: boolean;
+  getModifierState?(name: string): boolean;
 };
 
 export const categories: readonly Category[] = ['Board', 'Selection', 'History', 'Navigation', 'Tools'];
@@ -63,11 +66,22 @@ const signs: Readonly<Record<string, string>> = {
   Quote: "'",
   Comma: ',',
   Period: '.',
+  Slash: '/',
   Backquote: '`',
+  Minus: '-',
+  Equal: '=',
 };
 
 /** What the key types, or would on a Latin keyboard: nobody who writes Greek or Hebrew changes over for a shortcut. */
-export function latinKey({ key, code = '' }: Pick<KeyPress, 'key' | 'code'>): string {
+export function latinKey(press: Omit<KeyPress, 'metaKey' | 'altKey'>): string {
+  const { key, code = '', keyCode = 0 } = press;
+  // German keyboards have "€" on E, and mean no E by it.
+  if (press.getModifierState?.('AltGraph')) return key;
+  const name = String.fromCharCode(keyCode);
+  // Also where the letter's key types a sign, as Z does with Shift on Arabic keyboards.
+  if (/[A-Z]/.test(name)) return name.toLowerCase();
+  // French keyboards have digits only with Shift. "Ctrl+0" is on the same key there, without it.
+  if (press.ctrlKey && !press.shiftKey && /\d/.test(name)) return name;
   const isLatin = key < '\u0250';
   return isLatin ? key : (signs[code] ?? /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase() ?? key);
 }

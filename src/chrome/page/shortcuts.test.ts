@@ -44,13 +44,20 @@ test.each([
 });
 
 test.each([
-  ['я', 'KeyZ', 'Z'],
-  ['لا', 'KeyB', 'B'],
-  ['х', 'BracketLeft', '['],
-  ['ö', 'Semicolon', 'Ö'],
-  ['y', 'KeyZ', 'Y'],
-])('where %s is typed, the key counts as %s: %s', (key, code, expected) => {
-  expect(chord({ ...press(key), code })).toBe(expected);
+  ['я', 'KeyZ', 90, 'Z'],
+  ['لا', 'KeyB', 66, 'B'],
+  ['х', 'BracketLeft', 219, '['],
+  ['ข', 'Minus', 189, '-'],
+  ['ö', 'Semicolon', 192, 'Ö'],
+  ['y', 'KeyZ', 89, 'Y'],
+  ['Ctrl+Shift+~', 'KeyZ', 90, 'Ctrl+Shift+Z'],
+  ['Ctrl+à', 'Digit0', 48, 'Ctrl+0'],
+  ['-', 'Digit6', 54, '-'],
+  ['AltGraph+€', 'KeyE', 69, '€'],
+  ['AltGraph+[', 'Digit8', 56, '['],
+])('where %s is typed by %s (%i), the chord is %s', (keys, code, keyCode, expected) => {
+  const getModifierState = (name: string) => keys.includes(name);
+  expect(chord({ ...press(keys), code, keyCode, getModifierState })).toBe(expected);
 });
 
 test('what the system and text editing need stays theirs', () => {

@@ -26,4 +26,10 @@ test('a browser chord is cancelled after the page had its turn, and text editing
   );
   expect(seen).toEqual(['w false true', 'x false false', 'a false false', 'F5 false true', 'y false false']);
   expect(await page.inputValue('#field')).toBe('y');
+
+  const devtools = await page.context().newCDPSession(page);
+  const greek = { key: 'α', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2, commands: ['selectAll'] };
+  await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...greek });
+  await page.keyboard.press('x');
+  expect(await page.inputValue('#field'), 'what Ctrl+A does on a Greek keyboard').toBe('x');
 });

@@ -2,16 +2,17 @@
 // Ctrl+W closes, Ctrl+N opens a browser window. This guard cancels those as the last listener of all, and
 // leaves text editing, Tab and the clipboard alone.
 
-const editing = new Set(['a', 'c', 'v', 'x', 'y', 'z']);
+/** By the key's own code, as the browser finds them: on a Cyrillic keyboard, Ctrl+С copies too. */
+const editing = [...'ACVXYZ'].map((letter) => letter.charCodeAt(0));
 const browserKeys = /^(F([1-9]|1[0-2])|Browser\w+|Launch\w+)$/;
 
-function isBrowserChord(event: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>): boolean {
-  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+function isBrowserChord(event: KeyboardEvent): boolean {
+  const { key, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
   // Alt+F4 closes the window, which the core may refuse.
   if (browserKeys.test(key)) return !(altKey && key === 'F4');
   if (ctrlKey || metaKey) {
     // AltGr types characters, and reports Ctrl and Alt together.
-    if (key.length === 1) return !altKey && !editing.has(key.toLowerCase());
+    if (key.length === 1 || key > '\u007f') return !altKey && !editing.includes(keyCode);
     return key === 'Tab' || key === 'PageUp' || key === 'PageDown' || (shiftKey && key === 'Delete');
   }
   if (altKey) return key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home' || /^[a-z]$/i.test(key);

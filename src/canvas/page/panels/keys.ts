@@ -102,8 +102,9 @@ function boardKeydown(event: KeyboardEvent): void {
 /** Whoever selects with Shift may still hold it when the next key comes. It only counts in a chord that has it. */
 function withoutIdleShift(event: KeyboardEvent): KeyPress {
   if (!event.shiftKey || event.key === 'Tab' || shortcutAction(event) || defaultChord(event)) return event;
-  const { key, code, ctrlKey, metaKey, altKey } = event;
-  return { key, code, ctrlKey, metaKey, altKey, shiftKey: false };
+  const { key, code, keyCode, ctrlKey, metaKey, altKey } = event;
+  const getModifierState = (name: string): boolean => event.getModifierState(name);
+  return { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey: false, getModifierState };
 }
 
 const actionOf = (id: ActionId): (() => void) => {
