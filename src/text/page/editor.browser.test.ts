@@ -289,9 +289,10 @@ test('plain text has live links too', async () => {
 });
 
 test('a control that keeps the focus styles what was selected before', async () => {
-  await edit('a|bc|d');
+  await edit('abcd|');
   await page.evaluate(() => {
     const field = document.getElementById('around')!.appendChild(document.createElement('input'));
+    selection.restoreSelection(node, 1, 3);
     field.focus();
     node._format('fontSize', 24, true);
     node._format('textAlign', 'center', true);

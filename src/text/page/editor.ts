@@ -244,6 +244,8 @@ export function richEditor(node: HTMLElement, record: StyledText, options: Edito
     notify();
   }
   document.addEventListener('selectionchange', followSelection, { signal: listening.signal });
+  // What takes the focus may take the selection as well before that event comes.
+  hear('blur', followSelection);
 
   hear('beforeinput', (event) => {
     const { inputType, data, dataTransfer } = event;
