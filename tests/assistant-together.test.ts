@@ -22,7 +22,11 @@ beforeEach(async () => {
   await visit(mara, '/assistant', { address: model.address, model: 'large', key: 'sk-secret-key-of-mara' });
 });
 afterEach(async () => {
-  for (const app of apps.splice(0)) await app.stop();
+  for (const app of apps.splice(0)) {
+    // The host goes on without the application, should a check have failed.
+    await app.page.evaluate(() => board.collaborate('stop')).catch(() => {});
+    await app.stop();
+  }
   await Promise.all([service.stop(), model.stop()]);
 });
 
@@ -137,7 +141,6 @@ test('on a hosted board its note reaches the guest, whose own assistant may only
     expect(await assistant.edit([action])).toContain('view only');
   expect(await assistant.edit([{ kind: 'select', collection: 'items', ids }])).toContain('executed');
   for (const app of [host, guest]) expect(await notes(app)).toEqual(['Brass']);
-  await host.page.evaluate(() => board.collaborate('stop'));
 });
 
 test('a table that it has created is taken back right after it was saved', async () => {
