@@ -1,8 +1,8 @@
-// Whole copies of the database, beside it: one of the last hour or day, and one from before the last update. Copying the
+// Whole copies of a database, beside it: one of the last hour or day, and one from before the last update. Copying the
 // folder while the service works may catch the database itself half written, but never these.
 
 import { stat, statfs } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Migrations, Store } from './store.ts';
 import type { Service } from './subject.ts';
 
@@ -21,13 +21,22 @@ const madeAt = (file: string): Promise<number> =>
 
 export const copiedAt = ({ files }: Pick<Service, 'files'>): Promise<number> => madeAt(lastCopy(files.folder));
 
-export async function copyRegularly({ store, files, now }: Service): Promise<void> {
+export const copyRegularly = ({ store, files, now }: Service): Promise<void> =>
+  copyIfDue(store, lastCopy(files.folder), now());
+
+async function copyIfDue(store: Store, to: string, now: number): Promise<void> {
   const { size } = await stat(store.file);
-  if (now() - (await copiedAt({ files })) < (size < small ? hour : day)) return;
-  const { bavail, bsize } = await statfs(files.folder);
+  if (now - (await madeAt(to)) < (size < small ? hour : day)) return;
+  const { bavail, bsize } = await statfs(dirname(to));
   // Edits need the room more.
   if (bavail * bsize < 2 * size) throw new Error('There is no room for a copy of the database.');
-  await store.copy(lastCopy(files.folder));
+  await store.copy(to);
+}
+
+/** For a database that may rest for weeks. */
+export async function copyNews(store: Store, to: string, now: number): Promise<void> {
+  const written = Math.max(await madeAt(store.file), await madeAt(`${store.file}-wal`));
+  if (written > (await madeAt(to))) await copyIfDue(store, to, now);
 }
 
 /** Without room for it, the copy of the last day has to do. */

@@ -1,6 +1,15 @@
 // What the host of a board guarantees to everybody who speaks to it, over real connections.
 
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -206,6 +215,32 @@ test('edits don’t fill the disk of whoever hosts', () => {
   database.close();
   expect(log.last).toBe(100);
   expect(log.size).toBeLessThan(13_000);
+});
+
+test('each hour there is a whole copy of what has changed, to be put in the place of a damaged database', async () => {
+  const directory = mkdtempSync(join(folder, 'copied-'));
+  let now = Date.now();
+  const hosted = new Store(directory, () => now);
+  const { token } = hosted.create('Chairs', 'Mara');
+  const add = (id: string): unknown =>
+    hosted.edit(hosted.authenticate(token), [{ collection: 'items', id, create: item(id, { type: 'note' }) }]);
+  const restored = (): string[] => {
+    const again = mkdtempSync(join(folder, 'restored-'));
+    copyFileSync(join(directory, 'boards-copy.sqlite'), join(again, 'boards.sqlite'));
+    const store = new Store(again);
+    const { scene } = store.board(store.authenticate(token));
+    store.close();
+    return scene.items.map(({ id }) => id);
+  };
+  add('a');
+  await hosted.copy();
+  add('b');
+  await hosted.copy();
+  expect(restored()).toEqual(['a']);
+  now += 3_600_000;
+  await hosted.copy();
+  expect(restored()).toEqual(['a', 'b']);
+  hosted.close();
 });
 
 test('only whoever can read the folder hosts boards here, and stops it', async () => {

@@ -223,10 +223,14 @@ export async function start({ directory, port = usualPort }: { directory: string
     }
   }, heartbeat).unref();
 
+  /** Without room for it, or in the middle of the end, there is none this time. */
+  const copy = () => store.copy().catch((error) => closed || console.error(error));
+  const copying = [setTimeout(copy, minute), setInterval(copy, 60 * minute)].map((timer) => timer.unref());
+
   let closed: Promise<void> | undefined;
   function close(): Promise<void> {
     closed ??= new Promise((resolve) => {
-      clearInterval(beat);
+      for (const timer of [beat, ...copying]) clearInterval(timer);
       for (const { socket } of connections) socket.terminate();
       live.close();
       looking.close();

@@ -9,6 +9,7 @@ import { accepted } from '../../model/accepted.ts';
 import { type Change, type Shared, shared } from '../../model/changes.ts';
 import { isList, isOneOf, isText } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
+import { copyNews } from '../../service/copies.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
   type BoardView,
@@ -57,6 +58,7 @@ const named = (name: unknown, usual: string, longest: number): string => String(
 
 export class Store {
   readonly #database: Database;
+  readonly #copy: string;
   readonly #blobs: string;
   readonly #now: () => number;
   readonly #longestLog: number;
@@ -68,6 +70,7 @@ export class Store {
   constructor(directory: string, now: () => number = Date.now, log = longestLog) {
     this.#now = now;
     this.#longestLog = log;
+    this.#copy = join(directory, 'boards-copy.sqlite');
     this.#blobs = join(directory, 'blobs');
     mkdirSync(this.#blobs, { recursive: true });
     // What was being written when the host was killed.
@@ -211,6 +214,9 @@ export class Store {
         rmSync(join(this.#blobs, digest), { force: true });
     return ids.length;
   }
+
+  /** Keeps a whole copy of the database beside it. It is asked for every hour. */
+  copy = (): Promise<void> => copyNews(this.#database, this.#copy, this.#now());
 
   close(): void {
     this.#database.close();
