@@ -2,10 +2,12 @@
 // how much of the page's own board they tell. Any number of people edit at once, each as if alone; whatever arrives late,
 // twice or never, all come to the same board in the end. Nothing here waits or sends: each function answers what is next.
 
-import { accepted } from '../model/accepted.ts';
+import { accepted, acceptedAgain } from '../model/accepted.ts';
 import { apply, type Change, forOthers, type Shared, shared } from '../model/changes.ts';
+import { fields, isText } from '../model/reading.ts';
 import type { Asset, Scene } from '../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../model/shared.ts';
+import { newIn } from '../model/text-merging.ts';
 import type { Access } from './routes.ts';
 
 export type Live = {
@@ -16,6 +18,8 @@ export type Live = {
   readonly pending: readonly Sent[];
   /** This page's board as far as those lists tell of it. */
   readonly told: Shared;
+  /** The page's board when it last showed what others had done. */
+  readonly seen: Shared;
 };
 
 export type Sent = { readonly id: string; readonly changes: readonly Change[] };
@@ -39,7 +43,7 @@ export type LiveEvent =
 
 export function opened(scene: Shared | Scene, revision: number): Live {
   const board = shared(scene);
-  return { revision, board, pending: [], told: board };
+  return { revision, board, pending: [], told: board, seen: board };
 }
 
 /**
@@ -47,8 +51,16 @@ export function opened(scene: Shared | Scene, revision: number): Live {
  * back if there is nothing to tell. An undo takes back nothing that others have changed meanwhile.
  */
 export function unsent(live: Live, now: Shared, id: string, isUndo = false): Live {
-  const changes = forOthers(live.told, now, isUndo);
+  const changes = forOthers(live.told, now, isUndo).map((change) => withWritten(live.seen, change));
   return changes.length ? { ...live, told: now, pending: [...live.pending, { id, changes }] } : live;
+}
+
+/** Others may begin with the same words at the same place, so whoever goes on writing says which are his. */
+function withWritten(seen: Shared, change: Change): Change {
+  const had = change.had?.['text'];
+  if (!isText(had) || !change.set) return change;
+  const { text } = fields(seen[change.collection].find(({ id }) => id === change.id));
+  return isText(text) && text !== had ? { ...change, written: newIn(text, had) } : change;
 }
 
 /**
@@ -70,9 +82,9 @@ export function heard(live: Live, news: News): Live | undefined {
 export function merged(live: Live, now: Shared): { readonly live: Live; readonly board: Shared } {
   const mine = forOthers(live.told, now);
   let next = live.board;
-  for (const { changes } of live.pending) next = accepted(next, changes).board;
+  for (const { changes } of live.pending) next = acceptedAgain(next, changes).board;
   const told = withRecordsOf(now, next);
   // From now on both share their records, and comparing them costs next to nothing.
   const board = live.pending.length ? live.board : told;
-  return { live: { ...live, board, told }, board: accepted(told, mine).board };
+  return { live: { ...live, board, told, seen: told }, board: accepted(told, mine).board };
 }

@@ -15,7 +15,7 @@ import {
 } from './changes.ts';
 import { idsOf } from './ids.ts';
 import { isInOrder, normalizeLayers } from './layers.ts';
-import { demand, fields, isList, isObject } from './reading.ts';
+import { demand, fields, isList, isObject, isText } from './reading.ts';
 import { isSound } from './record-validation.ts';
 import { type Collection, limits } from './scene.ts';
 import { seenByOthers, sharedAfter } from './shared.ts';
@@ -39,6 +39,19 @@ export function accepted(board: Shared, changes: readonly Change[]): Accepted {
     },
   };
 }
+
+/**
+ * The same for a list that the board may hold already, since its answer can have been lost. Whatever else it does can be
+ * done twice, but its words would stand there twice.
+ */
+export const acceptedAgain = (board: Shared, changes: readonly Change[]): Accepted =>
+  accepted(
+    board,
+    changes.filter(({ collection, id, set, had }) => {
+      const text = set?.['text'];
+      return !isText(text) || !had || fields(board[collection].find((record) => record.id === id))['text'] !== text;
+    }),
+  );
 
 const carriedOut = (board: Shared, changes: readonly Change[]): Shared =>
   changes.length ? sharedAfter(apply(board, changes)) : board;

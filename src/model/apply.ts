@@ -5,11 +5,11 @@
 import { idsOf, placesOf } from './ids.ts';
 import { merge } from './merging.ts';
 import { type Move, moved } from './moves.ts';
-import { fields, isList, isText } from './reading.ts';
+import { fields, isList, isText, isWithin } from './reading.ts';
 import { checklistName, checklistText } from './rows.ts';
 import { type Checklist, type Collection, collections, type Scene, type TextRun } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
-import { mergeText, runsAfter } from './text-merging.ts';
+import { mergeText, runsAfter, type Stretch } from './text-merging.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -29,6 +29,8 @@ export type Change = {
    * guard of such a field holds for each of them by itself.
    */
   readonly had?: Fields;
+  /** What the sender has written of the text that he had since he last saw the words of others. */
+  readonly written?: Stretch;
   /**
    * Of an edit that brings new words, the other fields of the record: if somebody has removed it meanwhile, it comes back.
    * Nor does a removal count that doesn't know the words (`had`).
@@ -125,8 +127,9 @@ export function hasNewWords(before: unknown, after: unknown): boolean {
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
 
 /** The record with the fields written whose guards hold; the same record if that changes nothing. */
-function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): Fields {
-  if (typeof set !== 'object' || !Array.isArray(unset)) throw new Error('Invalid board change.');
+function edit(record: Fields, { set = {}, unset = [], expected, had, written }: Change): Fields {
+  if (typeof set !== 'object' || !Array.isArray(unset) || !(written === undefined || isStretch(written)))
+    throw new Error('Invalid board change.');
   let edited: Record<string, unknown> | undefined;
   /** The rows of several people. */
   let rows: unknown;
@@ -145,7 +148,7 @@ function edit(record: Fields, { set = {}, unset = [], expected, had }: Change): 
     const next = !isMerged
       ? value
       : texts
-        ? mergeText(...(texts as [string, string, string]), !!guard)
+        ? mergeText(...(texts as [string, string, string]), !!guard, written)
         : merge(base, value ?? [], before, !!guard);
     if (texts && isMerged) text = next as string;
     if (field === 'checklist' && !same(next, value)) rows = next;
@@ -168,6 +171,9 @@ function followText(edited: Record<string, unknown>, set: Fields, record: Fields
   const from = textRuns === set['textRuns'] ? set['text'] : record['text'];
   if (from !== text && isStyles(textRuns)) edited['textRuns'] = runsAfter(textRuns, from as string, text as string);
 }
+
+const isStretch = (value: unknown): value is Stretch =>
+  isList(value) && value.length === 2 && value.every((end) => isWithin(end, 0, Infinity));
 
 const isStyles = (value: unknown): value is readonly TextRun[] =>
   isList(value) && value.every((run) => ['start', 'end'].every((end) => Number.isFinite(fields(run)[end])));

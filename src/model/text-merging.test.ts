@@ -16,6 +16,8 @@ test.each([
   ['one rewrites what the other goes on with', 'ash', 'oak', 'ash tree', 'oak tree'],
   ['both rewrite the same', 'ash', 'elm', 'pine', 'elmpine'],
   ['both correct the same', 'teh ash', 'the ash', 'the ash', 'the ash'],
+  ['both add what a word lacks', 'th ash', 'the ash', 'the ash', 'the ash'],
+  ['both say the same', 'Oak?', 'Oak? Yes.', 'Oak? Yes.', 'Oak? Yes. Yes.'],
   ['letters of two halves', 'so 😀', 'so 😁', 'so 😀 😂', 'so 😁 😂'],
 ])('%s', (_, had, mine, theirs, both) => expect(mergeText(had, mine, theirs, false)).toBe(both));
 
@@ -48,27 +50,31 @@ test('two who write at the same place, letter by letter, keep their words whole'
   fc.assert(fc.property(order, write));
 });
 
-test('two who begin alike at the same place keep their words whole, a few letters at a time', () => {
+test('two who begin with the same words at the same place keep all that they say', () => {
   const said = [
+    'The legs look good to me.',
+    'The legs are too thin.',
+    'The legs.',
     'I think oak is fine.',
-    'I like the ash in it.',
-    'It has to be cheaper.',
-    'This one is too thin.',
+    'I think the ash in it is bad.',
     'Then take oak.',
   ];
-  const letters = fc.array(fc.integer({ min: 7, max: 9 }), { minLength: 10, maxLength: 10 });
-  const write = (both: readonly string[], speeds: readonly number[]): void => {
-    let text = 'Oak?';
-    const had = [text, text];
-    for (const [turn, speed] of speeds.entries()) {
-      const who = turn % 2;
-      const next = `Oak? ${both[who]}`.slice(0, had[who]!.length + speed);
-      text = mergeText(had[who]!, next, text, false);
-      had[who] = next;
+  const pairs = fc.shuffledSubarray(said, { minLength: 2, maxLength: 2 });
+  const turns = fc.array(fc.tuple(fc.boolean(), fc.integer({ min: 1, max: 9 })), { maxLength: 40 });
+  const write = (both: readonly string[], typed: readonly (readonly [boolean, number])[], after: string): void => {
+    const before = 'Oak? ';
+    let text = before + after;
+    const count = [0, 0];
+    const all = [...typed, ...both.flatMap(({ length }, who) => [[who === 1, length] as const])];
+    for (const [turn, letters] of all) {
+      const who = Number(turn);
+      const [had, mine] = [count[who]!, count[who]! + letters].map((end) => both[who]!.slice(0, end));
+      text = mergeText(before + had + after, before + mine + after, text, false, [5, 5 + had!.length]);
+      count[who] = mine!.length;
     }
     for (const words of both) expect(text).toContain(words);
   };
-  fc.assert(fc.property(fc.shuffledSubarray(said, { minLength: 2, maxLength: 2 }), letters, write));
+  fc.assert(fc.property(pairs, turns, fc.constantFrom('', '\nElm.'), write));
 });
 
 test('styles stay with their words', () => {

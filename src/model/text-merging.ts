@@ -6,12 +6,20 @@ import type { TextRun } from './scene.ts';
 /** `text` stands where [start, end) stood. */
 type Hunk = { readonly start: number; readonly end: number; readonly text: string };
 
-/** What made `mine` of what I `had`, done to `theirs`. Where both rewrote the same words, both versions stay. */
-export function mergeText(had: string, mine: string, theirs: string, isUndo: boolean): string {
-  if (had === theirs || mine === theirs) return mine;
+/**
+ * What made `mine` of what I `had`, done to `theirs`. Where both rewrote the same words, both versions stay. `own` is what
+ * I have written of `had` since I last saw what others write.
+ */
+export function mergeText(had: string, mine: string, theirs: string, isUndo: boolean, own?: Stretch): string {
+  if (had === theirs) return mine;
   if (had === mine) return theirs;
+  const onward = own && !isUndo ? writtenOn(had, mine, theirs, own) : undefined;
+  if (onward !== undefined) return onward;
   const before = [...had];
-  const [ours, others] = [hunks(before, [...mine]), hunks(before, [...theirs])];
+  const ours = hunks(before, [...mine]);
+  // Two can correct the same mistake. What both say counts for each of them.
+  if (mine === theirs && (isUndo || !ours.every((hunk) => isNewWords(before, hunk)))) return mine;
+  const others = hunks(before, [...theirs]);
   let merged = '';
   let at = 0;
   for (const { start, end } of places([...ours, ...others])) {
@@ -21,6 +29,52 @@ export function mergeText(had: string, mine: string, theirs: string, isUndo: boo
     at = end;
   }
   return merged + part(before, at);
+}
+
+/** Part of a text, in UTF-16 units. */
+export type Stretch = readonly [start: number, end: number];
+
+/** What has been put into a text, or has taken the place of something. */
+export function newIn(before: string, after: string): Stretch {
+  let [start, end] = [0, after.length];
+  while (start < before.length && before[start] === after[start]) start++;
+  while (
+    end > start &&
+    before.length - after.length + end > start &&
+    before.at(end - after.length - 1) === after[end - 1]
+  )
+    end--;
+  return [start, end];
+}
+
+/** More of them are a text that repeats itself. */
+const mostPlaces = 100;
+
+/**
+ * Goes on with my own words where they stand in `theirs`, although others may have begun alike at the same place. Nothing
+ * if more has changed than what is written there.
+ */
+function writtenOn(had: string, mine: string, theirs: string, [start, end]: Stretch): string | undefined {
+  const [before, words, after] = [had.slice(0, start), had.slice(start, end).trimEnd(), had.slice(end)];
+  const within = (text: string): string | undefined =>
+    text.startsWith(before) && text.slice(start).endsWith(after)
+      ? text.slice(start, text.length - after.length)
+      : undefined;
+  const [next, all] = [within(mine), within(theirs)];
+  if (!words || next === undefined || all === undefined) return undefined;
+  const found: { at: number; rest: string }[] = [];
+  for (let at = all.indexOf(words); at >= 0 && found.length < mostPlaces; at = all.indexOf(words, at + 1))
+    found.push({ at, rest: all.slice(at + words.length) });
+  // Nobody has gone on with mine, so a blank follows, and then nothing or the same words of somebody else.
+  const ends = found.filter(({ rest }) => !/^\S/.test(rest));
+  const isMine = ({ rest }: { rest: string }): boolean =>
+    !rest.trim() || rest.trimStart().startsWith(words.trimStart());
+  const place = ends.find(isMine) ?? ends.at(-1) ?? found.at(-1);
+  if (!place) return undefined;
+  // One blank is enough between my words and another's.
+  const rest = place.rest.replace(/^ +/, '');
+  const gap = rest && rest !== place.rest && !/\s$/.test(next) ? ' ' : '';
+  return before + all.slice(0, place.at) + next + gap + rest + after;
 }
 
 /** Letters are whole characters here: half an emoji is none. */
@@ -46,6 +100,10 @@ function both(text: Letters, place: Place, ours: Hunk[], others: Hunk[], isUndo:
 
 const isRemoval = ({ text }: Hunk): boolean => !text.length;
 const isInsertion = ({ start, end }: Hunk): boolean => start === end;
+
+/** Rather than letters that were missing in a word, or a full stop. */
+const isNewWords = (text: Letters, hunk: Hunk): boolean =>
+  isInsertion(hunk) && /\p{L}/u.test(hunk.text) && !/^\p{L}{2}/u.test((text[hunk.start - 1] ?? ' ') + hunk.text);
 
 /** What is put in right before or behind rewritten words isn't part of them. */
 const isAt = (hunk: Hunk, start: number, end: number): boolean =>
@@ -94,10 +152,10 @@ function hunks(from: Letters, to: Letters): Hunk[] {
 }
 
 /** Letters that stay, by where they begin in both texts. */
-type Stretch = { readonly x: number; readonly y: number; readonly length: number };
+type Kept = { readonly x: number; readonly y: number; readonly length: number };
 
 /** The shortest way from one text to the other (Myers 1986). */
-function kept(from: Letters, to: Letters): Stretch[] {
+function kept(from: Letters, to: Letters): Kept[] {
   const reached: Map<number, number>[] = [];
   let furthest = new Map([[1, 0]]);
   for (let steps = 0; steps <= mostSteps; steps++) {
@@ -116,8 +174,8 @@ function kept(from: Letters, to: Letters): Stretch[] {
 const comesDown = (furthest: ReadonlyMap<number, number>, k: number, steps: number): boolean =>
   k === -steps || (k !== steps && furthest.get(k - 1)! < furthest.get(k + 1)!);
 
-function wayBack(reached: readonly Map<number, number>[], x: number, y: number): Stretch[] {
-  const found: Stretch[] = [];
+function wayBack(reached: readonly Map<number, number>[], x: number, y: number): Kept[] {
+  const found: Kept[] = [];
   for (let steps = reached.length - 1; steps >= 0; steps--) {
     const furthest = reached[steps]!;
     const k = x - y;

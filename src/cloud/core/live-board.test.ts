@@ -76,7 +76,7 @@ test('two who write in one note lose no word, also when answers are late', async
   const second = await open(ilse);
   const write = (member: LiveMember, letter: string): void =>
     member.edit(({ items: [note] }) => void (note!.text += letter));
-  const words = [' Ash, says Mara.', ' Elm would be better, says Ilse.'] as const;
+  const words = [' The legs are fine, says Mara.', ' The legs look heavy, says Ilse.'] as const;
   // Nothing of the others shows while somebody writes.
   first.isBusy = second.isBusy = true;
   const path = '/api/boards/*/canvas/ops';

@@ -11,7 +11,7 @@ import { archivePending } from '../../boards/core/recovery.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
-import { accepted } from '../../model/accepted.ts';
+import { acceptedAgain } from '../../model/accepted.ts';
 import type { Shared } from '../../model/changes.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
@@ -154,7 +154,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     let { scene } = copy;
     const media: LocalMedium[] = [...copy.assets, ...journal.media];
     for (const edit of journal.operations) {
-      scene = accepted(scene, edit.changes).board;
+      scene = acceptedAgain(scene, edit.changes).board;
       media.push(...edit.assets);
     }
     for (const { id: asset, path, name } of media) {
