@@ -26,6 +26,8 @@ const status = () => page.getByRole('alert').textContent();
 
 test('pressing new keys gives them to the action and shows them on its button', async () => {
   await record('Save');
+  for (const key of ['AltGraph', 'Dead'])
+    await page.locator(':focus').dispatchEvent('keydown', { key, code: 'BracketLeft', bubbles: true });
   await page.keyboard.press('Control+Alt+k');
   expect(await chordOf('save')).toBe('Ctrl+Alt+K');
   expect(await page.getAttribute('#save', 'title')).toBe('Save (Ctrl+Alt+K)');

@@ -22,6 +22,8 @@ const keys = [
 ];
 /** With Shift these keys type another sign, so no press would ever match such a chord. */
 const changedByShift = /^(\d|-|Plus)$/;
+/** Keys that say nothing without the next one. Accents are all called "Dead". */
+const incomplete = ['Control', 'Meta', 'Alt', 'AltGraph', 'Shift', 'Dead', 'Process'];
 
 export function keyboardSettings(): void {
   let recording: ActionId | undefined;
@@ -138,7 +140,7 @@ export function keyboardSettings(): void {
   function press(id: ActionId, event: KeyboardEvent): void {
     event.preventDefault();
     event.stopPropagation();
-    if (['Control', 'Meta', 'Alt', 'Shift'].includes(event.key)) return;
+    if (incomplete.includes(event.key)) return;
     if (event.key === 'Escape') finish(id);
     else assign(id, chord(event));
   }
