@@ -246,7 +246,7 @@ label(press('leave', leave), 'leave', 'Leave call');
 callBridge.onFullscreen(drawFullscreen);
 addEventListener('keydown', (event) => {
   const isDialogs = document.querySelector('dialog:modal');
-  if (event.key === 'Escape' && isFullscreen && !isDialogs && !event.defaultPrevented)
+  if (event.key === 'Escape' && !event.isComposing && isFullscreen && !isDialogs && !event.defaultPrevented)
     void control(() => setFullscreen(false))();
 });
 addEventListener('pagehide', () => {

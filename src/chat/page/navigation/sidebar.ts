@@ -24,7 +24,7 @@ export function sidebar(): HTMLElement {
   const veil = make('div', { className: 'bc-veil', onclick: () => navigate({ isListOpen: false }) });
   const side = make('div', { className: 'bc-over', hidden: true }, veil, element);
   element.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape') return;
+    if (event.key !== 'Escape' || event.isComposing) return;
     event.preventDefault();
     navigate({ isListOpen: false });
     document.querySelector<HTMLElement>('.bc-list-toggle')?.focus();

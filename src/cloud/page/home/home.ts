@@ -22,8 +22,8 @@ for (const id of ['signin', 'new', 'open', 'quit', 'dismiss'] as const satisfies
 iconButton(byId<HTMLButtonElement>('dismiss'), 'close', 'Back to canvas');
 // Keys scroll what has the focus.
 document.querySelector('main')?.focus();
-addEventListener('keydown', ({ key }) => {
-  if (key === 'Escape') byId('dismiss').click();
+addEventListener('keydown', ({ key, isComposing }) => {
+  if (key === 'Escape' && !isComposing) byId('dismiss').click();
 });
 welcome.status(say);
 welcome.code((code) => {

@@ -104,5 +104,7 @@ export function installFeed(): void {
     drawn.clear();
     byId('feed').scrollTop = 0;
   });
-  byId('feed').addEventListener('keydown', ({ key }) => key === 'Escape' && choose(undefined));
+  byId('feed').addEventListener('keydown', ({ key, isComposing }) => {
+    if (key === 'Escape' && !isComposing) choose(undefined);
+  });
 }

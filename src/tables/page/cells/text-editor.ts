@@ -6,6 +6,7 @@ import { make } from '../../../page/elements.ts';
 import { run } from '../../../page/results.ts';
 import { type Column, cellTextLimit, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
+import { typedNumber, writtenNumber } from '../../values/typed-number.ts';
 import { plainValue } from '../../values/values.ts';
 import { copyCells, pasteCells } from '../grid/clipboard.ts';
 import { historyStep, leaveCell } from '../grid/keys.ts';
@@ -19,7 +20,9 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
     open.focus();
     return;
   }
-  const before = plainValue(stored(row, column.id));
+  const isNumber = ['number', 'duration'].includes(column.type);
+  const plain = plainValue(stored(row, column.id));
+  const before = isNumber ? writtenNumber(plain) : plain;
   const isLong = column.type === 'longtext';
   const field = make(isLong ? 'textarea' : 'input', {
     ...{ className: 'project-cell-input', ariaLabel: column.name, autocomplete: 'off' },
@@ -51,7 +54,8 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
     try {
       if (!isWhole) throw new Error(`Check ${column.name}.`);
       if (field.value.length > cellTextLimit) throw new Error('Cell text is too long.');
-      const value = isLong || column.type === 'text' ? field.value : coerce(column, field.value, state?.members);
+      const text = isNumber ? typedNumber(field.value) : field.value;
+      const value = isLong || column.type === 'text' ? text : coerce(column, text, state?.members);
       const storing = applyCellValue(row, column, value);
       end();
       void run(() => storing)();

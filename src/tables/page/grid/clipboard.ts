@@ -5,6 +5,7 @@ import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type Column, stored, type Value } from '../../table.ts';
 import { pasteBlock } from '../../values/block-paste.ts';
 import { encodeDelimited, parseDelimited } from '../../values/delimited-text.ts';
+import { typedNumber } from '../../values/typed-number.ts';
 import { display } from '../cells/display.ts';
 import { shown } from '../state/records.ts';
 import { bounds, type CellAt, clearCells } from '../state/selection.ts';
@@ -58,8 +59,11 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
     if (!from || !to || plain.has(to.type) || !isAlike(from.column, to)) return undefined;
     return stored(from.row, from.column.id);
   };
+  /** Spreadsheets copy numbers as they show them. */
+  const textFor = (cell: string, x: number): string =>
+    columns[at.left + x]?.type === 'number' ? typedNumber(cell) : cell;
   const block = parseDelimited(text);
-  const texts = block.map((line, y) => line.map((cell, x) => (valueFor(y, x) === undefined ? cell : '')));
+  const texts = block.map((line, y) => line.map((cell, x) => (valueFor(y, x) === undefined ? textFor(cell, x) : '')));
   const pasted = pasteBlock(table(), rows, fields, at.top, at.left, texts, state?.members);
   const there = new Map(pasted.rows.map((row) => [row.id, row]));
   const added = pasted.rows.slice(table().rows.length);
