@@ -6,7 +6,7 @@ import { capabilities } from './capabilities.ts';
 const context = {
   items: [
     { id: 'a', type: 'image', name: 'Coast.PNG' },
-    { id: 'b', type: 'file', name: 'Brand.otf' },
+    { id: 'b', type: 'file', name: 'Café.otf'.normalize('NFD') },
     { id: 'c', type: 'note', name: 'Type', text: 'Which fonts do we use?' },
   ],
   annotations: [],
@@ -30,6 +30,7 @@ test('a search finds records by words, type and extension', () => {
     [{ collection: 'items' }, 'a b c'],
     [{ collection: 'items', query: 'COAST', extension: null, type: '' }, 'a'],
     [{ collection: 'items', query: 'Fonts' }, 'b c'],
+    [{ collection: 'items', query: 'CAFÉ' }, 'b'],
     [{ collection: 'items', type: 'font' }, 'b'],
     [{ collection: 'items', extension: ' .png' }, 'a'],
     [{ collection: 'items', query: 'text' }, 'c'],

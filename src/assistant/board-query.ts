@@ -3,6 +3,7 @@
 
 import { clamp } from '../model/clamp.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../model/reading.ts';
+import { folded } from '../text/folded.ts';
 import { editCollections } from './plan/edit-check.ts';
 
 const collections = [...editCollections, 'rows', 'columns', 'tables', 'views', 'templates', 'drafts'] as const;
@@ -96,9 +97,9 @@ function endsIn({ name }: Fields, endings: readonly string[]): boolean {
 
 /** Finds what a search in the JSON of a record would find, names of fields included, in a fraction of the time. */
 function searchFor(query: string): (value: unknown) => boolean {
-  const text = query.toLowerCase();
+  const text = folded(query);
   // Only this can span several fields.
-  if (/["\\{}[\]:,]/.test(text)) return (record) => JSON.stringify(record).toLowerCase().includes(text);
+  if (/["\\{}[\]:,]/.test(text)) return (record) => folded(JSON.stringify(record)).includes(text);
   const isNumeric = /^[-+.\de]+$/.test(text);
   const names = new Map<string, boolean>();
   const isNamed = (name: string): boolean => {
@@ -107,7 +108,7 @@ function searchFor(query: string): (value: unknown) => boolean {
     return known;
   };
   const contains = (value: unknown): boolean => {
-    if (typeof value === 'string') return value.toLowerCase().includes(text);
+    if (typeof value === 'string') return folded(value).includes(text);
     if (typeof value === 'number') return isNumeric && String(value).includes(text);
     if (typeof value !== 'object' || value === null) return value !== undefined && String(value).includes(text);
     if (isList(value)) return value.some(contains);

@@ -1,5 +1,7 @@
 // Names behind an "@": which one is being written, and who is meant by those that stand in a text.
 
+import { folded } from '../text/folded.ts';
+
 type Named = { readonly id: string; readonly name: string };
 
 /** What stands between the "@" and the caret, if a name may be meant by it. */
@@ -11,8 +13,8 @@ export const nameBefore = (text: string, longest: number): string | undefined =>
 const mostOffered = 8;
 
 export function offered<Person extends Named>(people: readonly Person[], query: string): Person[] {
-  const wanted = query.toLowerCase();
-  return people.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, mostOffered);
+  const wanted = folded(query);
+  return people.filter(({ name }) => folded(name).includes(wanted)).slice(0, mostOffered);
 }
 
 /**

@@ -13,6 +13,7 @@ import { Reply } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
 import { accountPlace, conversationPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject } from '../../service/subject.ts';
+import { folded } from '../../text/folded.ts';
 import type { Conversation } from '../conversations.ts';
 import { conversationRoutes } from '../routes.ts';
 import { type ConversationRow, inConversation, membersOf } from './places.ts';
@@ -141,10 +142,8 @@ export const conversations: Subject = {
       })),
 
       on(conversationRoutes.people, member, ({ account, query }) => {
-        const words = (query.q ?? '').trim().toLocaleLowerCase();
-        const found = people(store).filter(
-          ({ id, name }) => id !== account.id && name.toLocaleLowerCase().includes(words),
-        );
+        const words = folded((query.q ?? '').trim());
+        const found = people(store).filter(({ id, name }) => id !== account.id && folded(name).includes(words));
         return { people: found.map(({ id, name }) => ({ id, name, avatar: profileOf(store, id).avatar })) };
       }),
 

@@ -3,6 +3,7 @@
 
 import { installFieldErrors } from '../../chrome/page/field-errors.ts';
 import { counted } from '../../text/counted.ts';
+import { folded } from '../../text/folded.ts';
 import { type HomeOrder, homeCookie, homeOrder } from '../home-list.ts';
 import { when } from '../when.ts';
 
@@ -79,11 +80,11 @@ function arrange(list: HTMLElement): void {
   const tiles = () => all<HTMLElement>('.board-tile', list);
 
   const filter = () => {
-    const words = search.value.trim().toLocaleLowerCase();
+    const words = folded(search.value.trim());
     let shown = 0;
     for (const tile of tiles()) {
       const { name = '', owned } = tile.dataset;
-      tile.hidden = !name.toLocaleLowerCase().includes(words) || (owner.value !== '' && owned !== owner.value);
+      tile.hidden = !folded(name).includes(words) || (owner.value !== '' && owned !== owner.value);
       if (!tile.hidden) shown++;
     }
     const count = document.querySelector('#home-count');

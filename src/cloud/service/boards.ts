@@ -7,6 +7,7 @@ import { risen, type Store } from '../../service/store.ts';
 import { dropStrays } from '../../service/strays.ts';
 import { boardPlace } from '../../service/streams.ts';
 import { on, type Service, type Subject, type UploadKind } from '../../service/subject.ts';
+import { folded } from '../../text/folded.ts';
 import { type BoardView, boardRoutes, type Visibility } from '../routes.ts';
 import { accessOf, type Role, roleOn } from './board-access.ts';
 import { member, viewer } from './guards.ts';
@@ -69,8 +70,8 @@ export function boardsOf(store: Store, account: string, view?: BoardView, q = ''
      ORDER BY visited_at DESC, edited_at DESC, b.id`,
     { account, view: view ?? '' },
   );
-  const words = q.trim().toLocaleLowerCase();
-  return words ? found.filter(({ name }) => name.toLocaleLowerCase().includes(words)) : found;
+  const words = folded(q.trim());
+  return words ? found.filter(({ name }) => folded(name).includes(words)) : found;
 }
 
 export function createBoard(

@@ -1,6 +1,7 @@
 // Which records a view shows. Conditions on selections look at the ids that a record stores, all others at what its
 // cells show.
 
+import { folded } from '../../text/folded.ts';
 import { scheduleTypes, timedTypes } from '../field-types.ts';
 import { type Column, type Range, type Row, stored, type Table, type Value } from '../table.ts';
 import { dateOnly, localTimestamp, toInstant, zonedInstant } from '../values/dates.ts';
@@ -50,7 +51,7 @@ function valueTest(column: Column, { operator, value: wanted = '' }: ViewFilter,
   if (isTimed && (operator === 'before' || operator === 'after')) return timeTest(operator, momentOf(wanted, zone));
   if (operator === 'equals' && scheduleTypes.has(column.type))
     return (value) => isOn(rangeOf(value), wanted, isTimed ? zone : undefined);
-  const test = textTest(operator, wanted.toLocaleLowerCase());
+  const test = textTest(operator, folded(wanted));
   if (column.type !== 'checkbox') return test;
   // A box that was never ticked looks like one that isn't any more.
   const unticked = operator === 'empty' || operator === 'not-empty' ? '' : false;
@@ -114,5 +115,5 @@ function textTest(operator: string | undefined, wanted: string): Test {
         return text.includes(wanted);
     }
   };
-  return (value) => isMet(value, plainValue(rangeOf(value).start ?? value).toLocaleLowerCase());
+  return (value) => isMet(value, folded(plainValue(rangeOf(value).start ?? value)));
 }

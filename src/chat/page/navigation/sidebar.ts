@@ -5,6 +5,7 @@ import { setChildren } from '../../../page/children.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { drawAvatar } from '../../../people/page/avatar.ts';
+import { folded } from '../../../text/folded.ts';
 import type { Conversation } from '../../conversations.ts';
 import { conversationName } from '../../naming.ts';
 import { conversations, heardInbox, inboxChanged, inboxMember, isOnline } from '../inbox.ts';
@@ -40,7 +41,7 @@ export function sidebar(): HTMLElement {
     if (!isShown) return;
     if (search.value !== query) search.value = query;
     const wanted = conversations.filter((each) =>
-      conversationName(each, inboxMember).toLocaleLowerCase().includes(query.trim().toLocaleLowerCase()),
+      folded(conversationName(each, inboxMember)).includes(folded(query.trim())),
     );
     for (const each of wanted) {
       const row = known.get(each.id) ?? conversationRow();

@@ -5,6 +5,7 @@ import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { toast } from '../../../page/toast.ts';
+import { folded } from '../../../text/folded.ts';
 import type { TableGrant } from '../../changes/requests.ts';
 import { shareableTypes } from '../../field-types.ts';
 import { fillSelect, labelled, selectOf, ticked } from '../chrome/inputs.ts';
@@ -51,10 +52,10 @@ export function openSharing(): void {
   });
   const list = make('div', { className: 'project-ticks share-records' });
   const draw = (): void => {
-    const wanted = search.value.toLocaleLowerCase();
+    const wanted = folded(search.value);
     list.replaceChildren(
       ...titles
-        .filter(({ title }) => title.toLocaleLowerCase().includes(wanted))
+        .filter(({ title }) => folded(title).includes(wanted))
         .map(({ id, title }) => {
           const box = make('input', { type: 'checkbox', checked: chosen.has(id) });
           box.addEventListener('change', () => (box.checked ? chosen.add(id) : chosen.delete(id)));

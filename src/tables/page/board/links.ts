@@ -10,6 +10,7 @@ import { button, cancelButton, closedWith, openDialog } from '../../../page/dial
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { keep, kept } from '../../../page/storage.ts';
+import { folded } from '../../../text/folded.ts';
 import { heldItems, removeAssetReferences } from '../../records/board-media.ts';
 import { type BoardLink, isSameLink, type Row, type Table } from '../../table.ts';
 import { display } from '../cells/display.ts';
@@ -146,10 +147,8 @@ export async function linkSelected(): Promise<void> {
   const list = make('div', { className: 'project-ticks' });
   const search = make('input', { type: 'search', placeholder: 'Find rows', ariaLabel: 'Find rows' });
   const draw = (): void => {
-    const wanted = search.value.trim().toLocaleLowerCase();
-    list.replaceChildren(
-      ...boxes.flatMap(({ name, label }) => (name.toLocaleLowerCase().includes(wanted) ? label : [])),
-    );
+    const wanted = folded(search.value.trim());
+    list.replaceChildren(...boxes.flatMap(({ name, label }) => (folded(name).includes(wanted) ? label : [])));
   };
   search.addEventListener('input', draw);
   draw();

@@ -5,6 +5,7 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
 import { openFloating, placeBeside } from '../../../page/floating.ts';
 import { icon } from '../../../page/icons.ts';
+import { folded } from '../../../text/folded.ts';
 
 export type Pick = {
   /** '' stands for no value, in lists of which one is picked. */
@@ -73,10 +74,8 @@ export function openPickList(list: PickList): OpenPickList {
         return chip;
       }),
     );
-    const wanted = search.value.toLocaleLowerCase();
-    const found = options.filter(({ name, description = '' }) =>
-      `${name} ${description}`.toLocaleLowerCase().includes(wanted),
-    );
+    const wanted = folded(search.value);
+    const found = options.filter(({ name, description = '' }) => folded(`${name} ${description}`).includes(wanted));
     rows.replaceChildren(...found.slice(0, most).map((option) => rowOf(option, isStill)));
     if (!found.length) rows.append(make('p', {}, 'No matching options'));
     if (found.length > most) rows.append(make('p', {}, 'Showing 100 matches. Narrow your search.'));

@@ -1,6 +1,7 @@
 // A long list in a dialog, with a field that finds entries by their names.
 
 import { make } from '../../../page/elements.ts';
+import { folded } from '../../../text/folded.ts';
 
 export type Entry = { readonly name: string; readonly element: HTMLElement };
 
@@ -10,8 +11,8 @@ export function searchList(label: string, entries: readonly Entry[]): [HTMLInput
   const nothing = make('p', {}, 'Nothing found');
   const list = make('div', { className: 'record-list' }, ...entries.map(({ element }) => element), nothing);
   const draw = (): void => {
-    const wanted = search.value.toLocaleLowerCase();
-    for (const { name, element } of entries) element.hidden = !name.toLocaleLowerCase().includes(wanted);
+    const wanted = folded(search.value);
+    for (const { name, element } of entries) element.hidden = !folded(name).includes(wanted);
     nothing.hidden = entries.some(({ element }) => !element.hidden);
   };
   search.addEventListener('input', draw);

@@ -1,6 +1,7 @@
 // What a search looks through: all that the cells of a record show. The texts of a record that stayed the same are kept,
 // but for those that depend on other records, on the board or on people.
 
+import { folded } from '../../../text/folded.ts';
 import { type FieldType, readonlyTypes } from '../../field-types.ts';
 import type { Column, Row, Table } from '../../table.ts';
 import { boardNow } from '../board/objects.ts';
@@ -19,7 +20,7 @@ let fields: readonly Column[] = [];
 let zone: string | undefined;
 
 export function found(table: Table, query: string): Row[] {
-  const wanted = query.toLocaleLowerCase();
+  const wanted = folded(query);
   if (!wanted) return table.rows;
   if (searched !== table || board !== boardNow()) now = new WeakMap();
   searched = table;
@@ -41,7 +42,4 @@ export function found(table: Table, query: string): Row[] {
 }
 
 const textOf = (row: Row, columns: readonly Column[]): string =>
-  columns
-    .map((column) => display(row, column))
-    .join(between)
-    .toLocaleLowerCase();
+  folded(columns.map((column) => display(row, column)).join(between));

@@ -4,6 +4,7 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { button } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
+import { folded } from '../../../text/folded.ts';
 import { holds, scheduleTypes } from '../../field-types.ts';
 import type { Column } from '../../table.ts';
 import {
@@ -166,9 +167,9 @@ function selectionEditor(condition: ViewFilter, column: Column): HTMLElement[] {
   const draw = (): void => {
     const chosen = new Set(condition.values);
     const known = new Set(choices.map(({ id }) => id));
-    const wanted = search.value.toLocaleLowerCase();
+    const wanted = folded(search.value);
     const gone = [...chosen].flatMap((id) => (known.has(id) ? [] : [{ id, name: unavailable }]));
-    const found = choices.filter(({ name }) => name.toLocaleLowerCase().includes(wanted)).slice(0, most);
+    const found = choices.filter(({ name }) => folded(name).includes(wanted)).slice(0, most);
     const boxes = [...found, ...gone].map(({ id, name }) => {
       const box = make('input', { type: 'checkbox', checked: chosen.has(id) });
       box.addEventListener('change', () => {

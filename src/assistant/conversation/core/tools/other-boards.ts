@@ -4,6 +4,7 @@ import { ask } from '../../../../cloud/core/ask.ts';
 import { boardRoutes } from '../../../../cloud/routes.ts';
 import { demand, isText } from '../../../../model/reading.ts';
 import { tableSharingRoutes } from '../../../../tables/routes.ts';
+import { folded } from '../../../../text/folded.ts';
 import { page, paging, schema, type Tool, text } from './tool.ts';
 
 const isKey = (value: unknown): value is string => isText(value) && /^[a-z\d-]{1,64}$/i.test(value);
@@ -30,7 +31,7 @@ export const searchReferenceRecords: Tool = {
     });
     const { id, name, columns, rows } = shared.table;
     const nameOf = (row: (typeof rows)[number]) => String(row.values[columns[0]?.id ?? ''] ?? '');
-    const matches = rows.filter((row) => nameOf(row).toLowerCase().includes(query.toLowerCase()));
+    const matches = rows.filter((row) => folded(nameOf(row)).includes(folded(query)));
     const { entries, ...rest } = page(matches, args, 50);
     return {
       ...{ sourceBoard, sourceBoardName: shared.sourceBoardName, sourceRevision: shared.revision },
