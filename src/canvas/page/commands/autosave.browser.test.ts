@@ -152,6 +152,14 @@ test('what is new after a failed save is not kept waiting', async () => {
   await answer();
 });
 
+test('a board whose view was fitted is saved with it, although nothing else has changed', async () => {
+  await page.keyboard.press('f');
+  await pass(2);
+  await saves('a0 b200');
+  await answer();
+  await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
+});
+
 test('a board that was only looked at may stay as it is on disk', async () => {
   await page.evaluate(() => autosaves.scheduleAutosave());
   await pass(2);

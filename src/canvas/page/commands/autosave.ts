@@ -42,8 +42,11 @@ export function installAutosave(): void {
   // The core ignores what a page sends of a board until it has heard this.
   board.dirty(false);
   let told = false;
-  boardMarked.hear(() => {
+  const tell = (): void => {
     if (!told) board.dirty((told = true));
+  };
+  boardMarked.hear(() => {
+    tell();
     // Even if the board's own file can't be written, what is new can still go into the recovery copy.
     if (isRetry && !sceneAccess) cancelAutosave();
     scheduleAutosave();
@@ -57,7 +60,10 @@ export function installAutosave(): void {
   });
   saveSoon.hear(() => {
     // A team board has nobody's view.
-    if (!sceneAccess) scheduleAutosave();
+    if (sceneAccess) return;
+    // The core leaves the file of a board alone that was only looked at.
+    tell();
+    scheduleAutosave();
   });
   boardLeaves.hear(() => {
     cancelAutosave();
