@@ -67,8 +67,8 @@ export const standing = (): Shared => (open.size ? now() : last);
 export type Edit = {
   /** The board without it. */
   readonly before: Shared;
-  /** Ends it: one undo step, or nothing at all if nothing has changed. */
-  commit(): void;
+  /** Ends it: one undo step, or nothing at all if nothing has changed. One that nobody can see is undone with another. */
+  commit(isSeen?: boolean): void;
   /** Ends it, and the board is as it was before. */
   cancel(): void;
 };
@@ -87,7 +87,7 @@ export function beginEdit(): Edit {
     get before() {
       return mine.before;
     },
-    commit: () => open.delete(mine) && commit(mine),
+    commit: (isSeen) => open.delete(mine) && commit(mine, isSeen),
     cancel() {
       if (!open.delete(mine)) return;
       takeOver(mine.before, 'edit');
@@ -97,14 +97,14 @@ export function beginEdit(): Edit {
   };
 }
 
-function commit(mine: Open): void {
+function commit(mine: Open, isSeen?: boolean): void {
   settle();
   const after = now();
   const { before } = mine;
   const step = after === before ? [] : reversal(before, after);
   const is = keepLocal(mine.local);
   if (step.length) {
-    addStep(step, { from: after, to: before });
+    addStep(step, { from: after, to: before }, isSeen);
     tell(before, after, 'edit');
     markChanged();
   } else if (!sameLocal(mine.local, is)) {

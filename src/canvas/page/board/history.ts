@@ -7,7 +7,7 @@ import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from './access.ts';
 import { markChanged, standing, takeOver } from './edits.ts';
-import { type Direction, knownEnd, returnStep, takeStep } from './steps.ts';
+import { type Direction, future, isUnseen, knownEnd, past, returnStep, takeStep } from './steps.ts';
 
 /** Nobody has done anything to undo before this has arrived. */
 export let accepted: typeof import('../../../model/accepted.ts')['accepted'] | undefined;
@@ -25,17 +25,24 @@ function travelHistory(direction: Direction): void {
     })();
     return;
   }
+  // What nobody can see goes along with the step before it, or the key would seem to do nothing.
+  while (isUnseen(past.at(-1)) && direction === 'undo') travel(direction, accepted);
+  travel(direction, accepted);
+  while (isUnseen(future.at(-1)) && direction === 'redo') travel(direction, accepted);
+}
+
+function travel(direction: Direction, carriedOut: NonNullable<typeof accepted>): void {
   const step = takeStep(direction);
   if (!step) return;
   const before = standing();
   // Others may have removed the group that an item now wants to return to, or the picture that a drawing was on.
-  const next = knownEnd(step, before) ?? accepted(before, step).board;
+  const next = knownEnd(step, before) ?? carriedOut(before, step).board;
   const back = reversal(before, next);
   if (!back.length) {
-    toast('That edit has since changed. Earlier history is still available.');
+    if (!isUnseen(step)) toast('That edit has since changed. Earlier history is still available.');
     return;
   }
-  returnStep(direction, back, { from: next, to: before });
+  returnStep(direction, step, back, { from: next, to: before });
   takeOver(next, 'undo', before);
   markChanged();
 }

@@ -26,9 +26,14 @@ export function knownEnd(step: Step, board: Shared): Shared | undefined {
   return way?.from === board ? way.to : undefined;
 }
 
+/** Steps that nobody can see, such as a raise above what lies elsewhere. */
+const unseen = new WeakSet<Step>();
+export const isUnseen = (step: Step | undefined): boolean => !!step && unseen.has(step);
+
 /** A new edit: the oldest step goes when there are too many, and nothing can be redone any more. */
-export function addStep(step: Step, way: Way): void {
+export function addStep(step: Step, way: Way, isSeen = true): void {
   ways.set(step, way);
+  if (!isSeen) unseen.add(step);
   past = [...past.slice(1 - most), step];
   future = [];
   stepsChanged.tell();
@@ -54,8 +59,9 @@ export function takeStep(direction: Direction): Step | undefined {
 }
 
 /** The way back from a step just taken goes on the other stack. */
-export function returnStep(direction: Direction, back: Step, way: Way): void {
+export function returnStep(direction: Direction, step: Step, back: Step, way: Way): void {
   ways.set(back, way);
+  if (isUnseen(step)) unseen.add(back);
   if (direction === 'undo') future = [...future, back];
   else past = [...past, back];
   stepsChanged.tell();

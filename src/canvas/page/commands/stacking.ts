@@ -1,7 +1,12 @@
 // What lies above what, and what is held in place.
 
+import { idsOf } from '../../../model/ids.ts';
 import { layerAncestors, moveLayer, normalizeLayers } from '../../../model/layers.ts';
-import type { Item, Point } from '../../../model/scene.ts';
+import { itemBounds } from '../../../model/layout.ts';
+import { overlaps } from '../../../model/marquee.ts';
+import { moves } from '../../../model/moves.ts';
+import { turnedBounds } from '../../../model/rotation.ts';
+import type { Item, Point, Rect } from '../../../model/scene.ts';
 import { stepSelection } from '../../reordering.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
@@ -31,6 +36,22 @@ export function raise(item: Item, at: Point): void {
     normalizeLayers(scene);
   }
   stack();
+}
+
+/** Does any item cover another now that it didn't cover before? */
+export function coversMore(was: readonly Readonly<Item>[], is: readonly Readonly<Item>[]): boolean {
+  const before = new Map(was.map(({ id }, at) => [id, at]));
+  const frame = ({ rotation, ...item }: Readonly<Item>): Rect => turnedBounds(itemBounds(item), rotation);
+  const moved = new Set(moves(idsOf(was), idsOf(is)).flatMap(({ ids }) => ids));
+  return is.some((item, at) => {
+    if (!moved.has(item.id) || isHidden(item)) return false;
+    const bounds = frame(item);
+    const place = before.get(item.id)!;
+    return is.some(
+      (other, there) =>
+        there > at !== before.get(other.id)! > place && overlaps(bounds, frame(other)) && !isHidden(other),
+    );
+  });
 }
 
 /** Moves the selected items one step towards the top, or towards the bottom. */

@@ -33,6 +33,20 @@ for (const [name, before, after, act] of cases)
     expect(board.faults).toEqual([]);
   });
 
+test('an undo takes a raise back alone only if that can be seen', async () => {
+  const undone: string[] = [];
+  for (const beside of [500, 370]) {
+    await board.show(`a300,300 b${beside},300`);
+    await board.drag('b', 10, 0);
+    await board.click('a');
+    for (const way of ['undo', 'redo'] as const) {
+      await board.page.evaluate((way) => boardHistory[way](), way);
+      undone.push(await board.text());
+    }
+  }
+  expect(undone).toEqual(['a300,300 b500,300', 'b510,300 a300,300', 'a300,300 b380,300', 'b380,300 a300,300']);
+});
+
 for (const size of [6, 24])
   test(`a selected picture of ${size} pixels on the screen moves by its middle, and turns from beside its corner`, async () => {
     await board.show({ items: [item('a', { x: 300, y: 300, w: size, h: size })] });

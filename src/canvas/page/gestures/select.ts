@@ -4,7 +4,7 @@ import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import { selected, setSelection, updateSelection } from '../board/selection.ts';
 import { itemLocked } from '../board/shown.ts';
-import { raise } from '../commands/stacking.ts';
+import { coversMore, raise } from '../commands/stacking.ts';
 import { noteText } from '../kinds/note.ts';
 import type { Start } from './gesture.ts';
 import { moveSelection } from './move-items.ts';
@@ -29,7 +29,7 @@ export const selectItem: Start = (press) => {
   return moveSelection(press, edit, {
     click() {
       // The raise alone is an edit too.
-      edit.commit();
+      edit.commit(coversMore(edit.before.items, scene.items));
       setSelection([item.id]);
       updateSelection();
       if (press.on === 'note') noteText(item.id)?._edit(press.event);
