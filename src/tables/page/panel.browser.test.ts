@@ -169,7 +169,7 @@ test('a board whose last table was deleted asks for the next', async () => {
   await page.getByRole('button', { name: 'Delete table', exact: true }).click();
   await page.getByLabel('Name your table').waitFor();
   await page.keyboard.press('Escape');
-  expect(await page.getByRole('tab', { name: 'Kanban' }).isDisabled()).toBe(true);
+  await expect.poll(() => page.getByRole('tab', { name: 'Kanban' }).isDisabled()).toBe(true);
   await page.getByText('This board has no tables yet.').waitFor();
 });
 

@@ -88,6 +88,8 @@ test('the list of layers in the menu of the selection follows each choice, and a
   await list.selectOption('K');
   await expect.poll(layers).toBe('K(a) L()');
   expect(await list.locator('option').allTextContents()).toEqual(['Choose a layer', 'L', 'K']);
+  // The menu of someone who may only look has no list any more, as soon as it is drawn again.
+  await board.frame();
   await page.evaluate(() => access.setAccess('viewer'));
   await list.selectOption('L');
   await expect.poll(chosen).toBe('K');

@@ -79,5 +79,5 @@ test('people are chosen for a new conversation, which then opens', async () => {
   await page.getByPlaceholder('Group name (optional)').fill('Crates');
   await start.click();
   await expect.poll(title).toBe('Crates');
-  expect(await page.locator('dialog').count()).toBe(0);
+  await expect.poll(() => page.locator('dialog').count()).toBe(0);
 });
