@@ -3,6 +3,7 @@
 import type { LocalBoard } from '../../boards/board-files.ts';
 import { make } from '../../page/elements.ts';
 import { call } from '../../page/results.ts';
+import { isolated } from '../../text/isolated.ts';
 
 type LocalBoards = typeof welcome.localBoards;
 
@@ -23,7 +24,7 @@ export async function addLocalBoards(localBoards: LocalBoards, place: (section: 
 }
 
 function card(localBoards: LocalBoards, { id, name, updatedAt }: LocalBoard, hint: HTMLElement): HTMLButtonElement {
-  const saved = `Local · ${new Date(updatedAt).toLocaleDateString()}`;
+  const saved = `Local · ${isolated(new Date(updatedAt).toLocaleDateString())}`;
   const button = make('button', { type: 'button' }, make('strong', { title: name }, name), make('small', {}, saved));
   button.onclick = async () => {
     button.disabled = true;

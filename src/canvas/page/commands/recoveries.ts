@@ -5,6 +5,7 @@ import { addMenuEntry } from '../../../chrome/page/menus.ts';
 import { cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call, run } from '../../../page/results.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { boardLoaded, thisBoard } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
 import { loadScene } from './load.ts';
@@ -40,7 +41,7 @@ async function showRecoveries(): Promise<void> {
 }
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {
-  const time = new Date(modified).toLocaleString();
+  const time = isolated(new Date(modified).toLocaleString());
   // The file's own stamp tells copies apart in a folder; here, the time does.
   const shown = name.replace(/ - recovered [\dTZ-]+ [\da-f]{8}$/, '');
   const button = make(

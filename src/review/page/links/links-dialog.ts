@@ -5,6 +5,7 @@ import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { isActive, type PublishedReview } from '../../published.ts';
 import { sayOnlyHere } from './only-here.ts';
 import { listReviews } from './shared-reviews.ts';
@@ -32,7 +33,7 @@ function action(label: string, act: () => Promise<unknown>, look = ''): HTMLButt
 
 function row(review: PublishedReview): HTMLElement {
   const { id, title, status, expires_at } = review;
-  const expires = new Date(expires_at * 1000).toLocaleDateString();
+  const expires = isolated(new Date(expires_at * 1000).toLocaleDateString());
   const buttons = make('div', { className: 'review-link-buttons' });
   if (isActive(review, Date.now())) {
     const open = action('Open link', () => call(board.reviewShare('open', { id })));

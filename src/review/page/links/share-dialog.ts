@@ -10,6 +10,7 @@ import type { Item } from '../../../model/scene.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
+import { isolated } from '../../../text/isolated.ts';
 import type { PublishProgress, ReviewFolder, ReviewItem } from '../../published.ts';
 import { sayOnlyHere } from './only-here.ts';
 import { setSharedReviews, sharedReviews } from './shared-reviews.ts';
@@ -91,7 +92,7 @@ async function publishReviewLink(): Promise<void> {
     const link = byId<HTMLInputElement>('share-review-link');
     link.value = review.url;
     link.hidden = false;
-    const expires = new Date(review.expires_at * 1000).toLocaleDateString();
+    const expires = isolated(new Date(review.expires_at * 1000).toLocaleDateString());
     const isHere = isOnlyHere(review.url);
     if (isHere)
       byId('share-review-reach').querySelector('strong')?.replaceChildren('Only this computer can open this link.');

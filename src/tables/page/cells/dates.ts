@@ -2,6 +2,7 @@
 
 import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { type Range, stored } from '../../table.ts';
 import { dateOnly } from '../../values/dates.ts';
 import { plainValue } from '../../values/values.ts';
@@ -20,7 +21,7 @@ export const dateText = (value: unknown): string =>
 
 export function rangeText(value: unknown): string {
   const { start, end } = Object(value) as Partial<Range>;
-  return start && end ? `${dateText(start)} → ${dateText(end)}` : '';
+  return start && end ? [start, end].map((day) => isolated(dateText(day))).join(' → ') : '';
 }
 
 export const date: CellKind = {

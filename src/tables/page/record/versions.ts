@@ -6,6 +6,7 @@ import { button, cancelButton, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { isolated } from '../../../text/isolated.ts';
 import { withVersion } from '../../records/versions.ts';
 import { type Column, columnLimit, type Row, type Source, stored, type Version } from '../../table.ts';
 import { importLocal } from '../board/import-media.ts';
@@ -107,7 +108,12 @@ export function versionHistory({ versions = [] }: Row): void {
       make(
         'div',
         {},
-        make('small', {}, make('i', {}, `v${number}${at ? '' : ' · Latest'}`), new Date(createdAt).toLocaleString()),
+        make(
+          'small',
+          {},
+          make('i', {}, `v${number}${at ? '' : ' · Latest'}`),
+          isolated(new Date(createdAt).toLocaleString()),
+        ),
         make('b', { dir: 'auto' }, name),
       ),
       original ?? '',

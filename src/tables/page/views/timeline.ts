@@ -92,8 +92,12 @@ function drawTrack(track: HTMLElement, row: Row, name: string, first: string): v
   const end = (Date.parse(range.end) - Date.parse(first)) / 86_400_000 + 1;
   if (offset >= span || end <= 0) {
     const isLater = end > 0;
-    const day = long(range.start);
-    const away = make('button', { type: 'button', className: 'timeline-away' }, isLater ? `${day} →` : `← ${day}`);
+    const day = make('bdi', {}, long(range.start));
+    const away = make(
+      'button',
+      { type: 'button', className: 'timeline-away' },
+      ...(isLater ? [day, ' →'] : ['← ', day]),
+    );
     away.classList.toggle('later', isLater);
     away.addEventListener('click', () => updateView({ timelineStart: range.start }));
     track.append(away);
