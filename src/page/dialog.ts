@@ -3,6 +3,7 @@
 import { announcement } from './announcement.ts';
 import { make } from './elements.ts';
 import { iconButton } from './icons.ts';
+import { beforeNextKey } from './next-key.ts';
 import { run } from './results.ts';
 
 type Heading = {
@@ -48,11 +49,37 @@ export function openDialog(heading: string | Heading, ...content: (Node | string
 
 /** Shows a dialog that is there already, until it is closed or another board comes. */
 export function showDialog(dialog: HTMLDialogElement, outlivesBoard = false): void {
+  beforeNextKey(tellClosed);
+  tellClosed();
   if (!outlivesBoard) {
     const stopHearing = boardDialogsEnd.hear(() => dialog.close('cancel'));
     dialog.addEventListener('close', stopHearing, { once: true });
   }
+  dialog.addEventListener('close', hearOnce, true);
   dialog.showModal();
+  shown.add(dialog);
+}
+
+const shown = new Set<HTMLDialogElement>();
+/** The browser is still to say of each that it has closed. */
+const told: (EventTarget | null)[] = [];
+
+/** What was chosen in a dialog is done before the next key, which may be an undo. */
+function tellClosed(): void {
+  for (const dialog of shown) {
+    if (dialog.open) continue;
+    told.push(dialog);
+    dialog.dispatchEvent(new Event('close'));
+  }
+}
+
+function hearOnce(event: Event): void {
+  const at = event.isTrusted ? told.indexOf(event.target) : -1;
+  if (at < 0) shown.delete(event.target as HTMLDialogElement);
+  else {
+    told.splice(at, 1);
+    event.stopImmediatePropagation();
+  }
 }
 
 /** A button whose failure is shown to the user. "Cancel" needs none: `value: 'cancel'` closes its dialog. */

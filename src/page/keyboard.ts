@@ -1,6 +1,8 @@
 // Who has the keyboard once the element with the focus is gone: a field that was saved, a button that was pressed, a
 // dialog. The browser would give it to the board, where Backspace deletes what is selected.
 
+import { beforeNextKey } from './next-key.ts';
+
 const panels = new Map<Element, () => void>();
 /** The panel that was used last, unless the user has gone on elsewhere. */
 let current: Element | undefined;
@@ -37,4 +39,11 @@ function follow(): void {
   addEventListener('focusout', () => setTimeout(hold));
   // Nothing is told of what goes away while another window is in front.
   addEventListener('focus', hold);
+  beforeNextKey(() => {
+    const { activeElement: last } = document;
+    // The browser takes the focus away in the next frame.
+    if (last instanceof HTMLElement && (!last.checkVisibility() || last.matches(':disabled, [inert], [inert] *')))
+      last.blur();
+    hold();
+  });
 }
