@@ -65,7 +65,7 @@ test('the size stays, whatever a screen with another scale suggests', async () =
   await at('stop', 410, 110);
   expect(now()).toEqual([210, 100, 1000, 600]);
   // Rounded by the system: the next move mends it. Resized by the user: that is the new size.
-  resize({ w: 1001 });
+  resize({ w: 1002 });
   await at('start', 300, 110);
   await at('stop', 310, 110);
   expect(now()).toEqual([220, 100, 1000, 600]);

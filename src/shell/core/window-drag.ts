@@ -24,6 +24,8 @@ const threshold = 6;
 const longest = 30_000;
 /** How far below the top of the window the pointer holds one that was maximised. */
 const grip = 24;
+/** Where a point of the page is 1.25 of the screen, a window may be read as so much larger than it was made. */
+const rounding = 2;
 
 /** Answers what takes the page's reports. */
 export function setupWindowDrag(window: HostWindow): (action: DragAction) => Promise<void> {
@@ -51,8 +53,7 @@ export function setupWindowDrag(window: HostWindow): (action: DragAction) => Pro
     end();
     const { state, ...bounds } = await window.bounds();
     const maximized = state === 'maximized';
-    if (!anchor || Math.abs(bounds.w - anchor.w) > 1 || Math.abs(bounds.h - anchor.h) > 1)
-      anchor = { w: bounds.w, h: bounds.h };
+    if (!maximized && !(anchor && isAlike(bounds, anchor))) anchor = { w: bounds.w, h: bounds.h };
     drag = {
       from,
       bounds: maximized ? bounds : { ...bounds, ...anchor },
@@ -78,7 +79,8 @@ export function setupWindowDrag(window: HostWindow): (action: DragAction) => Pro
 
   /** A maximised window comes off the edge of the screen under the pointer, at the same part of its width. */
   async function takeOff(drag: Drag, pointer: Point): Promise<void> {
-    const { w, h } = await window.normalBounds();
+    const normal = await window.normalBounds();
+    const { w, h } = anchor && isAlike(normal, anchor) ? anchor : normal;
     await window.restore();
     drag.bounds = takenOff(drag.bounds, { w, h }, drag.from, pointer);
     drag.from = pointer;
@@ -90,9 +92,9 @@ export function setupWindowDrag(window: HostWindow): (action: DragAction) => Pro
   /** A system may suggest another size on a screen with another scale. */
   async function keepSize(): Promise<void> {
     if (!drag?.moved || drag.maximized) return;
-    const { x, y, w, h } = await window.bounds();
+    const { x, y, ...size } = await window.bounds();
     const { bounds } = drag;
-    if (Math.abs(w - bounds.w) > 1 || Math.abs(h - bounds.h) > 1) await window.setBounds({ ...bounds, x, y });
+    if (!isAlike(size, bounds)) await window.setBounds({ ...bounds, x, y });
   }
 
   return async (action) => {
@@ -104,6 +106,8 @@ export function setupWindowDrag(window: HostWindow): (action: DragAction) => Pro
     if (action === 'stop') end();
   };
 }
+
+const isAlike = (a: Size, b: Size): boolean => Math.max(Math.abs(a.w - b.w), Math.abs(a.h - b.h)) <= rounding;
 
 const moved = ({ x, y, w, h }: Rect, from: Point, to: Point): Rect => ({
   x: Math.round(x + to.x - from.x),
