@@ -20,6 +20,11 @@ export function update<E extends Node>(element: E, properties: Partial<E>): void
     if (element[name] !== value) element[name] = value;
 }
 
+/** Ends loading an image that isn't in the page. One that loses its `src` there would stay in memory for ever. */
+export function unload(image: HTMLImageElement): void {
+  image.src = '';
+}
+
 /** Like `document.querySelector`, but past what lies on the board: that can be thousands of elements. */
 export function findBesideBoard<E extends HTMLElement>(selector: string): E | null {
   const board = document.getElementById('world');

@@ -1,7 +1,7 @@
 // Palettes from pictures, and the swatches of a palette card on the board.
 
 import type { Item } from '../../model/scene.ts';
-import { make } from '../../page/elements.ts';
+import { make, unload } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
 import { paletteColors } from '../palette-colors.ts';
 
@@ -47,7 +47,7 @@ async function sample(address: string): Promise<Uint8ClampedArray> {
     return context.getImageData(0, 0, side, side).data;
   } finally {
     clearTimeout(timer);
-    image.removeAttribute('src');
+    unload(image);
   }
 }
 

@@ -2,6 +2,7 @@
 // loses its source: nothing decodes it any more. A GIF that may not run when it comes into view isn't even loaded, but
 // the core's still of it is.
 
+import { unload } from '../../page/elements.ts';
 import { loadable } from '../../page/loadable.ts';
 import { lanesOf } from '../lanes.ts';
 import type { MediaTier } from '../resource-policy.ts';
@@ -115,7 +116,7 @@ export class GifPlayback {
 
   #forget(gif: Gif): void {
     this.#gifs.delete(gif.image);
-    gif.image.removeAttribute('src');
+    unload(gif.image);
   }
 
   /** It runs on until there is a still of the frame that shows. */
@@ -134,8 +135,8 @@ export class GifPlayback {
     if (gif.shows !== animation || !image.isConnected || this.#mayRun(gif)) return;
     frame.dataset['gifFrozen'] = 'true';
     frame.alt ||= 'Paused animated reference';
-    image.replaceWith(frame);
     image.removeAttribute('src');
+    image.replaceWith(frame);
     gif.frame = frame;
     gif.shows = gif.still;
     this.refresh();
