@@ -33,7 +33,6 @@ const unpacked = new RegExp(`^(${uuid}|(clipboard|snip)-${uuid}\\.\\w+)$`);
 /** What the assistant has brought may be wanted for some time: no board may have taken it yet. In milliseconds. */
 const keptForBoard = 24 * 3600 * 1000;
 
-/** Edits of team boards that wait for their upload may still need a file from here: their journals name it. */
 async function clearMedia(profile: string, start: number): Promise<void> {
   const folder = join(profile, 'media-cache');
   const within = async (place: string, before: number, isOurs = (_: string): boolean => true) =>
@@ -42,13 +41,25 @@ async function clearMedia(profile: string, start: number): Promise<void> {
     ...(await within(folder, start, (name) => unpacked.test(name))),
     ...(await within(join(folder, 'assistant-imports'), start - keptForBoard)),
   ];
-  if (!old.length) return;
+  for (const { path, before } of await notAwaited(profile, old)) await clearIfOld(path, before);
+}
+
+/** Edits of team boards that wait for their upload may still need a file: their journals name it. */
+async function notAwaited<File extends { name: string }>(profile: string, media: File[]): Promise<File[]> {
+  if (!media.length) return [];
   const boards = join(profile, 'team-board-cache');
   const files = await readdir(boards, { recursive: true }).catch(() => []);
   const journals = files.filter((name) => name.endsWith('.json'));
   const texts = await Promise.all(journals.map((name) => readFile(join(boards, name), 'utf8').catch(() => '')));
-  for (const { name, path, before } of old)
-    if (!texts.some((text) => text.includes(name))) await clearIfOld(path, before);
+  return media.filter(({ name }) => !texts.some((text) => text.includes(name)));
+}
+
+/** Removes what was unpacked under these names, and answers which of them have gone. */
+export async function clearUnpacked(profile: string, names: string[]): Promise<string[]> {
+  const ours = names.filter((name) => unpacked.test(name)).map((name) => ({ name }));
+  const gone = (await notAwaited(profile, ours)).map(({ name }) => name);
+  for (const name of gone) await rm(join(profile, 'media-cache', name), { recursive: true, force: true });
+  return gone;
 }
 
 /** What a killed save left beside the board's file. One that lives has written to its own within the last minute. */

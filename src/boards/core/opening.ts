@@ -14,6 +14,7 @@ import type { BoardLoad } from '../board-files.ts';
 import type { SavedArchive } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
+import { clearEarlierMedia } from './earlier-media.ts';
 import type { KnownFile } from './file-version.ts';
 import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
@@ -67,7 +68,12 @@ export function boardOpener(options: OpeningOptions) {
   async function replaceBoard<T>(job: () => Promise<T>): Promise<T> {
     canvas.sendCommand({ type: 'board-opening' });
     try {
-      return await queueWrite(job);
+      return await queueWrite(async () => {
+        const last = openBoard();
+        const found = await job();
+        if (openBoard() !== last) void clearEarlierMedia(profile, cacheDir).catch(console.error);
+        return found;
+      });
     } catch (error) {
       canvas.sendCommand({ type: 'board-opening-failed' });
       throw error;

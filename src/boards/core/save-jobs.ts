@@ -9,7 +9,7 @@ import { archiveExtension } from '../archive.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { fateOf, fileStatus, type KnownFile, knownFile } from './file-version.ts';
-import { clearLeftovers, clearUnfinished } from './leftovers.ts';
+import { clearLeftovers, clearUnfinished, clearUnpacked } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
 import { type DrawingsText, drawingsText, readWithoutPoints, sizeOf } from './points-text.ts';
@@ -102,6 +102,7 @@ export const jobs = {
     if (start) await clearLeftovers(profile, start).catch(() => {});
     await preserveStartup(profile);
   },
+  clearUnpacked,
   rescue,
   preserveStartup,
   preserveRecovery,

@@ -360,3 +360,27 @@ test('a medium that is missing for good is there again when the same file comes 
   await picture('e');
   await saver.autosave(boardWith(id));
 });
+
+test('what was unpacked for a board goes once others have been opened, except what came along to the next', async () => {
+  const { id } = await picture('f');
+  const file = (chosen = join(profile, 'a.pelliton'));
+  await saver.save(boardWith(id), true);
+  const open = async () => {
+    const opened = await openFile(file);
+    return (readBoard((opened!.scene as unknown as { bytes: BoardText }).bytes) as Scene).items[0]!.assetId!;
+  };
+  const unpacked = [await open(), await open()];
+  const [alone, copied] = unpacked.map(pathOf) as [string, string];
+  await open();
+  await registerFiles([copied], '');
+  await open();
+  await vi.waitFor(async () => assert.equal(findAsset(unpacked[0]), undefined));
+  await assert.rejects(readFile(alone));
+  await open();
+  assert.equal(await readFile(copied, 'utf8'), 'the coast');
+  await open();
+  await open();
+  await vi.waitFor(() => assert.rejects(readFile(copied)));
+  const left = await readdir(join(profile, 'media-cache'));
+  assert.equal(left.length, 3);
+});

@@ -1,5 +1,5 @@
 // The registry of media files: pages know a file by an id and never see where it lies. Records stay as long as the
-// account does, also after another board is opened.
+// account does, also after another board is opened; only what was unpacked for a board goes with its files.
 
 import { randomUUID } from 'node:crypto';
 import { basename, extname } from 'node:path';
@@ -44,6 +44,13 @@ export function adoptAsset(record: AssetRecord): Asset {
   records.set(record.id, record);
   descriptors.set(record.id, asset);
   return asset;
+}
+
+/** Its file has been removed. A record that has taken its place stays. */
+export function forgetAsset(record: AssetRecord): void {
+  if (records.get(record.id) !== record) return;
+  records.delete(record.id);
+  descriptors.delete(record.id);
 }
 
 /** Another account knows none of them. */

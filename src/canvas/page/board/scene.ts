@@ -19,7 +19,7 @@ export const emptyScene = (): Scene => ({
 export let scene: Scene = emptyScene();
 export let sceneName = 'Untitled board';
 
-/** Media known to this page, by asset id. It only grows while the page lives. */
+/** Media known to this page, by asset id. Each board that is opened brings all that it needs. */
 export const assets = new Map<string, Asset>();
 
 /** Told before the board is replaced: whoever holds a gesture, an open editor or a timer lets go of it. */

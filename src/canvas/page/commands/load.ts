@@ -24,6 +24,7 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
   // What is put right on the way in has to be told to the others.
   const scene = live && shared(result.scene);
   replaceScene(upToDate({ ...result.scene, ...(view && { camera: view }) }), result.name, () => {
+    assets.clear();
     for (const asset of result.assets) assets.set(asset.id, asset);
     if (result.cloud) setAccess(result.access, result.boardId);
     else setAccess(undefined);
