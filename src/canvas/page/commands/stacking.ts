@@ -6,7 +6,7 @@ import { itemBounds } from '../../../model/layout.ts';
 import { overlaps } from '../../../model/marquee.ts';
 import { moves } from '../../../model/moves.ts';
 import { turnedBounds } from '../../../model/rotation.ts';
-import type { Item, Point, Rect } from '../../../model/scene.ts';
+import type { Item, Point } from '../../../model/scene.ts';
 import { stepSelection } from '../../reordering.ts';
 import { edit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
@@ -40,18 +40,21 @@ export function raise(item: Item, at: Point): void {
 
 /** Does any item cover another now that it didn't cover before? */
 export function coversMore(was: readonly Readonly<Item>[], is: readonly Readonly<Item>[]): boolean {
-  const before = new Map(was.map(({ id }, at) => [id, at]));
-  const frame = ({ rotation, ...item }: Readonly<Item>): Rect => turnedBounds(itemBounds(item), rotation);
   const moved = new Set(moves(idsOf(was), idsOf(is)).flatMap(({ ids }) => ids));
-  return is.some((item, at) => {
-    if (!moved.has(item.id) || isHidden(item)) return false;
-    const bounds = frame(item);
-    const place = before.get(item.id)!;
-    return is.some(
-      (other, there) =>
-        there > at !== before.get(other.id)! > place && overlaps(bounds, frame(other)) && !isHidden(other),
-    );
-  });
+  if (!moved.size) return false;
+  const before = new Map(was.map(({ id }, at) => [id, at]));
+  // A layer brings thousands along, past thousands: each is measured once.
+  const seen = is
+    .filter((item) => !isHidden(item))
+    .map((item) => ({
+      hasMoved: moved.has(item.id),
+      place: before.get(item.id)!,
+      frame: turnedBounds(itemBounds(item), item.rotation),
+    }));
+  return seen.some(
+    ({ hasMoved, place, frame }, at) =>
+      hasMoved && seen.some((other, there) => there > at !== other.place > place && overlaps(frame, other.frame)),
+  );
 }
 
 /** Moves the selected items one step towards the top, or towards the bottom. */
