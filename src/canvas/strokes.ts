@@ -67,9 +67,12 @@ export const penTolerance = ({ width }: Geometry, zoom: number): number => Math.
 /** Scaled by `sx` and `sy`, then moved. */
 export type Placement = { readonly sx: number; readonly sy: number; readonly x: number; readonly y: number };
 
+/** Neither moved nor scaled since it was drawn: one for all, since there are thousands. */
+export const inPlace: Placement = { sx: 1, sy: 1, x: 0, y: 0 };
+
 /** How a drawing lies to what it was, if it was only moved or scaled: then its old path serves on. */
 export function placement(was: Geometry, is: Geometry): Placement | undefined {
-  if (was.points === is.points) return { sx: 1, sy: 1, x: 0, y: 0 };
+  if (was.points === is.points) return inPlace;
   if (was.points.length !== is.points.length) return undefined;
   const ratio = (a: number, b: number): number => (a > 0.01 && Math.abs(a - b) > 1e-6 * a ? b / a : 1);
   const [sx, sy] = [ratio(was.box.w, is.box.w), ratio(was.box.h, is.box.h)];

@@ -31,10 +31,10 @@ export function textSize(drawing: Annotation, scale = 1): { fontSize: number; w:
 const boxes = new WeakMap<Points, Readonly<Rect>>();
 
 /** The box around the points, which never change; of no points, an empty one at 0, 0. */
-export function pointBounds(points: Points): Rect {
+export function pointBounds(points: Points): Readonly<Rect> {
   if (!points.length) return { x: 0, y: 0, w: 0, h: 0 };
   const known = boxes.get(points);
-  if (known) return { ...known };
+  if (known) return known;
   let left = Infinity;
   let top = Infinity;
   let right = -Infinity;
@@ -47,11 +47,11 @@ export function pointBounds(points: Points): Rect {
   }
   const box = { x: left, y: top, w: right - left, h: bottom - top };
   boxes.set(points, box);
-  return { ...box };
+  return box;
 }
 
 /** The unturned box that a drawing with these points fills, line width aside. It turns about its centre. */
-export function drawnBox(drawing: Annotation, points: Points, scale = 1): Rect {
+export function drawnBox(drawing: Annotation, points: Points, scale = 1): Readonly<Rect> {
   const anchor = points[0];
   if (drawing.type !== 'text' || !anchor) return pointBounds(points);
   const { fontSize, w, h } = textSize(drawing, scale);

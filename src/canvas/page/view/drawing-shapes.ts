@@ -2,7 +2,15 @@
 
 import { arrowGeometry, strokeParts } from '../../../model/outlines.ts';
 import type { Annotation } from '../../../model/scene.ts';
-import { type Geometry, halfLine, type Placement, penTolerance, placement, shapeCorners } from '../../strokes.ts';
+import {
+  type Geometry,
+  halfLine,
+  inPlace,
+  type Placement,
+  penTolerance,
+  placement,
+  shapeCorners,
+} from '../../strokes.ts';
 import { textColor } from '../../text-style.ts';
 
 /** What is to be seen. */
@@ -58,70 +66,70 @@ const lineWidth = (drawing: Annotation, geometry: Geometry): number => 2 * halfL
  * A pen or highlighter stroke. Its path is costly, so it stays as it is while the stroke is only moved, scaled or
  * coloured. A long one consists of several paths.
  */
-export function stroke(): Face {
-  let element: SVGPathElement | SVGGElement = svgNode('path');
+export class Stroke implements Face {
+  element: SVGPathElement | SVGGElement = svgNode('path');
   /** Of several paths; a single one needn't be remembered. */
-  let parts: readonly string[] = [];
-  let drawn: Geometry | undefined;
-  let tolerance = 0;
+  #parts: readonly string[] | undefined;
+  #drawn: Geometry | undefined;
+  #tolerance = 0;
   /** What was shown last, and how the path lies to it. */
-  let shown: Geometry | undefined;
-  let placed: Placement | undefined;
+  #shown: Geometry | undefined;
+  #placed: Placement | undefined;
 
-  const redraw = (geometry: Geometry, zoom: number): void => {
-    tolerance = penTolerance(geometry, zoom);
-    const next = strokeParts(geometry.points, tolerance);
-    if (next.length > 1 && element instanceof SVGPathElement) {
-      const group = svgNode('g');
-      for (const { name, value } of element.attributes) if (name !== 'd') group.setAttribute(name, value);
-      element.replaceWith(group);
-      element = group;
-      parts = [];
+  isCoarse(zoom: number): boolean {
+    return !!this.#drawn && this.#tolerance > 2 * penTolerance(this.#drawn, zoom);
+  }
+
+  draw({ drawing, geometry, opacity, strength, zoom, rough }: Look): void {
+    const { from, by } = geometry.carried ?? { from: geometry, by: { x: 0, y: 0 } };
+    let placed = from === this.#shown ? this.#placed : this.#drawn && placement(this.#drawn, from);
+    const isEven = placed && Math.abs(placed.sx / placed.sy - 1) < 0.01;
+    const isCoarse = placed && this.#tolerance * placed.sx > 2 * penTolerance(geometry, zoom);
+    if (!placed || (!rough && (!isEven || isCoarse))) {
+      this.#redraw(from, zoom);
+      placed = inPlace;
     }
+    this.#shown = from;
+    this.#placed = placed;
+    const { sx, sy } = placed;
+    const [x, y] = [placed.x + by.x, placed.y + by.y];
+    const moved = sx === 1 && sy === 1 ? (x || y ? `translate(${x} ${y})` : '') : `matrix(${sx} 0 0 ${sy} ${x} ${y})`;
+    const faded = opacity * strength === 1 ? '' : opacity * strength;
+    // Fading the line alone spares the browser a layer, but several paths would show where they meet.
+    const isOne = this.element instanceof SVGPathElement;
+    write(this.element, {
+      stroke: color(drawing),
+      'stroke-width': lineWidth(drawing, geometry) / Math.sqrt(sx * sy),
+      fill: 'none',
+      'stroke-opacity': isOne ? faded : '',
+      opacity: isOne ? '' : faded,
+      transform: `${turn(drawing, geometry)} ${moved}`.trim(),
+    });
+  }
+
+  #redraw(geometry: Geometry, zoom: number): void {
+    this.#tolerance = penTolerance(geometry, zoom);
+    const next = strokeParts(geometry.points, this.#tolerance);
+    if (next.length > 1 && this.element instanceof SVGPathElement) {
+      const group = svgNode('g');
+      for (const { name, value } of this.element.attributes) if (name !== 'd') group.setAttribute(name, value);
+      this.element.replaceWith(group);
+      this.element = group;
+      this.#parts = undefined;
+    }
+    const { element } = this;
     if (element instanceof SVGPathElement) {
       element.setAttribute('d', next[0] ?? '');
     } else {
       while (element.childElementCount > next.length) element.lastElementChild!.remove();
       for (const [i, part] of next.entries()) {
         const path = element.children[i] ?? element.appendChild(svgNode('path'));
-        if (part !== parts[i]) path.setAttribute('d', part);
+        if (part !== this.#parts?.[i]) path.setAttribute('d', part);
       }
     }
-    parts = next.length > 1 ? next : [];
-    drawn = geometry;
-  };
-
-  return {
-    get element() {
-      return element;
-    },
-    isCoarse: (zoom) => !!drawn && tolerance > 2 * penTolerance(drawn, zoom),
-    draw({ drawing, geometry, opacity, strength, zoom, rough }) {
-      const { from, by } = geometry.carried ?? { from: geometry, by: { x: 0, y: 0 } };
-      if (from !== shown) placed = drawn && placement(drawn, from);
-      shown = from;
-      const isEven = placed && Math.abs(placed.sx / placed.sy - 1) < 0.01;
-      const isCoarse = placed && tolerance * placed.sx > 2 * penTolerance(geometry, zoom);
-      if (!placed || (!rough && (!isEven || isCoarse))) {
-        redraw(from, zoom);
-        placed = { sx: 1, sy: 1, x: 0, y: 0 };
-      }
-      const { sx, sy } = placed;
-      const [x, y] = [placed.x + by.x, placed.y + by.y];
-      const moved = sx === 1 && sy === 1 ? (x || y ? `translate(${x} ${y})` : '') : `matrix(${sx} 0 0 ${sy} ${x} ${y})`;
-      const faded = opacity * strength === 1 ? '' : opacity * strength;
-      // Fading the line alone spares the browser a layer, but several paths would show where they meet.
-      const isOne = element instanceof SVGPathElement;
-      write(element, {
-        stroke: color(drawing),
-        'stroke-width': lineWidth(drawing, geometry) / Math.sqrt(sx * sy),
-        fill: 'none',
-        'stroke-opacity': isOne ? faded : '',
-        opacity: isOne ? '' : faded,
-        transform: `${turn(drawing, geometry)} ${moved}`.trim(),
-      });
-    },
-  };
+    this.#parts = next.length > 1 ? next : undefined;
+    this.#drawn = geometry;
+  }
 }
 
 export function arrow(): Face {

@@ -14,7 +14,7 @@ import { boardLeaves, boardLoaded, scene } from '../board/scene.ts';
 import { drawingHidden, parentOf, shownChanged } from '../board/shown.ts';
 import { touched } from '../board/touched.ts';
 import { changedDrawings, drawingsNear, forgetDrawings, isOnBoard, levelOf, placeDrawing } from './drawing-places.ts';
-import { arrow, type Face, shape, stroke, svgNode, write } from './drawing-shapes.ts';
+import { arrow, type Face, Stroke, shape, svgNode, write } from './drawing-shapes.ts';
 import { canvasText } from './drawing-text.ts';
 import { nodes } from './items.ts';
 import { followVideos, strengthNow } from './timed-drawings.ts';
@@ -252,7 +252,8 @@ function viewOf(drawing: Annotation): View | undefined {
 
 function begin(drawing: Annotation): View {
   const { type, id } = drawing;
-  const face = type === 'text' ? canvasText() : type === 'arrow' ? arrow() : type === 'box' ? shape(drawing) : stroke();
+  const face =
+    type === 'text' ? canvasText() : type === 'arrow' ? arrow() : type === 'box' ? shape(drawing) : new Stroke();
   write(face.element, { class: 'stroke', 'data-annotation': id, ...(type === 'text' && { 'data-text': 'true' }) });
   const view: View = { drawing, kind: kindOf(drawing), face, strength: 1, stale: true, seen: looks };
   views.set(id, view);
