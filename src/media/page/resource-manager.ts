@@ -57,8 +57,10 @@ const pause = 80;
 /** What the budget knows of a medium. */
 type Kept = {
   readonly medium: Medium;
-  /** Of the last refresh. */
+  /** Of the refresh under way; there are too many media to keep the plans until the next one. */
   plan: ResourcePlan;
+  /** What the last refresh let it load. */
+  tier: MediaTier;
   /** The size of its still, in pixels of the longer side. */
   still: number;
   /** The last refresh that found it in view. */
@@ -127,7 +129,7 @@ export class ResourceManager {
   /** Takes care of a medium until the answer is called. What may load at once does so. */
   join(medium: Medium): void {
     const { item } = medium;
-    const kept: Kept = { medium, plan: unplanned, still: 0, seen: 0, isAway: false };
+    const kept: Kept = { medium, plan: unplanned, tier: 'none', still: 0, seen: 0, isAway: false };
     this.#media.set(item.id, kept);
     if (this.initialLoad(item)) medium.show(this.plan(item));
     this.schedule();
@@ -198,11 +200,13 @@ export class ResourceManager {
     for (const kept of media) {
       const { medium, plan, still, isAway } = kept;
       kept.still = plan.still;
+      kept.tier = plan.tier;
       if (plan.still > still || (this.optimizing && plan.tier !== 'none')) wanted.push(kept);
       else if (plan.visible || medium.holds !== 'none' || !isAway) show(kept);
     }
     // In this order they load.
     wanted.sort((a, b) => urgency(a.plan) - urgency(b.plan)).forEach(show);
+    for (const kept of media) kept.plan = unplanned;
     this.#gifs.refresh();
   }
 
@@ -230,7 +234,7 @@ export class ResourceManager {
   gifCanAnimate(visible: HTMLElement): boolean {
     if (!this.optimizing) return true;
     const id = visible.closest<HTMLElement>('.reference')?.dataset['id'];
-    return this.#media.get(id ?? '')?.plan.tier === 'full';
+    return this.#media.get(id ?? '')?.tier === 'full';
   }
 
   /** Only so many videos play at a time on a budgeted board: the one just started first, then the focused one. */
