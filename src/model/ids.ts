@@ -22,17 +22,18 @@ export function renewRepeatedIds(records: readonly { id: string }[], newId: () =
   }
 }
 
-const links = ['id', 'groupId', 'layerId', 'parentId', 'parent', 'owner'];
+/** A layer made for an item is named after it, and many items may show the same file. */
+const repeated = ['id', 'groupId', 'layerId', 'parentId', 'parent', 'owner', 'name', 'assetId'];
 
-/** Makes each id one text in memory, however many records name it. Then it is also compared in no time. */
-export function shareIds(records: Iterable<object>): void {
+/** Makes each of them one text in memory, however many records have it. Then it is also compared in no time. */
+export function shareTexts(records: Iterable<object>): void {
   const known = new Map<unknown, unknown>();
   for (const record of records as Iterable<Record<string, unknown>>)
-    for (const link of links) {
-      const id = record[link];
-      if (!id) continue;
-      if (known.has(id)) record[link] = known.get(id);
-      else known.set(id, id);
+    for (const field of repeated) {
+      const text = record[field];
+      if (!text) continue;
+      if (known.has(text)) record[field] = known.get(text);
+      else known.set(text, text);
     }
 }
 

@@ -13,7 +13,7 @@ import {
   type Shared,
   shared,
 } from '../../../model/changes.ts';
-import { renewRepeatedIds, shareIds } from '../../../model/ids.ts';
+import { renewRepeatedIds, shareTexts } from '../../../model/ids.ts';
 import { normalizeLayers } from '../../../model/layers.ts';
 import { type Annotation, type Collection, collections, type Item, type Scene } from '../../../model/scene.ts';
 import { sharedAfter } from '../../../model/shared.ts';
@@ -307,7 +307,7 @@ function sameLocal(a: Local, b: Local): boolean {
 /** The drawings of a board that shows without them already. They belong to it as if they had come along. */
 export function takeDrawings(drawings: Annotation[]): void {
   renewRepeatedIds(drawings, uid);
-  shareIds([...scene.items, ...scene.groups, ...drawings]);
+  shareTexts([...scene.items, ...scene.groups, ...drawings]);
   receive(sharedAfter({ ...now(), annotations: drawings }));
 }
 
@@ -318,7 +318,7 @@ boardLeaves.hear(() => {
 });
 boardLoaded.hear(() => {
   renewRepeatedIds(scene.annotations, uid);
-  shareIds(collections.flatMap((collection): readonly object[] => scene[collection]));
+  shareTexts(collections.flatMap((collection): readonly object[] => scene[collection]));
   normalizeLayers(scene);
   last = shared(scene);
   revision++;
