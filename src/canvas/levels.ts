@@ -7,11 +7,14 @@ import { rising } from '../model/moves.ts';
 /** Items lie on levels 1 to 8999; drawings, folded groups and handles above them. */
 export const topLevel = 8999;
 
+/** The present level of an item, if it has one. */
+type Levels = Pick<ReadonlyMap<string, number>, 'get'>;
+
 /**
  * Levels that rise with `order`, changing as few of the present ones as possible. Answers only the ids whose
  * level is new.
  */
-export function relevel(order: readonly string[], levels: ReadonlyMap<string, number>): Map<string, number> {
+export function relevel(order: readonly string[], levels: Levels): Map<string, number> {
   const keep = rising(order.map((id) => levels.get(id) ?? 0));
   const changed = new Map<string, number>();
   let below = 0;
@@ -35,7 +38,7 @@ export function relevel(order: readonly string[], levels: ReadonlyMap<string, nu
 }
 
 /** All anew, with equal room between them and some left at the top. */
-export function spread(order: readonly string[], levels: ReadonlyMap<string, number>): Map<string, number> {
+export function spread(order: readonly string[], levels: Levels): Map<string, number> {
   const step = Math.max(1, Math.floor((topLevel * 0.6) / Math.max(1, order.length)));
   const changed = new Map<string, number>();
   for (const [i, id] of order.entries()) if (levels.get(id) !== (i + 1) * step) changed.set(id, (i + 1) * step);

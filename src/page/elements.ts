@@ -25,6 +25,14 @@ export function unload(image: HTMLImageElement): void {
   image.src = '';
 }
 
+/**
+ * Gives an element a class, or takes it away. Most of what is on a board has none of them, and a `classList` that was
+ * once asked for stays in memory as long as the element.
+ */
+export function setClass(element: Element, name: string, isOn: boolean): void {
+  if (element.matches(`.${name}`) !== isOn) element.classList.toggle(name, isOn);
+}
+
 /** Like `document.querySelector`, but past what lies on the board: that can be thousands of elements. */
 export function findBesideBoard<E extends HTMLElement>(selector: string): E | null {
   const board = document.getElementById('world');

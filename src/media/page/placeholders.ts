@@ -43,7 +43,7 @@ export function applyMediaUpdates(
   list: readonly Asset[],
   page: {
     assets: Map<string, Asset>;
-    nodes: ReadonlyMap<string, HTMLElement>;
+    nodes: Pick<ReadonlyMap<string, HTMLElement>, 'has'>;
     items: readonly Item[];
     replace(item: Item): void;
   },

@@ -5,7 +5,7 @@ import type { Medium } from '../../../media/page/resource-manager.ts';
 import { stillAddress } from '../../../media/page/small-stills.ts';
 import { type MediaTier, mostPixels, pixelsOf, type ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Asset, Item, Size } from '../../../model/scene.ts';
-import { make } from '../../../page/elements.ts';
+import { make, setClass } from '../../../page/elements.ts';
 import { later } from '../../../page/later.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { assets, scene } from '../board/scene.ts';
@@ -63,7 +63,7 @@ class BoardImage implements Medium, Face {
     this.item = item;
     this.#element = element;
     this.#asset = asset;
-    element.classList.toggle('alpha-image', !!asset.hasAlpha);
+    setClass(element, 'alpha-image', !!asset.hasAlpha);
     // Heard on their way down: the picture may be replaced by another.
     element.addEventListener('load', this, true);
     element.addEventListener('error', this, true);

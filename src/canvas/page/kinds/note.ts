@@ -26,58 +26,74 @@ export const noteText = (id: string): NoteText | null | undefined => nodes.get(i
 
 export const note: Kind = {
   fits: (item) => item.type === 'note' && !item.checklist && !item.widget && !item.palette,
-  make: makeNote,
+  make: (item, element) => new Note(item, element),
 };
 
 /** Notes from before there was a placeholder have it as their text. */
 const oldPlaceholder = 'Click to edit this note.';
 
-function makeNote(item: Item, element: HTMLElement): Face {
-  const named = { role: 'group', ariaLabel: 'Note' };
-  const text = make('div', { className: 'note may-scroll', spellcheck: false, ...named }) as HTMLElement as NoteText;
-  text.dataset['placeholder'] = 'Click to edit';
-  const isEdited = (): boolean => typing?.editor === (text as HTMLElement);
+class Note implements Face {
+  readonly #item: Item;
+  readonly #text: NoteText;
+  /** What was last painted. */
+  #shown: Item['text'];
+  #shownRuns: Item['textRuns'];
+  #isPainted = false;
 
-  let shown: Pick<Item, 'text' | 'textRuns'> | undefined;
-  const draw = (): void => {
+  constructor(item: Item, element: HTMLElement) {
+    const named = { role: 'group', ariaLabel: 'Note' };
+    const text = make('div', { className: 'note may-scroll', spellcheck: false, ...named }) as HTMLElement as NoteText;
+    text.setAttribute('data-placeholder', 'Click to edit');
+    text._edit = (pointer) => this.#edit(pointer);
+    text._finish = () => {
+      if (this.#isEdited()) typing!.end('kept');
+    };
+    this.#item = item;
+    this.#text = text;
+    element.prepend(text);
+    this.draw();
+  }
+
+  #isEdited(): boolean {
+    return typing?.editor === (this.#text as HTMLElement);
+  }
+
+  draw(): void {
+    const item = this.#item;
+    const { text, textRuns } = item;
     paintNote(item);
-    scrollIfLong(text);
-    if (isEdited() || (shown && shown.text === item.text && shown.textRuns === item.textRuns)) return;
-    shown = { text: item.text, textRuns: item.textRuns };
+    scrollIfLong(this.#text);
+    if (this.#isEdited() || (this.#isPainted && this.#shown === text && this.#shownRuns === textRuns)) return;
+    this.#isPainted = true;
+    this.#shown = text;
+    this.#shownRuns = textRuns;
     // A copy, since looking at a board must not change it.
-    paintRich(text, { ...item, text: item.text === oldPlaceholder ? '' : item.text });
-  };
+    paintRich(this.#text, { ...item, text: text === oldPlaceholder ? '' : text });
+  }
 
-  text._edit = (pointer) => {
-    if (isEdited() || itemLocked(item) || !canEdit()) return;
+  #edit(pointer?: { clientX: number; clientY: number }): void {
+    const [item, text] = [this.#item, this.#text];
+    if (this.#isEdited() || itemLocked(item) || !canEdit()) return;
     text.classList.remove('blank');
     if (item.text === oldPlaceholder) amend(item, { text: '' });
     const textBefore = item.text;
     const ended = (how: End, edit: Edit): void => {
-      shown = undefined;
+      this.#isPainted = false;
       if (how !== 'gone') {
         if (item.text !== textBefore) item.name = noteName(item.text ?? '');
         edit.commit();
       }
-      draw();
+      this.draw();
     };
     startTyping(text, item, ended, { restyle: () => paintNote(item) });
     text.focus({ preventScroll: true });
     placeCaret(text, pointer);
     showTextFormat(item);
-  };
-  text._finish = () => {
-    if (isEdited()) typing!.end('kept');
-  };
+  }
 
-  element.prepend(text);
-  draw();
-  return {
-    draw,
-    end: () => {
-      if (isEdited()) typing!.end('gone');
-    },
-  };
+  end(): void {
+    if (this.#isEdited()) typing!.end('gone');
+  }
 }
 
 /** The card, and the looks of the text as a whole. */

@@ -25,23 +25,34 @@ export type Face = {
 
 export const kinds: OpenList<Kind> = openList<Kind>();
 
+const faceless: Face = {};
+
 /** An item has a new element. */
 export const elementMade = announcement<Item>();
 
-/** Each item's element. */
-export const nodes: ReadonlyMap<string, HTMLElement> = new Map();
-
+/** There is one for each of thousands of items, so it has few parts. */
 type View = {
-  item: Item;
-  element: HTMLElement;
-  kind?: Kind;
-  madeOf: unknown;
+  readonly item: Item;
+  readonly element: HTMLElement;
+  readonly kind: Kind | undefined;
+  readonly madeOf: unknown;
   face: Face;
-  /** As it was last written. */
-  drawn: { w?: number; h?: number; rotate?: string };
+  /** Where it lies in the stack; 0 until that is known. */
+  level: number;
+  /** As they were last written. */
+  w: number;
+  h: number;
+  rotate: string;
 };
 const views = new Map<string, View>();
-const levels = new Map<string, number>();
+const levels = { get: (id: string) => views.get(id)?.level || undefined };
+
+/** Each item's element. */
+export const nodes: Pick<ReadonlyMap<string, HTMLElement>, 'get' | 'has' | 'keys'> = {
+  get: (id) => views.get(id)?.element,
+  has: (id) => views.has(id),
+  keys: () => views.keys(),
+};
 
 export function installItems(): void {
   boardChanged.hear(follow);
@@ -53,18 +64,19 @@ export function installItems(): void {
 }
 
 /** Makes the element of an item that has none yet, and places it. */
-function makeReference(item: Item): HTMLElement {
+function makeReference(item: Item, level = 0): HTMLElement {
   const kind = [...kinds].reverse().find((candidate) => candidate.fits(item));
   const element = document.createElement('div');
   element.className = 'reference';
-  element.dataset['id'] = item.id;
-  element.dataset['type'] = item.type;
-  const view: View = { item, element, kind, madeOf: kind?.madeOf?.(item), face: {}, drawn: {} };
+  // A dataset would stay in memory as long as the element.
+  element.setAttribute('data-id', item.id);
+  element.setAttribute('data-type', item.type);
+  const madeOf = kind?.madeOf?.(item);
+  const view: View = { item, element, kind, madeOf, face: faceless, level, w: 0, h: 0, rotate: '' };
   views.set(item.id, view);
-  (nodes as Map<string, HTMLElement>).set(item.id, element);
   if (kind) view.face = kind.make(item, element);
   place(view);
-  element.style.zIndex = String(levels.get(item.id) ?? topLevel);
+  element.style.zIndex = String(level || topLevel);
   document.getElementById('items')!.append(element);
   elementMade.tell(item);
   return element;
@@ -77,25 +89,25 @@ function setGeometry(item: Item): void {
 }
 
 function place(view: View): void {
-  const { item, element, drawn } = view;
+  const { item, element } = view;
   // A widget that had no size would believe that its window has gone.
   placeAt(element, item, true, !!item.widget);
   const rotate = item.rotation ? `${item.rotation}deg` : '';
-  if (item.w !== drawn.w || item.h !== drawn.h) {
-    drawn.w = item.w;
-    drawn.h = item.h;
+  if (item.w !== view.w || item.h !== view.h) {
+    view.w = item.w;
+    view.h = item.h;
     element.style.width = `${item.w}px`;
     element.style.height = `${item.h}px`;
   }
-  if (rotate !== (drawn.rotate ?? '')) element.style.rotate = drawn.rotate = rotate;
+  if (rotate !== view.rotate) element.style.rotate = view.rotate = rotate;
 }
 
 /** Makes, keeps or drops elements until they match the board. */
 function renderAll(): void {
   const there = new Set(scene.items.map((item) => item.id));
   for (const id of [...views.keys()]) if (!there.has(id)) drop(id);
-  stack();
   for (const item of scene.items) refresh(item);
+  stack();
 }
 
 /** Makes an item's element anew, for instance when its file has arrived. */
@@ -103,8 +115,7 @@ export function remake(item: Item): void {
   const drawings = nodes.get(item.id)?.querySelector(':scope > .item-annotations');
   const level = levels.get(item.id);
   drop(item.id);
-  if (level) levels.set(item.id, level);
-  const element = makeReference(item);
+  const element = makeReference(item, level);
   // What is drawn on an item stays, whatever it shows.
   if (drawings) element.append(drawings);
 }
@@ -128,7 +139,6 @@ function refresh(item: Item): void {
 
 function follow({ items }: BoardChange): void {
   const { added, updated, removed, isMoved } = items;
-  if (added.length || removed.length || isMoved) stack();
   for (const { id } of removed) drop(id);
   moveTogether(updated.flatMap(({ is }) => nodes.get(is.id) ?? []));
   const changed = new Set([...added, ...updated.map(({ is }) => is)].map(({ id }) => id));
@@ -137,6 +147,7 @@ function follow({ items }: BoardChange): void {
     const item = scene.items[at]!;
     if (changed.delete(item.id)) refresh(item);
   }
+  if (added.length || removed.length || isMoved) stack();
 }
 
 /** Gives the items their stacking levels, rewriting as few as the new order allows. */
@@ -157,9 +168,10 @@ const renumber = (): void =>
 
 function write(changed: Map<string, number>): void {
   for (const [id, level] of changed) {
-    levels.set(id, level);
-    const element = nodes.get(id);
-    if (element) element.style.zIndex = String(level);
+    const view = views.get(id);
+    if (!view) continue;
+    view.level = level;
+    view.element.style.zIndex = String(level);
   }
 }
 
@@ -169,8 +181,6 @@ function drop(id: string): void {
   view.face.end?.();
   leaveWorld(view.element);
   views.delete(id);
-  levels.delete(id);
-  (nodes as Map<string, HTMLElement>).delete(id);
 }
 
 const equal = (a: unknown, b: unknown): boolean =>

@@ -4,6 +4,7 @@ import { changesAround, idsIn } from '../../../model/changes.ts';
 import type { Item } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
+import { setClass } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { boardChanged } from '../board/edits.ts';
 import { boardLoaded, scene } from '../board/scene.ts';
@@ -50,8 +51,8 @@ function drawMarks(): void {
 function mark(item: Item | undefined): void {
   const element = item && nodes.get(item.id);
   if (!element) return;
-  element.classList.toggle('selected', selected.has(item.id));
-  element.classList.toggle('locked', itemLocked(item));
+  setClass(element, 'selected', selected.has(item.id));
+  setClass(element, 'locked', itemLocked(item));
   const wasHidden = element.hidden;
   element.hidden = isHidden(item) || (!!assetFocus && assetFocus.id !== item.id);
   // Hidden texts have no height.

@@ -1,6 +1,7 @@
 // Texts on the board scroll when they are longer than their box. Only those: thousands of elements that may scroll
 // make every frame of a moving board several times as long. From far away, small ones aren't even drawn.
 
+import { setClass } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { cameraMoved, isFar } from '../board/camera.ts';
 import { boardLoaded } from '../board/scene.ts';
@@ -15,7 +16,7 @@ let wasFar = false;
 /** How far down texts were scrolled, for when they are drawn again. */
 const tops = new WeakMap<EventTarget, number>();
 
-const isDrawn = ({ classList }: HTMLElement): boolean => !wasFar || classList.contains('large');
+const isDrawn = (element: HTMLElement): boolean => !wasFar || element.matches('.large');
 
 /** Where a text may scroll already, the room below it counts as well. */
 function isLong(element: HTMLElement): boolean {
@@ -32,7 +33,7 @@ const work = {
   },
   draw() {
     for (const [element, scrolls] of results) {
-      element.classList.toggle('scrolls', scrolls);
+      setClass(element, 'scrolls', scrolls);
       const top = tops.get(element);
       if (scrolls && top) element.scrollTop = top;
     }
@@ -42,7 +43,7 @@ const work = {
 
 /** To be called when the text, its looks or its box have changed. The element gets the class "scrolls", or loses it. */
 export function scrollIfLong(element: HTMLElement): void {
-  element.classList.toggle('large', Number.parseFloat(element.style.fontSize) > large);
+  setClass(element, 'large', Number.parseFloat(element.style.fontSize) > large);
   waiting.add(element);
   nextFrame(work);
 }
