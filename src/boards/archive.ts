@@ -25,6 +25,9 @@ export function isMediaName(name: unknown): name is string {
 export const fileNameWith = (by: string, name: string): string =>
   [...name].map((sign) => (sign < ' ' || '<>:"/\\|?*'.includes(sign) ? by : sign)).join('');
 
+/** Of a recovery copy, what it is a copy of. The rest of its name tells copies apart in a folder. */
+export const recoveryLabel = (name: string): string => name.replace(/ - recovered [\dTZ-]+ [\da-f]{8}$/, '');
+
 const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 
 /** A file name that every system takes, for a board of any name. */

@@ -5,7 +5,7 @@ import { forgetAssets } from '../../media/core/assets.ts';
 import type { Canvas } from './canvas.ts';
 import { inBackground } from './in-background.ts';
 import { openBoard, switchBoard } from './open-board.ts';
-import { autosaveFile, recoveryFolder } from './recovery-startup.ts';
+import { autosaveFile, lastAccount, recoveryFolder } from './recovery-startup.ts';
 import { queueWrite } from './write-queue.ts';
 
 type Canvases = Pick<Canvas, 'window' | 'saveAll'>;
@@ -29,7 +29,7 @@ export function emptyCanvas(profile: string, window: Canvases['window']): Promis
     // An untitled board is kept like before any other; of an empty one there is nothing to keep.
     const isEmpty = !openBoard().path && !(await inBackground([autosave], 'preserveStartup', profile));
     if (!isEmpty && (await inBackground([autosave], 'isThere', autosave))) {
-      await inBackground([autosave], 'preserveRecovery', autosave, recoveryFolder(profile), 'Before account switch');
+      await inBackground([autosave], 'preserveRecovery', autosave, recoveryFolder(profile), lastAccount);
       await rm(autosave);
     }
     switchBoard(null);

@@ -20,7 +20,7 @@ import { inBackground } from './in-background.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
 import { type DrawingsText, listText } from './points-text.ts';
-import { autosaveFile, isReplaced, recoveryPath } from './recovery-startup.ts';
+import { autosaveFile, isReplaced, nameOfCopy, recoveryPath } from './recovery-startup.ts';
 import type { BoardPart, FirstPart } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -165,7 +165,12 @@ export function boardOpener(options: OpeningOptions) {
 
   async function openRecovery(id: unknown): Promise<BoardLoad | false> {
     if (!(await confirmDiscard())) return false;
-    return replaceBoard(async () => openCopy(await recoveryPath(profile, id), 'Recovered board', true));
+    return replaceBoard(async () => {
+      const path = await recoveryPath(profile, id);
+      const name = nameOfCopy(path);
+      if (!name) return openCopy(path, 'Recovered board', true);
+      return { ...(await openCopy(path, `${name} (recovered)`, true)), recovery: 'local' };
+    });
   }
 
   /** Offers the last autosave, whichever board it is of. */

@@ -8,9 +8,10 @@ import { readdir, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
+import { isOneOf } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { shared } from '../../model/shared.ts';
-import { ARCHIVE_LIMITS, archiveExtension } from '../archive.ts';
+import { ARCHIVE_LIMITS, archiveExtension, recoveryLabel } from '../archive.ts';
 import type { Recovery } from '../board-files.ts';
 import { listEntries, readText } from './archive-entries.ts';
 import { spareFile } from './archive-versions.ts';
@@ -22,6 +23,16 @@ type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
+
+/** What copies of boards without a name are called. */
+const nameless = ['Untitled board', 'Before account switch'] as const;
+export const [untitled, lastAccount] = nameless;
+
+/** The name of the board that a copy is of, if it had one. Files of the library are named by their ids. */
+export function nameOfCopy(path: string): string | undefined {
+  const label = recoveryLabel(basename(path, archiveExtension));
+  return isOneOf(label, nameless) || /^[\da-f-]{36}$/.test(label) ? undefined : label;
+}
 
 /** Whether the path leads to a file that autosaves replace: no board may have its only place there. */
 export async function isReplaced(profile: string, path: string): Promise<boolean> {
@@ -54,7 +65,7 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   // What can't be read now may still be linked.
   const hash = await hashFile(autosave).catch(() => '');
   if (hash && marker?.hash === hash && (await isIntact())) return kept ?? null;
-  const copy = await preserveRecovery(autosave, recoveryFolder(profile), 'Untitled board');
+  const copy = await preserveRecovery(autosave, recoveryFolder(profile), untitled);
   // Without it the same board may be kept once more, but nothing is lost.
   await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker).catch(() => {});
   return copy;

@@ -14,7 +14,8 @@ import { keepAutosave } from './last-autosave.ts';
 import { boardLibrary } from './local-boards.ts';
 import { heardDirty, openBoard, switchBoard } from './open-board.ts';
 import { boardOpener } from './opening.ts';
-import { listRecoveries } from './recovery-startup.ts';
+import { preserveRecovery } from './recovery.ts';
+import { listRecoveries, recoveryFolder } from './recovery-startup.ts';
 import { boardSaver } from './saving.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -224,6 +225,18 @@ test('a file that another program moved or changed is left alone until the user 
   await saver.save(board('e'), false);
   assert.equal(await read(file), 'e');
   assert.match((await listRecoveries(profile))[0]?.name ?? '', /^a - recovered/);
+});
+
+test('a copy of a board that had a name opens under it', async () => {
+  const file = (chosen = join(profile, 'a.pelliton'));
+  await saver.save(board('a'), true);
+  for (const [name, shown] of [
+    ['Chairs', 'Chairs (recovered)'],
+    ['Untitled board', 'Recovered board'],
+  ] as const) {
+    const copy = await preserveRecovery(file, recoveryFolder(profile), name);
+    assert.equal(Object(await opener.openRecovery(basename(copy))).name, shown);
+  }
 });
 
 test('whatever takes the place of an untitled board, its last autosave is kept first', async () => {

@@ -8,7 +8,7 @@ import { painted } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { call, run } from '../../../page/results.ts';
 import { boardSettled, setAccess, setOpening } from '../board/access.ts';
-import { applyCamera } from '../board/camera.ts';
+import { applyCamera, camera } from '../board/camera.ts';
 import { dirty, markChanged, markSaved, takeDrawings } from '../board/edits.ts';
 import { assets, replaceScene, thisBoard } from '../board/scene.ts';
 import { fitBoard } from '../view/focus.ts';
@@ -31,8 +31,10 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
     setOpening(!!result.drawings, 'drawings');
     setOpening(false);
   });
-  // Where each member looks isn't part of a live board: the first time, all of it is seen.
-  if (live && !view) fitBoard();
+  // Where each member looks isn't part of a live board, nor of a copy of it: the first time, all of it is seen.
+  const { x, y, z } = camera();
+  const isCopy = result.recovery === 'local' && !x && !y && z === 1;
+  if (!view && (live || isCopy)) fitBoard();
   else applyCamera();
   if (live && scene) liveLoaded.tell({ ...live, scene });
   filling = result.drawings ? run(fill)(result.drawings) : undefined;

@@ -1,5 +1,6 @@
 // The list of recovery copies: boards that gave way to another one, or that were open when the application stopped.
 
+import { recoveryLabel } from '../../../boards/archive.ts';
 import type { Recovery } from '../../../boards/board-files.ts';
 import { addMenuEntry } from '../../../chrome/page/menus.ts';
 import { cancelButton, openDialog } from '../../../page/dialog.ts';
@@ -42,12 +43,10 @@ async function showRecoveries(): Promise<void> {
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {
   const time = isolated(new Date(modified).toLocaleString());
-  // The file's own stamp tells copies apart in a folder; here, the time does.
-  const shown = name.replace(/ - recovered [\dTZ-]+ [\da-f]{8}$/, '');
   const button = make(
     'button',
     { type: 'button', className: 'list-row', title: name },
-    make('span', { className: 'name', dir: 'auto' }, shown),
+    make('span', { className: 'name', dir: 'auto' }, recoveryLabel(name)),
     make('span', { className: 'time' }, ` · ${time}`),
   );
   button.addEventListener('click', () => void run(recover)(id));
