@@ -1,6 +1,8 @@
 // What a portable scene file may hold, and how one is named. A ".pelliton" file is a ZIP archive with the
 // board in "scene.json" and each of its media files once, as "media/<uuid><ext>".
 
+import { startInBytes, startOf } from '../model/start-of.ts';
+
 export const archiveExtension = '.pelliton';
 
 export const ARCHIVE_LIMITS = {
@@ -32,10 +34,11 @@ const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i;
 
 /** A file name that every system takes, for a board of any name. */
 export function portableSceneName(name?: string): string {
-  const safe = fileNameWith('-', name ?? '')
+  const whole = fileNameWith('-', name ?? '')
     .replace(/[.\s]+$/, '')
-    .trim()
-    .slice(0, 120);
+    .trim();
+  // File systems count bytes: 120 Chinese signs would not fit.
+  const safe = startInBytes(startOf(whole, 120), 200);
   const stem = !safe || deviceName.test(safe) ? 'Untitled' : safe;
   return (stem.replace(/\.pelliton$/i, '') || 'Untitled') + archiveExtension;
 }

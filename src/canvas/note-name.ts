@@ -1,2 +1,4 @@
+import { startOf } from '../model/start-of.ts';
+
 /** Notes are named after their first line. */
-export const noteName = (text: string): string => text.split('\n', 1)[0]!.slice(0, 90) || 'Note';
+export const noteName = (text: string): string => startOf(text.split('\n', 1)[0]!, 90) || 'Note';

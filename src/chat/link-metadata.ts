@@ -1,6 +1,8 @@
 // What a page says of itself, for the cards of links. Pages may be made to do harm: reading one takes no longer than it is
 // long.
 
+import { startOf } from '../model/start-of.ts';
+
 export type Metadata = { title: string; description: string; image: string; site: string };
 
 const named: Readonly<Record<string, string>> = { amp: '&', quot: '"', apos: "'", lt: '<', gt: '>' };
@@ -30,8 +32,8 @@ export function metadata(html: string): Metadata {
   }
   const first = (...keys: string[]): string => keys.map((key) => values.get(key)).find(Boolean) ?? '';
   return {
-    title: (first('og:title', 'twitter:title') || titleOf(html)).slice(0, 300),
-    description: first('og:description', 'description').slice(0, 500),
+    title: startOf(first('og:title', 'twitter:title') || titleOf(html), 300),
+    description: startOf(first('og:description', 'description'), 500),
     image: first('og:image', 'twitter:image'),
     site: first('og:site_name').slice(0, 100),
   };

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
 import { access, chmod, realpath, rename, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { startInBytes } from '../model/start-of.ts';
 import { discard, onDrivesOf } from './drives.ts';
 import { fileFailure } from './file-failure.ts';
 
@@ -15,11 +16,7 @@ export function unfinishedName(file: string, ending = 'tmp'): string {
 }
 
 /** What the names of all unfinished versions of a file begin with. */
-export function unfinishedStem(file: string): string {
-  const signs = [...basename(file)];
-  while (Buffer.byteLength(signs.join('')) > room) signs.pop();
-  return signs.join('');
-}
+export const unfinishedStem = (file: string): string => startInBytes(basename(file), room);
 
 /** Fails for a write-protected file: replacing it needs no permission, so somebody has to ask. */
 export function requireWritable(mode: number): void {

@@ -1,6 +1,7 @@
 // The rows of a checklist, and the plain text and name that stand for them everywhere else.
 
 import { type Checklist, type ChecklistRow, type Item, limits } from './scene.ts';
+import { startOf } from './start-of.ts';
 
 export const checklistData = (id: string = crypto.randomUUID()): Checklist => ({
   version: 1,
@@ -12,7 +13,7 @@ export const checklistText = ({ checklist }: Pick<Item, 'checklist'>): string =>
 
 /** After the first row that says something. */
 export const checklistName = ({ items }: Checklist): string =>
-  items.find((row) => row.text.trim())?.text.slice(0, 90) ?? 'Checklist';
+  startOf(items.find((row) => row.text.trim())?.text ?? 'Checklist', 90);
 
 export const changeRow = (list: Checklist, at: number, change: Partial<ChecklistRow>): Checklist => ({
   ...list,

@@ -7,6 +7,7 @@ import { copyFile, link, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileFailure } from '../../core/file-failure.ts';
+import { startInBytes, startOf } from '../../model/start-of.ts';
 import { archiveExtension, fileNameWith } from '../archive.ts';
 
 /** The SHA-256 of a file's bytes, in hexadecimal digits. */
@@ -43,9 +44,8 @@ async function copyWhole(file: string, copy: string): Promise<void> {
 }
 
 function copyName(name: string): string {
-  let label = fileNameWith(' ', name).trim().slice(0, 80) || 'Board';
   // File systems count bytes: 80 Chinese signs would not fit.
-  while (Buffer.byteLength(label) > 180) label = label.slice(0, -1);
+  const label = startInBytes(startOf(fileNameWith(' ', name).trim(), 80), 180) || 'Board';
   const time = new Date().toISOString().replaceAll(/[:.]/g, '-');
   return `${label} - recovered ${time} ${randomUUID().slice(0, 8)}${archiveExtension}`;
 }

@@ -3,6 +3,7 @@
 
 import { assetType, mimeType } from '../../media/media-types.ts';
 import { isText, isWithin } from '../../model/reading.ts';
+import { startOf } from '../../model/start-of.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
@@ -46,7 +47,7 @@ function readMedium({ id, name, extension, size }: { [Field in keyof BoardMedium
     isWithin(size, 1, Infinity);
   if (!isMedium) throw new Refusal(400, 'The online service can’t take this file.');
   if (size > largestFile) throw new Refusal(400, 'A file may have up to 2 GB.');
-  return { id, name: name.slice(0, 255), extension, size };
+  return { id, name: startOf(name, 255), extension, size };
 }
 
 type Row = BoardMedium & { file: string | null };

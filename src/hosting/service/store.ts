@@ -9,6 +9,7 @@ import { accepted } from '../../model/accepted.ts';
 import { type Change, type Shared, shared } from '../../model/changes.ts';
 import { isList, isOneOf, isText } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
+import { startOf } from '../../model/start-of.ts';
 import { copyNews } from '../../service/copies.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
@@ -54,7 +55,7 @@ export const token = (): string => randomBytes(32).toString('base64url');
 export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
 
 /** As much of a name as there is room for; `usual` if there is none. */
-const named = (name: unknown, usual: string, longest: number): string => String(name || usual).slice(0, longest);
+const named = (name: unknown, usual: string, longest: number): string => startOf(String(name || usual), longest);
 
 export class Store {
   readonly #database: Database;

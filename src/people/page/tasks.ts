@@ -1,6 +1,7 @@
 // What members of the board ask each other to look at or to do: the list of it, and the form for something new.
 
 import type { Profile } from '../../cloud/routes.ts';
+import { startOf } from '../../model/start-of.ts';
 import { make } from '../../page/elements.ts';
 import { uid } from '../../page/ids.ts';
 import { labelled, selectOf } from '../../page/inputs.ts';
@@ -105,7 +106,7 @@ function taskForm(
     ['task', 'Assign a task'],
   ]);
   const title = make('input', { required: true, maxLength: 200, dir: 'auto' });
-  title.value = (target.name || 'Board item').slice(0, 200);
+  title.value = startOf(target.name || 'Board item', 200);
   const notes = make('textarea', { maxLength: 4000, rows: 2, dir: 'auto' });
   const priority = selectOf(
     priorities.map((each) => [each, each]),

@@ -2,6 +2,7 @@
 // several lets the user choose.
 
 import { clamp } from '../../model/clamp.ts';
+import { startOf } from '../../model/start-of.ts';
 import { make } from '../../page/elements.ts';
 import { authorInitials } from '../comments.ts';
 import { type Entry, type Mark, timelineMarks } from '../markers.ts';
@@ -51,7 +52,7 @@ export function timelineStrip(strip: HTMLElement, { label, isChosen, jumpTo, loo
     });
     made.append(
       ...entries.map((entry) => {
-        const text = `${label(entry.start)} · ${entry.text.slice(0, 70)}`;
+        const text = `${label(entry.start)} · ${startOf(entry.text, 70)}`;
         const row = make(
           'button',
           { type: 'button', className: 'vq-menu-row', role: 'menuitem' },

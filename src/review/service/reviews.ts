@@ -6,6 +6,7 @@ import { demandShare } from '../../cloud/service/uploads.ts';
 import { mimeType } from '../../media/media-types.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits } from '../../model/scene.ts';
+import { startOf } from '../../model/start-of.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { largestBody } from '../../service/request.ts';
 import { dropStrays } from '../../service/strays.ts';
@@ -149,7 +150,7 @@ function readItems(items: unknown): SnapshotItem[] {
       isWithin(size, 0, Number.MAX_SAFE_INTEGER);
     if (!isShown) throw new Refusal(400, 'A file of this review can’t be shown in a browser.');
     return {
-      ...{ sourceId, type, mime, size: isNote ? 0 : size, name: name.slice(0, 255) },
+      ...{ sourceId, type, mime, size: isNote ? 0 : size, name: startOf(name, 255) },
       folderId: isText(folderId, 100) ? folderId : null,
       ...(isNote && { note: isText(note) ? note.slice(0, reviewLimits.note) : '' }),
       ...(isStill(still) && { still }),

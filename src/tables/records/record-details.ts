@@ -1,6 +1,7 @@
 // What a notification says of a record: its name, its table, and when it is due.
 
 import type { RecordDetails, Schedule } from '../../cloud/notification.ts';
+import { startOf } from '../../model/start-of.ts';
 import { rangeTypes, scheduleTypes } from '../field-types.ts';
 import { type Column, type Member, type Row, stored, type Table } from '../table.ts';
 import { cellValue } from '../values/cell-values.ts';
@@ -24,7 +25,7 @@ function nameOf(table: Table, row: Row, members: readonly Member[]): string {
     if (primary?.type === 'text' && !row.primaryCell) name = plainValue(stored(row, primary.id) ?? '').trim();
   }
   for (const { id, name: person } of members) name = name.replaceAll(id, () => person || 'Workspace member');
-  return unreadable.test(name) ? 'Record name unavailable' : name.slice(0, 500) || 'Untitled record';
+  return unreadable.test(name) ? 'Record name unavailable' : startOf(name, 500) || 'Untitled record';
 }
 
 const isRange = ({ type }: Column): boolean => rangeTypes.has(type);

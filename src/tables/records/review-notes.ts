@@ -3,6 +3,7 @@
 import { fields, isObject } from '../../model/reading.ts';
 import type { Item, ReviewComment, Scene } from '../../model/scene.ts';
 import { sceneIndex } from '../../model/scene-index.ts';
+import { startOf } from '../../model/start-of.ts';
 import { counted } from '../../text/counted.ts';
 import type { Row } from '../table.ts';
 
@@ -65,5 +66,5 @@ export function notesPreview(notes: readonly ReviewNote[]): string {
   const open = notes.filter(({ resolved }) => !resolved).length;
   const texts = notes.slice(0, 2).map(({ text }) => text.replace(/\s+/g, ' ').trim());
   const preview = `${counted(notes.length, 'note')} · ${open} open — ${texts.join(' · ')}`;
-  return preview.length > 150 ? `${preview.slice(0, 147)}…` : preview;
+  return preview.length > 150 ? `${startOf(preview, 147)}…` : preview;
 }

@@ -7,6 +7,7 @@ import { setImmediate } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { lanesOf } from '../../../media/lanes.ts';
 import { fields, isList, isText } from '../../../model/reading.ts';
+import { startOf } from '../../../model/start-of.ts';
 import type { Secrets } from '../../../platform/host.ts';
 import { sha256 } from '../../core/fingerprint.ts';
 import type { Message, OwnerState, StoredConversation } from '../conversation.ts';
@@ -165,7 +166,7 @@ function earlierConversation(owner: string, text: string): StoredConversation | 
   return {
     id: `legacy-${sha256(`${owner}\0${id}`).slice(0, 24)}`,
     boardKey: id,
-    title: (known[0]?.prompt ?? 'Previous conversation').slice(0, 55),
+    title: startOf(known[0]?.prompt ?? 'Previous conversation', 55),
     messages,
     draft: isText(draft) ? draft : '',
     created: known[0]?.at ?? Number(at),

@@ -24,6 +24,7 @@ import { longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
 import type { OnProgress } from '../../../media/progress.ts';
 import { demand, fields, isOneOf } from '../../../model/reading.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { downloadLinks, mostLinks } from '../../download-links.ts';
 import type { Reference } from '../../imported.ts';
 import { assistantRoutes, type MailDownload } from '../../routes.ts';
@@ -223,7 +224,7 @@ function nameOf(headers: Headers, address: string): { name: string; extension: s
   const last = new URL(address).pathname.replace(/^.*\//, '');
   const sent = sentName(headers.get('content-disposition') ?? '', last);
   // Half a sign at the end could not be encoded again.
-  const name = sent.slice(0, longestName).replace(/[\ud800-\udbff]$/, '') || 'Downloaded file';
+  const name = startOf(sent, longestName) || 'Downloaded file';
   const extension = extname(name);
   if (isMedium(extension)) return { name, extension: extension.toLowerCase() };
   const [type = ''] = (headers.get('content-type') ?? '').toLowerCase().split(';');

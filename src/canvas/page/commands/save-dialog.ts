@@ -1,6 +1,7 @@
 // Asks for the name and the place of a board that is saved for the first time.
 
 import type { SaveChoice, SaveOptions } from '../../../boards/board-files.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 
@@ -49,5 +50,5 @@ export async function chooseSaveBoard({
 /** A board that nobody has named yet starts with an empty field. */
 function suggestedName(name: string): string {
   const stem = name.replace(/\.pelliton$/i, '');
-  return /^untitled( board)?$/i.test(stem) ? '' : stem.slice(0, 150);
+  return /^untitled( board)?$/i.test(stem) ? '' : startOf(stem, 150);
 }

@@ -2,6 +2,7 @@
 
 import type { Item, Layer } from '../../../model/scene.ts';
 import { listsBy } from '../../../model/scene-index.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
@@ -113,7 +114,7 @@ function drawingRows(): Row[] {
       key: `drawing ${id}`,
       make() {
         const name = make('button', { className: 'row-name', type: 'button', dir: 'auto' });
-        name.textContent = text?.slice(0, 80) || labels[type];
+        name.textContent = startOf(text ?? '', 80) || labels[type];
         name.addEventListener('click', () => {
           setSelection([]);
           selectAnnotations([id], id);

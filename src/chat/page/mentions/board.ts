@@ -9,6 +9,7 @@ import { barTools } from '../../../canvas/page/text/format-bar.ts';
 import { companions, typing } from '../../../canvas/page/text/typing.ts';
 import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { placeBeside } from '../../../page/floating.ts';
 import { uid } from '../../../page/ids.ts';
 import { call, run } from '../../../page/results.ts';
@@ -47,7 +48,7 @@ async function tell({ id }: { id: string }, { boardId, target, targetKind }: Con
       id: uid(),
       assigneeId: id,
       kind: 'mention',
-      title: (target.name || target.text || 'Board mention').slice(0, 200),
+      title: startOf(target.name || target.text || 'Board mention', 200),
       notes: text.slice(0, 4000),
       priority: 'normal',
       dueDate: '',

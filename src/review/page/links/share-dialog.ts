@@ -7,6 +7,7 @@ import { menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { isOnlyHere } from '../../../cloud/team-link.ts';
 import { ancestors } from '../../../model/layout.ts';
 import type { Item } from '../../../model/scene.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { byId } from '../../../page/elements.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
@@ -62,9 +63,10 @@ export function openShareReview(): void {
   const { items, groupIds } = chosen;
   menusClose.tell();
   const group = scene.groups.find(({ id }) => id === groupIds[0]);
-  byId<HTMLInputElement>('share-review-title').value = (
-    group?.name ?? (items.length === 1 ? items[0]!.name : sceneName)
-  ).slice(0, 150);
+  byId<HTMLInputElement>('share-review-title').value = startOf(
+    group?.name ?? (items.length === 1 ? items[0]!.name : sceneName),
+    150,
+  );
   byId('share-review-count').textContent = `${items.length} selected assets · review notes and drawings sync both ways`;
   byId('share-review-progress').hidden = true;
   byId('share-review-link').hidden = true;

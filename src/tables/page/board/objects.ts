@@ -9,6 +9,7 @@ export { stillOf } from '../../../canvas/page/view/group-cards.ts';
 
 import type { Item } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
+import { startOf } from '../../../model/start-of.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import { type ReviewNote, rowReviewNotes } from '../../records/review-notes.ts';
@@ -35,7 +36,7 @@ export function objectName({ id, kind = 'item' }: BoardLink): string | undefined
   }
   if (kind === 'annotation') {
     const drawing = scene.annotations.find((record) => record.id === id);
-    return drawing && (drawing.text?.slice(0, 60) || drawing.type);
+    return drawing && (startOf(drawing.text ?? '', 60) || drawing.type);
   }
   const item = boardItem(id);
   return item && itemName(item);
@@ -43,7 +44,7 @@ export function objectName({ id, kind = 'item' }: BoardLink): string | undefined
 
 export const boardItem = (id: string): Item | undefined => sceneIndex(scene).itemById.get(id);
 
-export const itemName = ({ name, text, type }: Item): string => name || text?.slice(0, 60) || type;
+export const itemName = ({ name, text, type }: Item): string => name || startOf(text ?? '', 60) || type;
 
 /** All that records can be linked to by choosing it. */
 export const boardObjects = (): { readonly link: BoardLink; readonly name: string; readonly type: string }[] => [

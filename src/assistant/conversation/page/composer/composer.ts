@@ -1,5 +1,6 @@
 // The composer: what is written, what goes along with it, and the way to the assistant.
 
+import { startOf } from '../../../../model/start-of.ts';
 import { byId } from '../../../../page/elements.ts';
 import { nextFrame } from '../../../../page/frames.ts';
 import type { Attachment } from '../../conversation.ts';
@@ -49,7 +50,7 @@ async function hand(id: string, { text, attachments, asks }: Sent): Promise<void
     showLatest();
   }
   if (conversation(id)?.title !== unnamed) return;
-  const title = text.slice(0, 55);
+  const title = startOf(text, 55);
   amend(id, { title });
   await ask('rename', { id, title });
 }
