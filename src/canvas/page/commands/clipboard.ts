@@ -1,6 +1,7 @@
 // The clipboard and the screen: what is pasted or snipped comes onto the board, and media are copied from it.
 
 import { findBesideBoard } from '../../../page/elements.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { requireEdit } from '../board/access.ts';
@@ -12,7 +13,9 @@ import { editable } from '../view/targets.ts';
 import { addImported } from './import.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 
-export const pasteReferences = oneAtATime(async (files?: string[]) => {
+export const pasteReferences = oneAtATime((files?: string[]) => holdKeys(paste(files)));
+
+async function paste(files?: string[]): Promise<void> {
   requireEdit();
   const isHere = thisBoard();
   const pasted = await call(board.paste(files));
@@ -27,7 +30,7 @@ export const pasteReferences = oneAtATime(async (files?: string[]) => {
     addTextNote(pasted.text);
     toast('Text pasted as a note.');
   } else await addImported(pasted, undefined, isHere);
-});
+}
 
 export const snipReference = oneAtATime(async () => {
   requireEdit();

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
+import { holdWaits } from '../../../../tests/waits.ts';
 import type { SaveChoice } from '../../../boards/board-files.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
@@ -11,15 +12,21 @@ const canvas = await openBoard({ autosaves: '../src/canvas/page/commands/autosav
 const { page } = canvas;
 
 declare const chosen: (SaveChoice | undefined)[];
+declare const delay: Promise<void> | undefined;
+declare const answer: () => void;
 
 // A core whose account may have boards of its own: a first save to it answers the board as it is there.
 await prepare(page, () => {
   const last = board;
   const cloud = {
-    saveBoardOptions: async () => ({
-      ok: true,
-      value: { needsName: true, cloud: true, accountId: 'me', workspace: 'Studio' },
-    }),
+    async saveBoardOptions() {
+      await delay;
+      return { ok: true, value: { needsName: true, cloud: true, accountId: 'me', workspace: 'Studio' } };
+    },
+    async paste() {
+      await delay;
+      return { ok: true, value: { text: 'Pasted', assets: [], errors: [] } };
+    },
     save: async (text: Blob, _: boolean, choice?: SaveChoice) => {
       chosen.push(choice);
       const opened = {
@@ -34,8 +41,19 @@ await prepare(page, () => {
     },
   };
   const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in cloud ? cloud : target, name) });
-  Object.assign(globalThis, { chosen: [], board: bridge });
+  Object.assign(globalThis, { chosen: [], board: bridge, delay: undefined });
 });
+// However busy the computer is, no key waits for too long.
+await holdWaits(page, 1000);
+
+/** The core answers what it is asked from now on when the test says so. */
+async function delayAnswers(): Promise<() => Promise<void>> {
+  await page.evaluate(() => {
+    const delay = new Promise((answer) => Object.assign(globalThis, { answer }));
+    Object.assign(globalThis, { delay });
+  });
+  return () => page.evaluate(() => answer());
+}
 const text = (selector: string) => page.locator(selector).textContent();
 
 test('a board that is first saved to the cloud keeps its history', async () => {
@@ -82,4 +100,25 @@ test.each([
   expect(await page.inputValue('#save-board-name')).toBe(offered);
   await page.keyboard.press('Escape');
   await expect.poll(() => page.isDisabled('#save')).toBe(false);
+});
+
+test('keys that come too early wait for what they are meant for', async () => {
+  await canvas.show('a300,300 b600,300');
+  await canvas.click('a');
+  let answer = await delayAnswers();
+  await page.keyboard.press('Control+s');
+  for (const key of ['S', 'a', 'x', 'Backspace', 'l', 't', 'Enter']) await page.keyboard.press(key);
+  await answer();
+  await expect.poll(() => page.evaluate(() => chosen.at(-1)?.name)).toBe('Salt');
+  await expect.poll(() => page.isDisabled('#save')).toBe(false);
+
+  await canvas.click('a');
+  answer = await delayAnswers();
+  await page.evaluate(() => document.getElementById('paste')!.click());
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Control+a');
+  await answer();
+  await expect.poll(() => text('#toast')).toBe('Text pasted as a note.');
+  await expect.poll(() => page.locator('.reference.selected').count()).toBe(2);
+  expect(await canvas.text()).toBe('b600,300 a300,300');
 });

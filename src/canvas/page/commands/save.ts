@@ -4,6 +4,7 @@ import type { SaveChoice } from '../../../boards/board-files.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
 import { later } from '../../../page/later.ts';
 import { call } from '../../../page/results.ts';
@@ -26,10 +27,13 @@ export const belongings = openList<() => () => unknown>();
 
 const saveDialog = later(() => import('./save-dialog.ts'));
 
+/** In milliseconds. The core waits three seconds for a service that doesn't answer. */
+const patience = 4000;
+
 /** `as`: to another file, which the user chooses. */
 export const saveScene = oneAtATime(async (as: boolean = false) => {
   if (opening) throw new Error('Wait until the board has opened.');
-  await settle();
+  await holdKeys(settle());
   const release = holdButton();
   try {
     await save(as);
@@ -40,7 +44,8 @@ export const saveScene = oneAtATime(async (as: boolean = false) => {
 
 async function save(as: boolean): Promise<void> {
   const isHere = thisBoard();
-  const options = as ? undefined : await call(board.saveBoardOptions());
+  // Who has never saved the board may type its name at once.
+  const options = as ? undefined : await holdKeys(call(board.saveBoardOptions()), patience);
   const choice = options?.needsName
     ? await (await saveDialog()).chooseSaveBoard({ name: sceneName, options })
     : undefined;

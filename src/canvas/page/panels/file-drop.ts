@@ -1,6 +1,7 @@
 // Files that are dropped on the window land on the board where they are let go.
 
 import { hearDrag } from '../../../page/elements.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { worldPoint } from '../board/camera.ts';
 import { importLoose, importReferences } from '../commands/import.ts';
@@ -53,9 +54,9 @@ export function installFileDrop(): void {
       const files = [...event.dataTransfer!.files];
       const paths = await Promise.all(files.map((file) => board.filePath(file)));
       const local = paths.filter(Boolean);
-      if (local.length) await importReferences(local, at);
+      if (local.length) await holdKeys(importReferences(local, at));
       const loose = files.filter((_, i) => !paths[i]);
-      if (loose.length) await importLoose(loose, at);
+      if (loose.length) await holdKeys(importLoose(loose, at));
     }),
   );
 }

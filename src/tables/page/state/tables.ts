@@ -3,6 +3,7 @@
 
 import { announcement, openList } from '../../../page/announcement.ts';
 import { painted } from '../../../page/frames.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import type { StoredTable } from '../../changes/requests.ts';
@@ -354,11 +355,15 @@ function withoutCalculated(changed: Table): Table {
   return changed;
 }
 
+/** In milliseconds: so long, keys wait for a step. */
+const patience = 3000;
+
 /** Takes the last step back, or does it again. Whoever asks thirty times gets thirty steps, one after the other. */
 export function tableHistory(direction: 'undo' | 'redo'): Promise<void> {
   const step = steps.then(() => move(direction));
   steps = step.catch(() => {});
-  return step;
+  // What is typed next is written into cells as they are then.
+  return holdKeys(step, patience);
 }
 
 async function move(direction: 'undo' | 'redo'): Promise<void> {

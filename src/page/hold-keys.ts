@@ -1,0 +1,66 @@
+// Keys that come before what they are meant for: the name for a dialog that is about to open, Delete for what was just
+// pasted. They wait, and are pressed again once it is there.
+
+const waiting: KeyboardEvent[] = [];
+let holds = 0;
+
+/** Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds. */
+export async function holdKeys<T>(coming: Promise<T>, patience = 1000): Promise<T> {
+  if (!holds++) for (const type of ['keydown', 'keyup'] as const) addEventListener(type, hold, true);
+  let isOver = false;
+  const end = (): void => {
+    if (isOver) return;
+    isOver = true;
+    clearTimeout(late);
+    // What goes on from it, such as the opening of a dialog, comes first.
+    setTimeout(release);
+  };
+  const late = setTimeout(end, patience);
+  try {
+    return await coming;
+  } finally {
+    end();
+  }
+}
+
+function hold(event: KeyboardEvent): void {
+  const { key, isComposing, ctrlKey, metaKey } = event;
+  // Nobody but the browser can copy and paste, or compose letters.
+  const isBrowsers =
+    isComposing || key === 'Process' || key === 'Dead' || ((ctrlKey || metaKey) && /^[cvx]$/i.test(key));
+  if (isBrowsers || event === pressed) return;
+  waiting.push(event);
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+let pressed: KeyboardEvent | undefined;
+
+async function release(): Promise<void> {
+  // One of the keys may ask for something else that the others have to wait for.
+  while (holds === 1 && waiting.length) {
+    press(waiting.shift()!);
+    await new Promise((done) => setTimeout(done));
+  }
+  holds--;
+  if (!holds) for (const type of ['keydown', 'keyup'] as const) removeEventListener(type, hold, true);
+}
+
+function press(event: KeyboardEvent): void {
+  const target = document.activeElement ?? document.body;
+  pressed = new KeyboardEvent(event.type, event);
+  const isDone = !target.dispatchEvent(pressed);
+  pressed = undefined;
+  const { key, ctrlKey, metaKey, altKey } = event;
+  if (isDone || event.type !== 'keydown' || ctrlKey || metaKey || altKey) return;
+  // What the browser does by itself only for keys that come from it.
+  const to = document.activeElement;
+  if (to instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) to.click();
+  else if (key === 'Enter' && to instanceof HTMLInputElement) to.form?.requestSubmit(submitOf(to.form));
+  else if (key === 'Escape') to?.closest('dialog')?.requestClose();
+  else if (key === 'Backspace') document.execCommand('delete');
+  else if ([...key].length === 1) document.execCommand('insertText', false, key);
+}
+
+const submitOf = (form: HTMLFormElement): HTMLElement | null =>
+  form.querySelector('[type="submit"], button:not([type])');
