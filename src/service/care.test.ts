@@ -4,10 +4,10 @@ import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { startTestService, type TestMember } from '../../tests/service.ts';
+import { startTestService, type TestMember, visit } from '../../tests/service.ts';
 import { chatRoutes } from '../chat/routes.ts';
 import { ask } from '../cloud/core/ask.ts';
-import { boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { boardMediaRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
 import { reviewRoutes } from '../review/routes.ts';
 import { copiedAt } from './copies.ts';
 
@@ -61,6 +61,37 @@ test('a studio that has just begun loses an hour at most', async () => {
   await tidy();
   expect(await copiedAt(service)).toBeGreaterThan(first);
   await stop();
+});
+
+test('a board that is deleted for good gives its room back, but for what other boards show as well', async () => {
+  const service = await startTestService();
+  const [mara, ilse] = [service.member('Mara'), service.member('Ilse')];
+  const media = () => service.service.files.ids('media').length;
+  async function add(member: TestMember, board: string, id: string): Promise<void> {
+    const size = 1e6;
+    const body = { id, name: 'Cut.png', extension: '.png', size };
+    if ((await ask(member, boardMediaRoutes.declare, { board, body })).ready) return;
+    const { id: upload } = await ask(member, uploadRoutes.startUpload, { body: { kind: 'canvas', target: id, size } });
+    await ask(member, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.alloc(size) });
+    await ask(member, uploadRoutes.completeUpload, { upload });
+  }
+  const [first, second] = [await newBoard(ilse), await newBoard(ilse)];
+  for (const id of ['own', 'common']) await add(ilse, first, id);
+  await add(ilse, second, 'common');
+  expect((await visit(mara, '/usage')).text).toMatch(/Chairs\s*<small>· Ilse<\/small>[\s\S]*?2 MB/);
+
+  const yes = { confirmed: 'yes' };
+  expect((await visit(ilse, `/boards/${first}/erase`, yes)).status).toBe(404);
+  await visit(ilse, `/boards/${first}/delete`, yes);
+  expect((await visit(ilse, `/usage/${first}/erase`, yes)).status).toBe(403);
+  expect((await visit(mara, `/boards/${first}/erase`, yes)).status).toBe(404);
+  expect(media()).toBe(2);
+  expect((await visit(mara, `/usage/${first}/erase`, yes)).to).toBe('/usage');
+  expect(media()).toBe(1);
+  expect((await visit(ilse, `/boards/${first}/restore`, {})).status).toBe(404);
+  await service.tidy();
+  expect(media()).toBe(1);
+  await service.stop();
 });
 
 test('files that are never finished count as their sender’s, and go after a day', async () => {

@@ -89,8 +89,9 @@ export const attachments: Subject = {
   ],
 
   tidy({ store, files, now }) {
-    const isOld = `message IS NULL AND
-      (created_at < ? OR account IN (SELECT id FROM accounts WHERE left_at IS NOT NULL))`;
+    const isOld = `(message IS NULL AND
+      (created_at < ? OR account IN (SELECT id FROM accounts WHERE left_at IS NOT NULL))
+      OR place IN (SELECT 'board:' || id FROM boards WHERE erased_at IS NOT NULL))`;
     const old = store.all<{ file: string | null }>(`SELECT file FROM attachments WHERE ${isOld}`, now() - longestWait);
     if (old.length) store.run(`DELETE FROM attachments WHERE ${isOld}`, now() - longestWait);
     for (const { file } of old) if (file) void files.drop(folder, file).catch(console.error);

@@ -10,6 +10,7 @@ import { on, type Service, type Subject, type UploadKind } from '../../service/s
 import { folded } from '../../text/folded.ts';
 import { type BoardView, boardRoutes, type Visibility } from '../routes.ts';
 import { accessOf, type Role, roleOn } from './board-access.ts';
+import { dropErased } from './board-room.ts';
 import { member, viewer } from './guards.ts';
 
 const tables = [
@@ -29,6 +30,8 @@ const tables = [
    ) WITHOUT ROWID;`,
   `ALTER TABLE boards ADD COLUMN operation TEXT;
    CREATE UNIQUE INDEX boards_asked_for ON boards (owner, operation);`,
+  // Deleted for good: all that is large has gone.
+  'ALTER TABLE boards ADD COLUMN erased_at INTEGER',
 ];
 
 export function readBoardName(value: unknown): string {
@@ -118,7 +121,7 @@ export type DeletedBoard = { id: string; name: string; deleted_at: number; delet
 export const deletedBoardsOf = (store: Store, account: string): DeletedBoard[] =>
   store.all<DeletedBoard>(
     `SELECT b.id, b.name, deleted_at, a.name AS deleter FROM boards b JOIN accounts a ON a.id = deleted_by
-     WHERE owner = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
+     WHERE owner = ? AND deleted_at IS NOT NULL AND erased_at IS NULL ORDER BY deleted_at DESC`,
     account,
   );
 
@@ -130,7 +133,8 @@ export function deleteBoard({ store, streams, now }: Service, board: string, acc
 /** Answers whether it was one of the member's deleted boards. */
 export const restoreBoard = ({ store }: Service, board: string, owner: string): boolean =>
   store.run(
-    'UPDATE boards SET deleted_at = NULL, deleted_by = NULL WHERE id = ? AND owner = ? AND deleted_at IS NOT NULL',
+    `UPDATE boards SET deleted_at = NULL, deleted_by = NULL
+     WHERE id = ? AND owner = ? AND deleted_at IS NOT NULL AND erased_at IS NULL`,
     ...[board, owner],
   ).changes > 0;
 
@@ -189,7 +193,10 @@ export const boards: Subject = {
 
   uploads: ({ store, now }) => ({ scene: sceneArchive(store, now) }),
 
-  tidy: (service) => dropStrays(service, 'archives', 'SELECT archive AS id FROM boards WHERE archive IS NOT NULL'),
+  async tidy(service) {
+    await dropErased(service);
+    dropStrays(service, 'archives', 'SELECT archive AS id FROM boards WHERE archive IS NOT NULL');
+  },
 };
 
 /** A whole board as one file, saved over the one that its sender knows. */

@@ -60,7 +60,7 @@ export const isSure = (request: Incoming, service: Service): boolean =>
   !!accountOf(service, cookieToken(request) ?? '', 'rights');
 
 /** Whoever says on a page what others may do, or where what they write goes. */
-const decider: Guard<{ account: Account }> = (request, service) => {
+export const decider: Guard<{ account: Account }> = (request, service) => {
   const who = reader(request, service);
   if (!isSure(request, service)) throw new Refusal(403, 'Open this page on Home in Quillfen.');
   return who;

@@ -24,6 +24,13 @@ export const tableImages: Subject = {
   name: 'table images',
   tables,
 
+  async tidy({ store, files }) {
+    const isErased = 'board IN (SELECT id FROM boards WHERE erased_at IS NOT NULL)';
+    const gone = store.all<{ id: string }>(`SELECT id FROM table_images WHERE ${isErased}`);
+    for (const { id } of gone) await files.drop(folder, id);
+    if (gone.length) store.run(`DELETE FROM table_images WHERE ${isErased}`);
+  },
+
   handlers: ({ store, files, now, newId }) => {
     async function keep({ board, bytes }: Member & Pick<Incoming, 'bytes'>): Promise<{ id: string }> {
       const image = await bytes(imageBytes);

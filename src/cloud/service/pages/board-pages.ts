@@ -10,6 +10,7 @@ import { counted } from '../../../text/counted.ts';
 import { homeOrder, homeOrders, readHomeLook } from '../../home-list.ts';
 import type { BoardView } from '../../routes.ts';
 import { teamName } from '../accounts.ts';
+import { eraseBoard } from '../board-room.ts';
 import {
   type BoardEntry,
   boardsOf,
@@ -19,9 +20,21 @@ import {
   readBoardName,
   restoreBoard,
 } from '../boards.ts';
-import { boardOwnerOnPage, reader, viewerOnPage, visitor } from '../guards.ts';
+import { boardOwnerOnPage, decider, reader, viewerOnPage, visitor } from '../guards.ts';
 import type { Account } from '../sessions.ts';
 import { asks, formPage, homePage, icon, moment, question, roleNames } from './frame.ts';
+
+/** The pages' script asks first, and only then says yes. */
+export async function requireYes(request: Parameters<typeof readForm>[0]): Promise<void> {
+  const { confirmed } = await readForm(request);
+  if (confirmed !== 'yes') throw new Refusal(400, 'The board stays, because nobody has confirmed this.');
+}
+
+export const eraseDialog = question(
+  { id: 'erase-board', verb: 'Delete', after: ' for good' },
+  'Its pictures, films and messages leave the disk. Nobody can bring them back.',
+  'Delete for good',
+);
 
 const firstName = (name: string): string => name.split(' ')[0]!;
 
@@ -204,7 +217,10 @@ export function boardPages(service: Service): Handler[] {
             ${icon('trash', 'vq-icon home-card-icon')}
             <span class="board-card-title">${name}</span>
             <span class="board-meta">Deleted ${moment(deleted_at, now())} by ${firstName(deleter)}</span>
-            <form method="post" action="/boards/${id}/restore"><button>Restore</button></form>
+            <form method="post" action="/boards/${id}/restore">
+              <button class="bare" ${asks('erase-board', name, `/boards/${id}/erase`)}>Delete for good…</button>
+              <button>Restore</button>
+            </form>
           </div>
         </article>`;
       return homePage(
@@ -219,7 +235,8 @@ export function boardPages(service: Service): Handler[] {
                 : html`<section class="home-empty"><h2>Nothing here.</h2><p>Deleted boards wait here until you restore them.</p></section>`
             }
           </div>
-          <p class="home-note">A restored board comes back whole, with its members and comments.</p>`,
+          <p class="home-note">A restored board comes back whole, with its members and comments.</p>
+          ${eraseDialog}`,
       );
     }),
 
@@ -234,9 +251,14 @@ export function boardPages(service: Service): Handler[] {
     ),
 
     on(post('/boards/:board/delete')<{ answer: Bytes }>(), boardOwnerOnPage, async (request) => {
-      const { confirmed } = await readForm(request);
-      if (confirmed !== 'yes') throw new Refusal(400, 'The board stays, because nobody has confirmed this.');
+      await requireYes(request);
       deleteBoard(service, request.board.id, request.account.id);
+      return redirect('/boards/deleted');
+    }),
+
+    on(post('/boards/:board/erase')<{ answer: Bytes }>(), decider, async (request) => {
+      await requireYes(request);
+      await eraseBoard(service, request.path.board, request.account.id);
       return redirect('/boards/deleted');
     }),
 

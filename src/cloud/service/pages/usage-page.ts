@@ -1,14 +1,21 @@
 // What the workspace uses, for its owner.
 
-import { type Bytes, get } from '../../../bridge/route.ts';
+import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { copiedAt } from '../../../service/copies.ts';
 import { html } from '../../../service/html.ts';
+import { redirect } from '../../../service/reply.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
+import { counted } from '../../../text/counted.ts';
+import { type BoardRoom, eraseBoard, roomOfBoards } from '../board-room.ts';
 import { workspaceOwnerOnPage } from '../guards.ts';
 import { people } from '../members.ts';
 import { underWay } from '../uploads.ts';
 import { alerts } from '../usage.ts';
-import { homePage, icon, moment } from './frame.ts';
+import { eraseDialog, requireYes } from './board-pages.ts';
+import { asks, homePage, icon, moment } from './frame.ts';
+
+/** The largest boards, each with a row of its own. */
+const shownBoards = 12;
 
 const room = (bytes: number): string =>
   bytes < 1e6
@@ -27,6 +34,18 @@ export function usagePages(service: Service): Handler[] {
         .map(({ id, name }) => ({ name, bytes: service.held(id) + underWay(store, id) }))
         .filter(({ bytes }) => bytes > 0)
         .sort((a, b) => b.bytes - a.bytes);
+      const boards = await roomOfBoards(service, account.id);
+      const [large, others] = [boards.slice(0, shownBoards), boards.slice(shownBoards)];
+      const boardRow = ({ id, name, owner, deleted_at, bytes }: BoardRoom) => html`<dt>
+          ${name ?? 'A private board'} <small>· ${owner}${deleted_at && ' · Recently deleted'}</small>
+          ${
+            deleted_at &&
+            html`<button class="bare" ${asks('erase-board', name ?? 'A private board', `/usage/${id}/erase`)}>
+              Delete for good…
+            </button>`
+          }
+        </dt>
+        <dd>${room(bytes)}</dd>`;
       const row = (label: string, bytes: number) => html`<dt>${label}</dt><dd>${room(bytes)}</dd>`;
       return homePage(
         service,
@@ -58,6 +77,27 @@ export function usagePages(service: Service): Handler[] {
             </dl>
           </section>
           ${
+            boards.length > 0 &&
+            html`<section class="panel">
+              <h2>Boards</h2>
+              <p>
+                A board that its owner deletes keeps its room until it is deleted for good. The boards of members whom
+                you remove become yours.
+              </p>
+              <dl>
+                ${large.map(boardRow)}
+                ${
+                  others.length > 0 &&
+                  row(
+                    counted(others.length, 'smaller board'),
+                    others.reduce((sum, { bytes }) => sum + bytes, 0),
+                  )
+                }
+              </dl>
+              ${eraseDialog}
+            </section>`
+          }
+          ${
             holders.length > 0 &&
             html`<section class="panel">
               <h2>Files of members</h2>
@@ -70,6 +110,12 @@ export function usagePages(service: Service): Handler[] {
             <p>What it costs stands <a href="/assistant">beside its model</a>.</p>
           </section>`,
       );
+    }),
+
+    on(post('/usage/:board/erase')<{ answer: Bytes }>(), workspaceOwnerOnPage, async (request) => {
+      await requireYes(request);
+      await eraseBoard(service, request.path.board);
+      return redirect('/usage');
     }),
   ];
 }
