@@ -4,7 +4,7 @@
 const near = 90;
 /** and one who goes up doesn't, once he is so far from it. */
 const left = 8;
-/** In milliseconds: so long a scroll counts as the user's after what he did. */
+/** In milliseconds: so long a scroll counts as the user's after the page has shown what he did. */
 const intent = 500;
 /** In milliseconds: so long what was brought into view stays where it is, while messages around it get their height. */
 const settling = 2000;
@@ -36,6 +36,7 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
   let height = list.clientHeight;
   let isHeld = false;
   let until = 0;
+  let frame = 0;
   /** `top`: how far below the list's upper edge. */
   let shown: { element: HTMLElement; top(): number; until: number } | undefined;
 
@@ -62,7 +63,12 @@ export function followEnd(list: HTMLElement, content: HTMLElement, changed: () =
     toShown();
   };
   const mean = (): void => {
-    until = performance.now() + intent;
+    // A busy page hears of the scroll with its next frame, which may take long.
+    until = Infinity;
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => (until = performance.now() + intent));
+    });
   };
   const release = (): void => {
     isHeld = false;

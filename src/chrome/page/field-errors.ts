@@ -35,5 +35,6 @@ export function installFieldErrors(): void {
     refuseField(field, (!customError && field.dataset['wrong']) || field.validationMessage);
   });
   hearFirst('input', ({ target }) => target === wrong && clear());
-  hearFirst('close', clear);
+  // Another dialog may have closed just before.
+  hearFirst('close', ({ target }) => wrong && (target as Node).contains(wrong) && clear());
 }

@@ -43,7 +43,7 @@ test('refused keys say why, and Escape ends the recording alone', async () => {
   expect(await status()).toBe('');
   expect(await page.locator('#keyboard-shortcuts').count()).toBe(1);
   await page.keyboard.press('Escape');
-  expect(await page.locator('#keyboard-shortcuts').count()).toBe(0);
+  await expect.poll(() => page.locator('#keyboard-shortcuts').count()).toBe(0);
 });
 
 test('a chord in use changes hands only after a question', async () => {

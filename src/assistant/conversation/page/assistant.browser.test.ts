@@ -34,11 +34,13 @@ test('a request is asked, watched, read, copied and taken back', async () => {
     .poll(() => core.now.clipboard)
     .toMatchObject({ text: '**There** it is.', html: '<p><strong>There</strong> it is.</p>' });
   await assistant.click('summary');
-  expect(await texts('#messages > *')).toEqual([
-    'Add a note about brass',
-    expect.stringMatching(/^Activity\n.*completed/),
-    expect.stringMatching(/^There it is\./),
-  ]);
+  await expect
+    .poll(() => texts('#messages > *'))
+    .toEqual([
+      'Add a note about brass',
+      expect.stringMatching(/^Activity\n.*completed/),
+      expect.stringMatching(/^There it is\./),
+    ]);
   expect(await written()).toBe('');
   // Whoever sends at once has had no draft.
   const [{ title, draft = '' } = {}] = await core.conversations();
@@ -157,6 +159,7 @@ test('in its own window, the conversation is as it was above the board', async (
   });
   await assistant.click('#toggleSidebar');
   await assistant.click('text=Lamps');
+  await assistant.locator('text="Question 39"').waitFor();
   await page.mouse.move(200, 200);
   await page.mouse.wheel(0, -200);
   await assistant.locator('text="Question 20"').scrollIntoViewIfNeeded();

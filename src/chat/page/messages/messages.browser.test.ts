@@ -102,6 +102,20 @@ test('whoever reads above stays there, and whoever is at the end follows', async
   expect(await fromEnd()).toBe(0);
 });
 
+test('a scroll counts as the user’s however long the page is busy with its frame', async () => {
+  await open(40);
+  await page.hover('.bc-list');
+  await page.evaluate(() => {
+    const work = () => {
+      for (const end = performance.now() + 800; performance.now() < end; );
+    };
+    addEventListener('wheel', work, { once: true, passive: true });
+  });
+  await page.mouse.wheel(0, -400);
+  await page.getByText('↓ Latest messages').waitFor();
+  await expect.poll(fromEnd).toBeGreaterThan(300);
+});
+
 test('earlier messages come above, and stay with the next ones', async () => {
   await open(120);
   await expect.poll(async () => (await texts())[0]).toBe('71');
