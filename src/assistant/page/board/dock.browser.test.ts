@@ -153,6 +153,8 @@ test('the conversation leaves for a window of its own, and comes back as a new p
   await page.click('#assistant-bar-open');
   expect(await classes()).toEqual(['is-detached']);
   await page.evaluate(() => {
+    // The answer to this press still says where the conversation was.
+    document.getElementById('assistant-bar-open')!.click();
     detached = false;
     tell({ surface: 'dock' });
   });

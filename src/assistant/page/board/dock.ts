@@ -26,6 +26,8 @@ let state = idle;
 let isExpanded = false;
 /** The conversation has a window of its own. */
 let isDetached = false;
+/** How often it has moved. */
+let moves = 0;
 /** The page in the frame listens; and who waits for that. */
 let isReady = false;
 let listening: Promise<void> = Promise.resolve();
@@ -130,9 +132,11 @@ function ensureFrame(): Promise<void> {
 }
 
 async function makeFrame(): Promise<void> {
-  const mine = panel;
+  const [mine, asked] = [panel, moves];
   const { url, detached } = await call(board.ai('workbench-open'));
   if (!mine || panel !== mine) return;
+  // The answer says where it was.
+  if (asked !== moves) return makeFrame();
   isDetached = detached;
   const { failure, ...rest } = state;
   state = rest;
@@ -204,6 +208,7 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
 }
 
 function follow(news: AssistantProgress | SurfaceNews): void {
+  if ('surface' in news) moves++;
   if ('stage' in news) state = { ...state, progress: news.stage };
   else if (news.surface === 'popout') {
     frame?.remove();
