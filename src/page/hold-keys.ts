@@ -46,7 +46,8 @@ async function release(): Promise<void> {
   if (!holds) for (const type of ['keydown', 'keyup'] as const) removeEventListener(type, hold, true);
 }
 
-function press(event: KeyboardEvent): void {
+/** Presses a key where the focus is, as a user does. */
+export function press(event: KeyboardEvent): void {
   const target = document.activeElement ?? document.body;
   pressed = new KeyboardEvent(event.type, event);
   const isDone = !target.dispatchEvent(pressed);

@@ -102,7 +102,7 @@ test('what is written while a message goes out stays, and a widget that asks lea
   core.model.next('One.');
   core.model.next('Two.');
   const sending = async (route: Route): Promise<void> => {
-    await field().fill('Second');
+    await field().pressSequentially('Second');
     await route.continue();
   };
   await page.route('**/api/send', sending, { times: 1 });

@@ -4,6 +4,7 @@ import '../../../chrome/page/image-surfaces.ts';
 import { sentence } from '../../../bridge/bridge.ts';
 import { installDialogDismiss } from '../../../chrome/page/dialogs.ts';
 import { byId } from '../../../page/elements.ts';
+import { press } from '../../../page/hold-keys.ts';
 import { installApprovals } from './approvals.ts';
 import { installComposer, sendFor } from './composer/composer.ts';
 import { prompt } from './composer/drafts.ts';
@@ -45,6 +46,10 @@ async function start(): Promise<void> {
     settings: openSettings,
     compose: ({ prompt }) => compose(prompt),
     popout: () => void told(moveSurface)('popout'),
+    key({ key, shiftKey }) {
+      prompt().focus({ preventScroll: true });
+      press(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+    },
   });
   byId('popoutAssistant').addEventListener('click', () => told(moveSurface)('popout'));
   byId('dockAssistant').addEventListener('click', () => told(moveSurface)('dock'));

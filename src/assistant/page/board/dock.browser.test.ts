@@ -113,6 +113,13 @@ test('it opens, and makes way for the board', async () => {
   await page.click('#assistant-bar-open');
   await expect.poll(classes).toEqual(['is-open']);
   await expect.poll(async () => types(await heard())).toContain('show');
+  // Typed before the browser has handed over the keyboard.
+  const isLeft = await page.evaluate(() => {
+    const press = new KeyboardEvent('keydown', { key: 'e', bubbles: true, cancelable: true });
+    return document.querySelector('#ai-panel iframe')!.dispatchEvent(press);
+  });
+  expect(isLeft).toBe(false);
+  await expect.poll(heard).toContainEqual({ type: 'quillfen-key', key: 'e', shiftKey: false });
   await page.evaluate(() => {
     const dialog = document.createElement('dialog');
     document.body.append(dialog);

@@ -6,6 +6,7 @@ import { viewportElement } from '../../../canvas/page/view/world.ts';
 import { fields, isText } from '../../../model/reading.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { call, telling } from '../../../page/results.ts';
 import { bottomBars } from '../../../page/toast.ts';
 import type { SurfaceNews } from '../../bridge.ts';
@@ -52,7 +53,7 @@ export function mountAssistant(): HTMLElement | undefined {
   const toggle = (event: MouseEvent): void => {
     before = event.detail ? viewportElement() : bar!.open;
     if (isOpen()) collapseWorkbench();
-    else void opening(openWorkbench)();
+    else void opening(() => holdKeys(openWorkbench()))();
   };
   const connect = opening(async (source: Source) => {
     await openWorkbench();
@@ -150,8 +151,18 @@ async function makeFrame(): Promise<void> {
   frame.src = url;
   // It has the keyboard from the board itself.
   frame.addEventListener('keyboard-taken', (event) => isOpen() && event.preventDefault());
+  frame.addEventListener('keydown', passOn);
   frame.addEventListener('load', () => post('layout', { embedded: true, expanded: isExpanded }));
   mine.querySelector('#assistant-conversation')!.append(frame);
+}
+
+/** The browser takes a moment to hand over the keyboard. What is typed until then comes here. */
+function passOn(event: KeyboardEvent): void {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
+  if (ctrlKey || metaKey || altKey || !(key.length === 1 || key === 'Enter' || key === 'Backspace')) return;
+  event.preventDefault();
+  event.stopPropagation();
+  post('key', { key, shiftKey });
 }
 
 /** Nothing is lost that is said before the page listens, short of what nobody would still want. */

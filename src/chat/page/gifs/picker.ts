@@ -2,6 +2,7 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
 import { gifsOnPage } from '../../gifs.ts';
@@ -100,7 +101,8 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
     content.querySelector('input')?.focus({ preventScroll: true });
   };
 
-  ask('giphy-config').then(
+  // Who knows what he looks for types it at once.
+  void holdKeys(ask('giphy-config')).then(
     ({ key: known, canConfigure }) => {
       if (!isOpen()) return;
       key = known;

@@ -51,7 +51,8 @@ function editForm(row: MessageRow): HTMLElement {
   form.addEventListener('submit', async (event) => {
     event.preventDefault();
     if (save.disabled) return;
-    save.disabled = true;
+    // What is typed next is another message.
+    save.disabled = field.disabled = true;
     const next = field.value;
     try {
       if (next !== text) {
@@ -61,7 +62,7 @@ function editForm(row: MessageRow): HTMLElement {
       close();
       if (isHere()) await refresh();
     } catch (error) {
-      save.disabled = false;
+      save.disabled = field.disabled = false;
       if (isHere()) showStatus(sentence(error), true);
     }
   });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { pressAtOnce } from '../../../../tests/at-once.ts';
 import { openChatPage } from '../../../../tests/chat-page.ts';
 
 declare const jump: typeof import('./jump.ts');
@@ -165,7 +166,11 @@ test('what a message is to say instead waits, too, until it is saved or given up
     });
   await lookAway();
   await expect.poll(() => field.inputValue()).toBe('Wednesday');
-  await field.press('Enter');
+  await field.focus();
+  await page.evaluate(() => core.waiting.add('edit'));
+  await pressAtOnce(page, 'Enter', 'n', 'o', 'w');
+  expect([await field.inputValue(), await composer.textContent()]).toEqual(['Wednesday', 'now']);
+  await page.evaluate(() => core.waiting.clear());
   await expect.poll(texts).toEqual(['Wednesday']);
   await lookAway();
   await expect.poll(texts).toEqual(['Wednesday']);

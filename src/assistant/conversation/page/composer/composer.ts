@@ -27,9 +27,11 @@ async function send(): Promise<void> {
   const id = state.current ?? (await create());
   await hand(id, { text, attachments });
   const isShown = state.current === id;
-  if ((isShown ? prompt().value : draftOf(id)) !== written) return;
-  if (!isShown) return replaceDraft(id, '');
-  prompt().value = '';
+  const now = isShown ? prompt().value : draftOf(id);
+  // What was typed since belongs to the next one.
+  if (!now.startsWith(written)) return;
+  if (!isShown) return replaceDraft(id, now.slice(written.length));
+  prompt().setRangeText('', 0, written.length);
   await saveDraft();
 }
 
@@ -93,6 +95,11 @@ export function installComposer(): void {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     void told(send)();
+  });
+  // The page may have the keyboard before its field has.
+  addEventListener('keydown', ({ target, key, ctrlKey, metaKey, altKey }) => {
+    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+    if (isLetter && target === document.body) field.focus({ preventScroll: true });
   });
   byId('send').addEventListener('click', told(send));
   byId('stop').addEventListener(

@@ -21,6 +21,8 @@ type Heard = {
   settings(): void;
   compose(message: { prompt?: unknown }): void;
   popout(): void;
+  /** Pressed before the keyboard was here. */
+  key(press: KeyboardEventInit): void;
 };
 
 export function installDock(heard: Heard): void {
