@@ -3,6 +3,9 @@
 
 import { beforeNextKey } from './next-key.ts';
 
+/** Does the key write something? Some write two letters at once, as on Arabic keyboards. */
+export const writes = ({ key }: { readonly key: string }): boolean => key.length === 1 || key > '\u007f';
+
 const panels = new Map<Element, () => void>();
 /** The panel that was used last, unless the user has gone on elsewhere. */
 let current: Element | undefined;

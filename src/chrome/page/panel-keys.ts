@@ -43,8 +43,9 @@ function decorate(): void {
 function togglePanel(event: KeyboardEvent): void {
   const { target } = event;
   if (event.defaultPrevented || event.isComposing) return;
-  if (target instanceof HTMLElement && (target.isContentEditable || target.closest('input, textarea, select, dialog')))
-    return;
+  // Whatever waits for its first letter has no keys of its own yet.
+  const isWritten = (place: HTMLElement) => place.isContentEditable && !place.matches('.blank');
+  if (target instanceof HTMLElement && (isWritten(target) || target.closest('input, textarea, select, dialog'))) return;
   const id = shortcutAction(event);
   const button = id && toggles[id];
   if (!button || !mayUse(id)) return;

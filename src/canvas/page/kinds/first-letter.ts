@@ -5,6 +5,7 @@
 import type { Item } from '../../../model/scene.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
+import { writes } from '../../../page/keyboard.ts';
 import { boardChanged } from '../board/edits.ts';
 import { groupSelection, selected, selectedAnnotations, selectionChanged } from '../board/selection.ts';
 import { tool, toolChanged } from '../board/tool.ts';
@@ -40,8 +41,8 @@ export function installFirstLetter(): void {
 export function isFirstLetter(press: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey } = press;
   const isCommand = (ctrlKey || metaKey || altKey) && !press.getModifierState('AltGraph');
-  const writes = key === 'Dead' || key === 'Process' || (key !== ' ' && [...key].length === 1);
-  return writes && !isCommand && isAwaited();
+  const isLetter = key === 'Dead' || key === 'Process' || (key !== ' ' && writes(press));
+  return isLetter && !isCommand && isAwaited();
 }
 
 function isAwaited(): boolean {

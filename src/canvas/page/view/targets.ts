@@ -33,9 +33,8 @@ const controls = [
 
 export const isUi = (target: EventTarget | null): boolean => target instanceof Element && !!target.closest(controls);
 
-/** A new note that will be opened by its first letter. */
-export const isBlank = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.classList.contains('blank');
+/** A new note or a selected cell that will be opened by its first letter. */
+export const isBlank = (target: EventTarget | null): boolean => target instanceof Element && !!target.closest('.blank');
 
 /** A field where keys, the clipboard and double-clicks mean text. */
 export const editable = (target: EventTarget | null): boolean =>

@@ -4,7 +4,7 @@
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
-import { keepKeyboard } from '../../../page/keyboard.ts';
+import { keepKeyboard, writes } from '../../../page/keyboard.ts';
 import { call } from '../../../page/results.ts';
 import { kindOf } from '../../naming.ts';
 import { type Composer, makeComposer } from '../composer/composer.ts';
@@ -116,9 +116,10 @@ function makePanel(): Panel {
 
 /** Letters are meant for the message wherever the focus is in the chat, and never for the board behind it. */
 function takeLetters(element: HTMLElement, composer: Composer): void {
-  element.addEventListener('keydown', ({ target, key, ctrlKey, metaKey, altKey }) => {
+  element.addEventListener('keydown', (event) => {
+    const { target, key, ctrlKey, metaKey, altKey } = event;
     const isWritten = (target as Element).closest('input, textarea, select, [contenteditable="true"]');
-    if (!isWritten && key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) composer.focus();
+    if (!isWritten && writes(event) && key !== ' ' && !ctrlKey && !metaKey && !altKey) composer.focus();
   });
   // Over the list of conversations nothing is written.
   keepKeyboard(element, () => (isListOpen || !context ? element.focus({ preventScroll: true }) : composer.focus()));

@@ -3,6 +3,7 @@
 
 import { showOrganize } from '../../../chrome/page/board-tabs.ts';
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
+import { latinKey } from '../../../chrome/shortcut-table.ts';
 import { clamp } from '../../../model/clamp.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
@@ -178,7 +179,7 @@ function key(event: KeyboardEvent): boolean {
     if (!event.repeat) void run(press)(action);
     return true;
   }
-  if (isCommand && event.key.toLowerCase() === 'f') {
+  if (isCommand && latinKey(event).toLowerCase() === 'f') {
     event.preventDefault();
     panel.querySelector<HTMLInputElement>('.project-find > input')?.select();
     return true;

@@ -114,6 +114,18 @@ test('what is typed comes behind the text, and Enter, Tab and Escape lead on as 
   await expect.poll(() => column('Note')).toEqual(['abx', 'cd', '']);
 });
 
+test('what an input method composes in a selected cell comes behind its text, too', async () => {
+  await tables.show(shots());
+  await tables.cell('r1', 'Code').click();
+  await keys('ArrowLeft', 'ArrowLeft');
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+  await devtools.send('Input.insertText', { text: '日本' });
+  await keys('Enter', 'Control+c', 'ArrowDown', 'Control+v');
+  await tables.saved();
+  expect(await column('Note')).toEqual(['ab日本', 'cd', 'cd']);
+});
+
 test('a cell that is pressed while the tables are being read opens once they are there', async () => {
   await tables.show(shots());
   const press = (cell: Element) => {

@@ -6,7 +6,7 @@ import { type Row as Line, rowList } from '../../../page/row-list.ts';
 import { toast } from '../../../page/toast.ts';
 import { type GridLine, gridLines } from '../../views/grid-lines.ts';
 import { cellKind } from '../cells/kinds.ts';
-import { editedName } from '../fields/name-builder.ts';
+import { editedName, nameMode } from '../fields/name-builder.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, bounds, type CellId, isEditing, leaveHidden, range } from '../state/selection.ts';
 import { isBusy, isCellLocked, lockReason, table } from '../state/tables.ts';
@@ -15,6 +15,7 @@ import { sectionWanted } from '../state/wanted-section.ts';
 import type { TableView } from '../views/views.ts';
 import { copyCells, cutCells, pasteCells } from './clipboard.ts';
 import { type ColumnPlace, columnPlaces, fitFirstColumn, gridWidth, gutter } from './columns.ts';
+import { composeInCells } from './first-letter.ts';
 import { drawAddLine, drawGroupLine, makeAddLine, makeGroupLine } from './group-line.ts';
 import { gridHead, headHeight } from './head.ts';
 import { gridKey } from './keys.ts';
@@ -199,6 +200,14 @@ export function gridView(): TableView {
   };
 
   dragRows(element);
+  const takesText = ({ dataset }: HTMLElement): boolean => {
+    const row = shown().unfolded.find(({ id }) => id === dataset['row']);
+    const column = shown().columns.find(({ id }) => id === dataset['col']);
+    if (!row || !column || isCellLocked(row, column)) return false;
+    const isName = column.id === table().columns[0]?.id;
+    return isName ? nameMode(row) === 'text' : !!cellKind(column.type)?.isText && column.type !== 'date';
+  };
+  const composes = composeInCells(element, takesText, () => edit(undefined, range?.end, true));
   const stopPointer = selectByPointer(element, (cell, asks) => edit(undefined, cell, asks));
   element.addEventListener('contextmenu', (event) => {
     const row = (event.target as Element).closest<HTMLElement>('.project-record')?.dataset['row'];
@@ -220,6 +229,7 @@ export function gridView(): TableView {
       if (lastActive?.end !== range?.end) draw();
       return gridKey(event, {
         edit: (typed) => edit(typed, range?.end, true),
+        composes,
         page: Math.max(1, Math.floor((seen.height - headHeight) / 28) - 1),
       });
     },

@@ -1,7 +1,8 @@
 // The keys of the grid while no cell is being edited.
 
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
-import { chord } from '../../../chrome/shortcut-table.ts';
+import { chord, latinKey } from '../../../chrome/shortcut-table.ts';
+import { writes } from '../../../page/keyboard.ts';
 import { run } from '../../../page/results.ts';
 import { shown } from '../state/records.ts';
 import { activePlace, clearCells, fillCells, moveCell, range, selectCell, selectPlace } from '../state/selection.ts';
@@ -9,13 +10,16 @@ import { activePlace, clearCells, fillCells, moveCell, range, selectCell, select
 type Grid = {
   /** Opens the active cell's editor, with a first letter if there is one. */
   edit(typed?: string): void;
+  /** Does this key belong to an input method? */
+  composes(event: KeyboardEvent): boolean;
   /** How many records are in view. */
   readonly page: number;
 };
 
 /** Answers whether the key was for the grid. */
 export function gridKey(event: KeyboardEvent, grid: Grid): boolean {
-  // The first letter, also of what is composed of several keys, goes into the field that it opens.
+  if (isOnCell(event) && grid.composes(event)) return true;
+  // The first letter goes into the field that it opens.
   if (isLetter(event) && activePlace() && isOnCell(event)) {
     grid.edit(event.key);
     if (!(document.activeElement as Element).matches('input, textarea')) event.preventDefault();
@@ -26,8 +30,7 @@ export function gridKey(event: KeyboardEvent, grid: Grid): boolean {
   return true;
 }
 
-const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
-  (key.length === 1 || key === 'Process') && !ctrlKey && !metaKey && !altKey;
+const isLetter = (event: KeyboardEvent): boolean => writes(event) && !event.ctrlKey && !event.metaKey && !event.altKey;
 
 /** Buttons, ticks and handles have keys of their own. */
 const isOnCell = ({ target }: KeyboardEvent): boolean => !(target as Element).closest('button, input, [role="button"]');
@@ -40,15 +43,16 @@ function handled(event: KeyboardEvent, { edit, page }: Grid): boolean {
   const { unfolded, columns } = shown();
   const [bottom, end] = [unfolded.length - 1, columns.length - 1];
   if (isCommand) {
+    const letter = latinKey(event).toLowerCase();
     const edge = edges[key];
     if (edge)
       selectPlace(
         { y: edge.y === undefined ? at.y : edge.y * bottom, x: edge.x === undefined ? at.x : edge.x * end },
         shiftKey,
       );
-    else if (key.toLowerCase() === 'd') void run(fillCells)('down');
-    else if (key.toLowerCase() === 'r') void run(fillCells)('right');
-    else if (key.toLowerCase() === 'a') {
+    else if (letter === 'd') void run(fillCells)('down');
+    else if (letter === 'r') void run(fillCells)('right');
+    else if (letter === 'a') {
       selectPlace({ y: 0, x: 0 });
       selectPlace({ y: bottom, x: end }, true);
     } else return false;
