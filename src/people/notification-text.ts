@@ -47,7 +47,7 @@ export function assignmentCopy({
 export function notificationSchedule({ type, start, end, timeZone = 'UTC' }: Schedule): string {
   if (!start) return '';
   const isDay = isOneOf(type, ['date', 'daterange']);
-  const day = { year: 'numeric', month: 'short', day: 'numeric' } as const;
+  const day = { calendar: 'gregory', year: 'numeric', month: 'short', day: 'numeric' } as const;
   const time = { hour: 'numeric', minute: '2-digit', timeZoneName: 'short' } as const;
   try {
     const format = new Intl.DateTimeFormat(

@@ -176,7 +176,9 @@ export function installComposer(): void {
   });
   field().addEventListener('keydown', (event) => {
     const isPhone = document.body.dataset['view'] === 'write';
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing || isPhone) return;
+    // In Safari, a composition is over before the Enter that accepts it; this code is all that tells.
+    const isComposing = event.isComposing || event.keyCode === 229;
+    if (event.key !== 'Enter' || event.shiftKey || isComposing || isPhone) return;
     event.preventDefault();
     void post();
   });

@@ -12,6 +12,8 @@ import { drawOpener } from './opener.ts';
 import { editText } from './text-editor.ts';
 
 const shownDate = new Intl.DateTimeFormat(undefined, {
+  // As in the fields for dates, which know no other.
+  calendar: 'gregory',
   ...{ year: 'numeric', month: '2-digit', day: '2-digit', timeZone: 'UTC' },
 });
 

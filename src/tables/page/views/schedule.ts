@@ -32,7 +32,7 @@ export const timelineStart = (): string => (dateOnly(view.timelineStart) ? view.
 
 /** A day as people write it; `format` is for days, which have no time zone. */
 export const dayFormat = (format: Intl.DateTimeFormatOptions): ((day: string) => string) => {
-  const formatter = new Intl.DateTimeFormat(undefined, { ...format, timeZone: 'UTC' });
+  const formatter = new Intl.DateTimeFormat(undefined, { ...format, calendar: 'gregory', timeZone: 'UTC' });
   return (day) => formatter.format(Date.parse(day));
 };
 
