@@ -9,6 +9,7 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Change } from '../../model/changes.ts';
 import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
+import { Lasting } from '../../service/lasting.ts';
 import { isDiskFull } from '../../service/refusal.ts';
 import { file, Reply } from '../../service/reply.ts';
 import { readBytes } from '../../service/request.ts';
@@ -269,12 +270,12 @@ function giveMedium(path: string, message: IncomingMessage): Reply | Promise<Rep
 
 /** Nobody finds an invitation by trying. Answers what counts an attempt from an address, or refuses it. */
 function attempts(): (address: string) => void {
-  const times = new Map<string, number[]>();
+  const known = new Lasting<{ times: number[]; until: number }>();
   return (address) => {
-    const since = Date.now() - minute;
-    const recent = (times.get(address) ?? []).filter((time) => time > since);
+    const now = Date.now();
+    const recent = (known.get(address)?.times ?? []).filter((time) => time > now - minute);
     if (recent.length >= mostAttempts) throw new Error('Too many attempts. Try again in a minute.');
-    times.set(address, [...recent, Date.now()]);
+    known.set(address, { times: [...recent, now], until: now + minute }, now);
   };
 }
 

@@ -5,6 +5,7 @@ import { make } from '../../../page/elements.ts';
 import type { ListPlace } from '../../../page/follow-end.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { icon, iconButton } from '../../../page/icons.ts';
+import { dayBegan } from '../../../page/new-day.ts';
 import { emptyPage } from '../../message-pages.ts';
 import type { MessagePage } from '../../messages.ts';
 import { arrived, forgetSent, outgoingChanged, outgoingIn, sent } from '../composer/outgoing.ts';
@@ -143,7 +144,7 @@ export function messageFeed(): Feed {
   const keepPlace = (id: string): void => {
     places.set(id, (shownThread && before) || list.follow.place());
   };
-  hearAll([pagesChanged, ownChange, outgoingChanged], () => nextFrame(work));
+  hearAll([pagesChanged, ownChange, outgoingChanged, dayBegan], () => nextFrame(work));
   sent.hear(latestOf);
   refreshDone.hear(({ id }) => forgetSent(id));
   hearAll([stateChanged, inboxChanged], () => nextFrame(people));

@@ -9,6 +9,7 @@ import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { keepKeyboard } from '../../../page/keyboard.ts';
+import { dayBegan } from '../../../page/new-day.ts';
 import { run } from '../../../page/results.ts';
 import { counted } from '../../../text/counted.ts';
 import { boardLeaves, editable, modes, press } from '../board/host.ts';
@@ -126,7 +127,7 @@ export function installShell(): void {
     });
   };
   const work = { draw };
-  const all = [tablesChanged, viewChanged, selectionChanged, statusChanged, recordOpened, objectsChanged];
+  const all = [tablesChanged, viewChanged, selectionChanged, statusChanged, recordOpened, objectsChanged, dayBegan];
   hearAll(all, () => nextFrame(work));
   openChanged.hear(() => {
     panel.hidden = !isOpen;
