@@ -69,7 +69,8 @@ export function timelineStrip(strip: HTMLElement, { label, isChosen, jumpTo, loo
     const { left, top, width } = strip.getBoundingClientRect();
     const x = clamp(start * width - 110, 0, width - pickerWidth);
     Object.assign(made.style, { left: `${left + x}px`, bottom: `${innerHeight - top + 8}px` });
-    made.addEventListener('toggle', ({ newState }) => newState === 'closed' && close());
+    // The next one may be open by then.
+    made.addEventListener('toggle', ({ newState }) => newState === 'closed' && picker === made && close());
     strip.parentElement!.append(made);
     made.showPopover();
     made.querySelector('button')?.focus();
