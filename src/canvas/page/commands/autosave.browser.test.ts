@@ -7,6 +7,7 @@ import type { Scene } from '../../../model/scene.ts';
 
 declare const autosaves: typeof import('./autosave.ts');
 declare const boardAccess: typeof import('../board/access.ts');
+declare const boardCamera: typeof import('../board/camera.ts');
 declare const boardLoad: typeof import('./load.ts');
 declare const notation: typeof import('../../../../tests/notation.ts');
 
@@ -56,7 +57,11 @@ const tab = () =>
 
 beforeEach(async () => {
   await canvas.show('a0 b200');
-  await page.evaluate(() => heard.splice(0));
+  await page.evaluate(() => {
+    // The title bar comes to a pointer that stays at the upper edge.
+    boardCamera.moveCamera({ x: 0, y: 200, z: 1 });
+    heard.splice(0);
+  });
 });
 
 test('the first change decides when the board is saved, and one made meanwhile is saved next', async () => {
