@@ -63,6 +63,8 @@ export function openPickList(list: PickList): OpenPickList {
   const find = make('label', { className: 'project-find' }, icon('search'), search);
   element.append(heading, chips, find, rows, status);
 
+  /** Matches the search. */
+  let found: readonly Pick[] = [];
   const draw = (): void => {
     const isStill = isPending || isReadOnly;
     chips.replaceChildren(
@@ -75,7 +77,7 @@ export function openPickList(list: PickList): OpenPickList {
       }),
     );
     const wanted = folded(search.value);
-    const found = options.filter(({ name, description = '' }) => folded(`${name} ${description}`).includes(wanted));
+    found = options.filter(({ name, description = '' }) => folded(`${name} ${description}`).includes(wanted));
     rows.replaceChildren(...found.slice(0, most).map((option) => rowOf(option, isStill)));
     if (!found.length) rows.append(make('p', {}, 'No matching options'));
     if (found.length > most) rows.append(make('p', {}, 'Showing 100 matches. Narrow your search.'));
@@ -95,10 +97,7 @@ export function openPickList(list: PickList): OpenPickList {
     row.append(make('span', { dir: 'auto' }, name));
     if (description) row.append(make('small', {}, description));
     if (isChosen) row.append(icon('check'));
-    row.addEventListener('click', () => {
-      if (isMultiple) change(isChosen ? chosen.filter((other) => other !== id) : [...chosen, id]);
-      else change(id ? [id] : []);
-    });
+    row.addEventListener('click', () => pick(option));
     if (!list.open) return row;
     const open = make('button', { type: 'button', className: 'bare', ariaLabel: `Open record ${name}` }, 'Open');
     open.addEventListener('click', () => {
@@ -116,6 +115,10 @@ export function openPickList(list: PickList): OpenPickList {
     search.focus({ preventScroll: true });
   };
 
+  const pick = ({ id }: Pick): void => {
+    if (!isMultiple) change(id ? [id] : []);
+    else change(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
+  };
   const change = (next: readonly string[]): void => {
     if (!isPending && !isReadOnly) stored = store(next);
   };
@@ -164,11 +167,18 @@ export function openPickList(list: PickList): OpenPickList {
     element.append(create);
   }
 
+  /** Who picks by name doesn't wait until the last pick has been stored. */
+  let picks: Promise<void> = Promise.resolve();
+  const pickFirst = (): void => {
+    const [first] = found;
+    if (first) picks = picks.then(() => stored).then(() => pick(first));
+  };
+
   search.addEventListener('input', draw);
   element.addEventListener('keydown', (event) => {
     const { key, target } = event;
     if (event.isComposing) return;
-    if (key === 'Enter' && target === search) rows.querySelector<HTMLElement>('[role="option"]:enabled')?.click();
+    if (key === 'Enter' && target === search) pickFirst();
     else if (key === 'ArrowDown' || key === 'ArrowUp') {
       const all = [...rows.querySelectorAll<HTMLElement>('[role="option"]:enabled')];
       const at = all.indexOf(document.activeElement as HTMLElement);

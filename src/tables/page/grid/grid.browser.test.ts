@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { pressAtOnce } from '../../../../tests/at-once.ts';
 import { tableOf } from '../../../../tests/example-table.ts';
 import { openTables } from '../../../../tests/tables.ts';
 import type { Table } from '../../table.ts';
@@ -71,6 +72,15 @@ test('a change that moves its record, or hides it, leaves the keys where they we
     ['Arch', 'Bowl', 'Cup!', 'Dome', 'Elm'],
     'r4 Name : r4 Name',
   ]);
+});
+
+test('values that are picked one right after the other are all kept', async () => {
+  const tags = { type: 'multi', options: ['Red', 'Blue', 'Green'] } as const;
+  await tables.show(tableOf('Shots', { Name: 'text', Tags: tags }, ['Stair', ['Green']]));
+  await tables.cell('r1', 'Tags').locator('button').click();
+  await pressAtOnce(page, 'r', 'Enter', 'Backspace', 'b', 'Enter', 'Escape');
+  await expect.poll(() => tables.rows()).toEqual([{ Name: 'Stair', Tags: ['Green', 'Red', 'Blue'] }]);
+  await tables.saved();
 });
 
 test('Shift ticks all records between two presses, and the table stays under the pointer', async () => {
