@@ -111,7 +111,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
       const { openPrivatePage } = await import('./private-page.ts');
       return openPrivatePage(page);
     },
-    tryDrawing: drawingTrials(devtools),
+    drawings: drawingTrials(devtools),
     memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;

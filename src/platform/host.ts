@@ -6,7 +6,7 @@ import type { RequestListener } from 'node:http';
 import type { BridgeTable } from '../bridge/bridge.ts';
 import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Rect, Size } from '../model/scene.ts';
-import type { Trial } from './trials.ts';
+import type { DrawingTrials } from './trials.ts';
 
 /** Who sent a request: always a page's main frame. What it shows is asked of the window. */
 export type Sender = { readonly window: HostWindow };
@@ -303,8 +303,8 @@ export type Host = {
   /** Resolves once the page, a row of the table in scripts/build.mjs, has loaded. It reaches "vqfile" addresses alone. */
   openUnseen(page: string): Promise<UnseenPage>;
   openPrivately(options: PrivatePageOptions): Promise<PrivatePage>;
-  /** Draws a picture where it can hold up nobody. */
-  tryDrawing(picture: Uint8Array, type: string): Promise<Trial>;
+  /** Draws pictures where they can hold up nobody: `still` makes a PNG of one, if that comes to an end. */
+  readonly drawings: DrawingTrials;
   /** Bytes used by all of the application's processes. */
   memory(): Promise<number>;
   quit(): Promise<void>;

@@ -25,11 +25,32 @@ const draw = `async (address) => {
   return { w: picture.naturalWidth, h: picture.naturalHeight };
 }`;
 
+/** In pixels, of the longer side: sharp on a large screen. */
+const stillSide = 2400;
+
+/** Answers the picture as a PNG, in base64. */
+const drawStill = `async (address) => {
+  const picture = new Image();
+  picture.src = address;
+  await picture.decode();
+  const scale = ${stillSide} / Math.max(picture.naturalWidth, picture.naturalHeight);
+  const [w, h] = [picture.naturalWidth, picture.naturalHeight].map((side) => Math.max(1, Math.round(side * scale)));
+  const board = new OffscreenCanvas(w, h);
+  board.getContext('2d', { willReadFrequently: true }).drawImage(picture, 0, 0, w, h);
+  const bytes = new Uint8Array(await (await board.convertToBlob()).arrayBuffer());
+  return bytes.toBase64 ? bytes.toBase64() : btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
+}`;
+
 const endless: Trial = { effort: Number.POSITIVE_INFINITY, w: 0, h: 0 };
 
 type Page = { target: string; session: string };
 
-export function drawingTrials(devtools: Devtools): (picture: Uint8Array, type: string) => Promise<Trial> {
+export type DrawingTrials = {
+  try(picture: Uint8Array, type: string): Promise<Trial>;
+  still(picture: Uint8Array, type: string): Promise<Uint8Array | undefined>;
+};
+
+export function drawingTrials(devtools: Devtools): DrawingTrials {
   const resting = new Set<Page>();
 
   async function open(): Promise<Page> {
@@ -56,25 +77,37 @@ export function drawingTrials(devtools: Devtools): (picture: Uint8Array, type: s
     return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
   }
 
-  return async (picture, type) => {
+  /** What the script makes of a picture, and how long it kept the page busy. Nothing if it comes to no end. */
+  async function run<Made>(script: string, picture: Uint8Array, type: string) {
     const page = await open();
     try {
       const before = await busy(page);
       const address = `data:${type};base64,${Buffer.from(picture).toString('base64')}`;
-      const expression = `(${draw})(${JSON.stringify(address)})`;
+      const expression = `(${script})(${JSON.stringify(address)})`;
       const { exceptionDetails, result } = await devtools.send(
         'Runtime.evaluate',
         { expression, awaitPromise: true, returnByValue: true },
         page.session,
         longest,
       );
-      const trial = exceptionDetails ? endless : { ...(result.value as Trial), effort: (await busy(page)) - before };
+      const made = exceptionDetails ? undefined : { made: result.value as Made, effort: (await busy(page)) - before };
       resting.add(page);
       setTimeout(() => resting.delete(page) && close(page), idle).unref();
-      return trial;
+      return made;
     } catch {
       close(page);
-      return endless;
+      return undefined;
     }
+  }
+
+  return {
+    async try(picture, type) {
+      const drawn = await run<Size>(draw, picture, type);
+      return drawn ? { ...drawn.made, effort: drawn.effort } : endless;
+    },
+    async still(picture, type) {
+      const drawn = await run<string>(drawStill, picture, type);
+      return drawn && Buffer.from(drawn.made, 'base64');
+    },
   };
 }

@@ -10,7 +10,7 @@ import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { mimeType } from '../media-types.ts';
 import { mostPixels, pixelsOf } from '../resource-policy.ts';
 import { type AssetRecord, findAsset } from './assets.ts';
-import { framed, type Sight } from './safe-drawings.ts';
+import { type Sight, shownOf } from './safe-drawings.ts';
 import type { Stills } from './stills.ts';
 
 /** In bytes. The first part is short, so that a seek soon has something to show. */
@@ -35,7 +35,7 @@ export function pelmedia(
     const response = await onDrivesOf([asset.path], async () => {
       const sight = await sightOf(asset.path);
       if (sight === 'nothing') return unsafe;
-      if (sight !== 'whole') return pictureResponse(framed(await readFile(asset.path), sight), 'image/svg+xml');
+      if (sight !== 'whole') return pictureResponse(await shownOf(asset.path, sight), 'image/svg+xml');
       const [fit, time] = ['fit', 'time'].map((name) => Number(searchParams.get(name)));
       const part = partOf(searchParams.get('part'));
       if (fit && part) return pictureResponse(await stills.part(asset.path, part, fit));

@@ -64,8 +64,9 @@ export async function copyImage(
   const asset = findAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
   return onDrivesOf([asset.path], async () => {
-    if ((await sightOf(asset.path)) === 'nothing') throw new Error(notCopied);
-    return copyPicture(clipboard, asset.path);
+    const sight = await sightOf(asset.path);
+    if (sight === 'nothing') throw new Error(notCopied);
+    return copyPicture(clipboard, (sight !== 'whole' && sight.still) || asset.path);
   }).catch((error) => {
     throw fileFailure(error, 'copy this image');
   });

@@ -126,7 +126,7 @@ function answerMediaRequests(
   rescue: (asset: AssetRecord) => Promise<boolean>,
 ): void {
   const { dialogs, clipboard } = host;
-  const sightOf = safeDrawings(join(cacheDir, 'safe-drawings'), host.tryDrawing);
+  const sightOf = safeDrawings(join(cacheDir, 'safe-drawings'), host.drawings);
   host.serve('pelmedia', pelmedia(stills, rescue, sightOf));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));

@@ -1,0 +1,40 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { type Sight, safeDrawings, shownOf } from './safe-drawings.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'quillfen-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+test('a drawing that takes long shows as a still, and is drawn once', async () => {
+  const path = join(folder, 'stair.svg');
+  writeFileSync(path, '<svg><use href="#a"/></svg>');
+  const efforts: Record<string, number> = { quick: 40, slow: 900, heavy: 9000 };
+  const seen = [];
+  for (const [name, effort] of Object.entries(efforts)) {
+    const marks = join(folder, name);
+    let drawn = 0;
+    const drawings = {
+      async try() {
+        drawn++;
+        return { w: 90, h: 60, effort };
+      },
+      still: async () => Buffer.from('PNG'),
+    };
+    // The second time is after a restart.
+    for (let start = 0; start < 2; start++) {
+      const sight = await safeDrawings(marks, drawings)(path);
+      const shown = String(await shownOf(path, sight as Exclude<Sight, string>));
+      seen.push([name, drawn, /data:([\w/+]+)/.exec(shown)?.[1]]);
+    }
+  }
+  expect(seen).toEqual([
+    ['quick', 2, 'image/svg+xml'],
+    ['quick', 2, 'image/svg+xml'],
+    ['slow', 2, 'image/png'],
+    ['slow', 2, 'image/png'],
+    ['heavy', 1, 'image/png'],
+    ['heavy', 1, 'image/png'],
+  ]);
+});
