@@ -54,14 +54,28 @@ export function press(event: KeyboardEvent): void {
   pressed = undefined;
   const { key, ctrlKey, metaKey, altKey } = event;
   if (isDone || event.type !== 'keydown' || ctrlKey || metaKey || altKey) return;
+  const step = steps[key];
   // What the browser does by itself only for keys that come from it.
   const to = document.activeElement;
   if (to instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) to.click();
   else if (key === 'Enter' && to instanceof HTMLInputElement) to.form?.requestSubmit(submitOf(to.form));
   else if (key === 'Escape') to?.closest('dialog')?.requestClose();
+  else if (key === 'Enter') document.execCommand('insertLineBreak');
   else if (key === 'Backspace') document.execCommand('delete');
+  else if (key === 'Delete') document.execCommand('forwardDelete');
+  else if (step) getSelection()?.modify(event.shiftKey ? 'extend' : 'move', ...step);
   else if ([...key].length === 1) document.execCommand('insertText', false, key);
 }
+
+/** Of the caret. */
+const steps: Readonly<Record<string, readonly [direction: string, by: string]>> = {
+  ArrowLeft: ['left', 'character'],
+  ArrowRight: ['right', 'character'],
+  ArrowUp: ['backward', 'line'],
+  ArrowDown: ['forward', 'line'],
+  Home: ['backward', 'lineboundary'],
+  End: ['forward', 'lineboundary'],
+};
 
 const submitOf = (form: HTMLFormElement): HTMLElement | null =>
   form.querySelector('[type="submit"], button:not([type])');

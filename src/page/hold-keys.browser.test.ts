@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { openPage } from '../../tests/page.ts';
+
+declare const keys: typeof import('./hold-keys.ts');
+
+const markup = `<input class="field"><textarea class="field"></textarea>
+  <div class="field" contenteditable="plaintext-only"></div>`;
+const page = await openPage(import.meta.url, { keys: './hold-keys.ts' }, { markup });
+
+test('what is typed into a field while keys are held is written as it would have been', async () => {
+  const typed = 'b d ArrowLeft c Home a End x y ArrowLeft ArrowLeft Delete End Backspace e'.split(' ');
+  for (const field of await page.locator('.field').all()) {
+    const text = () => field.evaluate((it: HTMLInputElement) => it.value ?? it.textContent);
+    await field.focus();
+    await page.evaluate(() => {
+      void keys.holdKeys(new Promise((done) => addEventListener('end', done, { once: true })), 60_000);
+    });
+    for (const key of typed) await page.keyboard.press(key);
+    expect(await text()).toBe('');
+    await page.evaluate(() => dispatchEvent(new Event('end')));
+    await expect.poll(text).toBe('abcde');
+  }
+});
