@@ -30,7 +30,7 @@ async function fullBoard(): Promise<string> {
   const parts = scene.annotations.flatMap((drawing) =>
     [0, 1, 2].map((part) => ({
       ...{ ...drawing, id: `${drawing.id.slice(0, -1)}x${part}` },
-      points: drawing.points.slice(part * 100, part * 100 + 100),
+      points: [...drawing.points].slice(part * 100, part * 100 + 100),
     })),
   );
   scene.annotations = parts.slice(0, 5000);

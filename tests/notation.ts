@@ -34,7 +34,7 @@ export function text({ items, annotations, groups }: Pick<Records, 'items' | 'an
   };
   return [
     ...items.map((record) => part('', record.id, record, record.locked, record.groupId)),
-    ...annotations.map((record) => part('~', record.id, record.points[0], record.locked, record.groupId)),
+    ...annotations.map((record) => part('~', record.id, record.points.at(0), record.locked, record.groupId)),
     ...groups.map((record) =>
       part('#', record.id, record.x || record.y ? record : undefined, record.locked, record.parentId),
     ),

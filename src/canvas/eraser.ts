@@ -2,6 +2,7 @@
 
 import { clamp } from '../model/clamp.ts';
 import { arrowHead } from '../model/outlines.ts';
+import { listed } from '../model/points.ts';
 import type { Annotation, Item, Point } from '../model/scene.ts';
 import {
   drawingGeometry,
@@ -43,7 +44,7 @@ function isNear(drawing: Annotation, point: Readonly<Point>, zoom: number, paren
   // An arrow's head may stick out of the box around its ends.
   const around = drawing.type === 'arrow' ? room + Math.max(4, 1.8 * geometry.width) : room;
   if (at.x < x - around || at.x > x + w + around || at.y < y - around || at.y > y + h + around) return false;
-  return outlines(drawing, geometry.points, geometry.width).some((line) => passes(line, at, room));
+  return outlines(drawing, listed(geometry.points), geometry.width).some((line) => passes(line, at, room));
 }
 
 /** The lines that a drawing consists of. */

@@ -12,7 +12,7 @@ test('an attached drawing is worked out in its item, and again only when one of 
   const stroke = drawing('a', { parent: '1', baseWidth: 100, ...line([0, 0], [0.5, 1]) });
   const geometry = drawingGeometry(stroke, parent);
   const { points, scale, width, box } = geometry;
-  assert.deepEqual([points[1], scale, width, box], [{ x: 100, y: 50 }, 2, 6, { x: 0, y: 0, w: 100, h: 50 }]);
+  assert.deepEqual([points.at(1), scale, width, box], [{ x: 100, y: 50 }, 2, 6, { x: 0, y: 0, w: 100, h: 50 }]);
 
   const same: [string, () => void][] = [
     ['moved', () => (parent.x = 0)],

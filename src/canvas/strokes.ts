@@ -3,10 +3,9 @@
 // corner of the item's box and turns with it. In its layer it may be turned once more, about its own middle.
 
 import { carriedBy, drawnBox, drawnScale } from '../model/drawings.ts';
+import { listed, type Points } from '../model/points.ts';
 import { centerOf, turned, turnedBounds } from '../model/rotation.ts';
 import type { Annotation, Item, Point, Rect, Shape } from '../model/scene.ts';
-
-type Points = readonly Readonly<Point>[];
 
 /** A drawing in the coordinates of its layer. It never changes: another shape is another object. */
 export type Geometry = {
@@ -79,8 +78,9 @@ export function placement(was: Geometry, is: Geometry): Placement | undefined {
   const [x, y] = [is.box.x - was.box.x * sx, is.box.y - was.box.y * sy];
   // A hundredth of a pixel at the closest zoom.
   const near = 0.001;
-  for (let i = 0; i < is.points.length; i++) {
-    const [from, to] = [was.points[i]!, is.points[i]!];
+  const [before, after] = [listed(was.points), listed(is.points)];
+  for (let i = 0; i < after.length; i++) {
+    const [from, to] = [before[i]!, after[i]!];
     if (Math.abs(from.x * sx + x - to.x) > near || Math.abs(from.y * sy + y - to.y) > near) return undefined;
   }
   return { sx, sy, x, y };

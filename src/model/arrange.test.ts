@@ -52,7 +52,7 @@ test('a group moves as one piece with its drawings and the groups in it', () => 
   arrangeGrid(scene, ['1', '2'], 1, 40, ['a']);
   const [first, second] = scene.items.map(({ x }) => x);
   assert.deepEqual([first, second], [-960, -1000]);
-  assert.deepEqual([...scene.groups.map(({ x }) => x), scene.annotations[0]!.points[1]!.x], [-957, -960, -860]);
+  assert.deepEqual([...scene.groups.map(({ x }) => x), scene.annotations[0]!.points.at(1)!.x], [-957, -960, -860]);
 });
 
 test('a group chosen alone is arranged inside', () => {

@@ -2,6 +2,7 @@
 // attached to, and the record of a drawing that the assistant asks for. An attached drawing has its points as
 // fractions of the item's unturned box, and grows with the item from `baseWidth` on.
 
+import { PackedPoints } from './points.ts';
 import { centerOf, turned } from './rotation.ts';
 import type { Annotation, Item, Point, Rect, Shape } from './scene.ts';
 import { within } from './within.ts';
@@ -39,7 +40,8 @@ export function pointBounds(points: Points): Readonly<Rect> {
   let top = Infinity;
   let right = -Infinity;
   let bottom = -Infinity;
-  for (const { x, y } of points) {
+  for (let at = 0; at < points.length; at++) {
+    const { x, y } = points.at(at)!;
     if (x < left) left = x;
     if (x > right) right = x;
     if (y < top) top = y;
@@ -52,7 +54,7 @@ export function pointBounds(points: Points): Readonly<Rect> {
 
 /** The unturned box that a drawing with these points fills, line width aside. It turns about its centre. */
 export function drawnBox(drawing: Annotation, points: Points, scale = 1): Readonly<Rect> {
-  const anchor = points[0];
+  const anchor = points.at(0);
   if (drawing.type !== 'text' || !anchor) return pointBounds(points);
   const { fontSize, w, h } = textSize(drawing, scale);
   return { x: anchor.x, y: anchor.y - fontSize, w, h };
@@ -84,8 +86,11 @@ export function pointsInItem(points: Points, center: Readonly<Point>, parent: Tu
   }));
 }
 
-export const shifted = (points: Points, dx: number, dy: number): Points =>
-  dx || dy ? points.map(({ x, y }) => ({ x: x + dx, y: y + dy })) : points;
+export function shifted(points: Points, dx: number, dy: number): Points {
+  if (!dx && !dy) return points;
+  if (points instanceof PackedPoints) return points.shifted(dx, dy);
+  return points.map(({ x, y }) => ({ x: x + dx, y: y + dy }));
+}
 
 const carried = new Map<Annotation, Readonly<Point>>();
 

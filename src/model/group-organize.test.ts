@@ -21,7 +21,7 @@ test('a group lays out its items, groups and drawings, and takes its own frame a
       [40, 274],
     ],
   );
-  assert.deepEqual(scene.annotations[0]!.points[0], { x: 170, y: 226 });
+  assert.deepEqual(scene.annotations[0]!.points.at(0), { x: 170, y: 226 });
   assert.deepEqual(scene.groups[0], group('a'));
 });
 

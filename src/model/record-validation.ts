@@ -2,6 +2,7 @@
 // every record, and of the board as a whole what they are to each other.
 
 import { isColor } from './colors.ts';
+import { PackedPoints } from './points.ts';
 import { demand, type Fields, fields, isFlag, isList, isOneOf, isText, isWithin } from './reading.ts';
 import { annotationTypes, type Collection, fonts, itemTypes, limits, shapes } from './scene.ts';
 
@@ -170,7 +171,8 @@ export function validateDrawing(drawing: unknown): void {
   demand(fill === undefined || (type === 'box' && isColor(fill)), 'Invalid shape fill.');
   demand(shape === undefined || isOneOf(shape, shapes), 'Invalid shape.');
   demand(isOneOf(type, annotationTypes) && isText(id), 'Invalid annotation.');
-  demand(isList(points, limits.points) && points.every(isPoint), 'Invalid annotation points.');
+  const list = points instanceof PackedPoints ? points.toJSON() : points;
+  demand(isList(list, limits.points) && list.every(isPoint), 'Invalid annotation points.');
   demand(isWithin(width, 0, limits.strokeWidth) && width > 0, 'Invalid annotation width.');
   demand(opacity === undefined || isWithin(opacity, 0, 1), 'Invalid annotation opacity.');
   demand(

@@ -3,6 +3,8 @@
 // comments) is readonly and replaced whole, which makes finding a change cheap.
 // `validateScene` in scene-validation.ts is the law: whatever it refuses can be neither saved nor opened.
 
+import type { Points } from './points.ts';
+
 export type Point = { x: number; y: number };
 export type Size = { w: number; h: number };
 export type Rect = Point & Size;
@@ -147,7 +149,7 @@ export type Annotation = TextStyle & {
   id: string;
   type: AnnotationType;
   /** World coordinates, or fractions of the parent's unrotated box when `parent` is set. */
-  points: readonly Readonly<Point>[];
+  points: Points;
   color?: string;
   width: number;
   opacity?: number;

@@ -76,7 +76,7 @@ test('a drawing on an item that isn’t selected stays attached, however that it
   // Down the board is along the item.
   transformSelection(scene, selection, { center: { x: x + w / 2, y: y + h / 2 + 20 } });
   assert.deepEqual(
-    scene.annotations[0]!.points.flatMap((point) => [point.x, point.y]).map((n) => n.toFixed(6)),
+    [...scene.annotations[0]!.points].flatMap((point) => [point.x, point.y]).map((n) => n.toFixed(6)),
     ['0.350000', '0.500000', '0.850000', '0.500000'],
   );
 });

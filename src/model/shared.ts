@@ -1,6 +1,7 @@
 // The part of a scene that is compared, sent to others and undone. What only this computer keeps (players,
 // PDF pages, camera) is left out.
 
+import { PackedPoints } from './points.ts';
 import type { Annotation, Collection, Group, Item, Layer, Scene } from './scene.ts';
 import { collections } from './scene.ts';
 
@@ -145,6 +146,8 @@ export const sameMembers = (a: readonly unknown[], b: readonly unknown[]): boole
 export function same(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return written(a) === written(b);
+  if (a instanceof PackedPoints) return same(a.toJSON(), b);
+  if (b instanceof PackedPoints) return same(a, b.toJSON());
   if (Array.isArray(a) || Array.isArray(b)) {
     if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
     for (let place = 0; place < a.length; place++) if (!same(a[place] ?? null, b[place] ?? null)) return false;

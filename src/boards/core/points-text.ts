@@ -42,7 +42,7 @@ export const listText = ({ scene }: DrawingsText, pieces: DrawingsText['lists'][
   joinText(pieces.map((piece) => (typeof piece === 'string' ? piece : scene.subarray(...piece))));
 
 /** About how many bytes of text they are. */
-export const sizeOf = (points: readonly unknown[]): number =>
+export const sizeOf = (points: { readonly length: number }): number =>
   points instanceof PointsText ? points.size : points.length * 45;
 
 const beginning = '"points":[{"x":';

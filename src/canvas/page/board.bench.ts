@@ -85,7 +85,7 @@ const plain = (scene: Scene): Plain => ({
   items: scene.items
     .filter((item) => !isHidden(scene, item, {}))
     .map(({ x, y, w, h, assetId, noteColor, text }) => ({ x, y, w, h, picture: assetId, color: noteColor, text })),
-  strokes: scene.annotations.map(({ points }) => strokePath(points, 0.75)),
+  strokes: scene.annotations.map(({ points }) => strokePath([...points], 0.75)),
   camera: scene.camera,
 });
 

@@ -4,6 +4,7 @@
 import { drawingGeometry, ellipseLine, shapeCorners } from '../../canvas/strokes.ts';
 import { clamp } from '../../model/clamp.ts';
 import { isColor } from '../../model/colors.ts';
+import { listed } from '../../model/points.ts';
 import { centerOf, turned } from '../../model/rotation.ts';
 import type { Annotation, Item, Point } from '../../model/scene.ts';
 import { type Line, lineBase, type Stroke, strokeLimits, usualStyle } from './threads.ts';
@@ -14,12 +15,12 @@ type Points = readonly Readonly<Point>[];
 export function drawingData(drawing: Annotation, item: Item): Line | undefined {
   const { type, color, width, opacity, page, rotation, baseWidth } = drawing;
   if (type === 'text' || (page ?? 1) > 1 || !drawing.points.length) return undefined;
-  let line: Points = drawing.points;
+  let line = listed(drawing.points);
   if (type === 'box' || type === 'arrow' || rotation) {
     // Proportions and angles are right only in the item's own units.
     const geometry = drawingGeometry(drawing, item);
     const middle = centerOf(geometry.box);
-    line = outline(drawing, geometry.points, geometry.width)
+    line = outline(drawing, listed(geometry.points), geometry.width)
       .map((point) => turned(point, middle, rotation))
       .map(({ x, y }) => ({ x: x / item.w, y: y / item.h }));
   }

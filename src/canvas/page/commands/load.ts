@@ -1,6 +1,7 @@
 // Puts a board that the core has read in the place of the one that shows.
 
 import type { BoardLoad } from '../../../boards/board-files.ts';
+import { packed } from '../../../model/points.ts';
 import type { Annotation, Camera, Scene } from '../../../model/scene.ts';
 import { type Shared, shared } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
@@ -20,6 +21,7 @@ export const liveLoaded = announcement<LiveArrival>();
 
 /** `view`: how the user looks at it already. */
 export function loadScene(result: BoardLoad, view?: Camera): void {
+  pack(result.scene.annotations);
   const live = result.cloud && result.liveCanvas && { id: result.boardId, revision: result.canvasRevision ?? 0 };
   // What is put right on the way in has to be told to the others.
   const scene = live && shared(result.scene);
@@ -81,8 +83,13 @@ async function allDrawings(load: string): Promise<Annotation[]> {
     await scheduler.postTask(() => {}, { priority: 'background' });
     const next = await call(board.nextDrawings(load));
     if (!next) return drawings;
+    pack(next);
     drawings.push(...next);
   }
+}
+
+function pack(drawings: readonly Annotation[] = []): void {
+  for (const drawing of drawings) drawing.points = packed(drawing.points);
 }
 
 /** Scenes of earlier versions lack some of what the board relies on. */

@@ -84,7 +84,7 @@ export function moveSelection(press: Press, edit: Edit, { byDrawing = false, cli
 type Origins = {
   items: (Point & { record: Item })[];
   groups: (Point & { record: Group })[];
-  drawings: { record: Annotation; points: readonly Readonly<Point>[]; parent: Item | undefined }[];
+  drawings: { record: Annotation; points: Annotation['points']; parent: Item | undefined }[];
   /** The ids of the outermost of the groups. */
   roots: string[];
 };

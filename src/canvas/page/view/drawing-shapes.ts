@@ -1,6 +1,7 @@
 // The elements of drawings, one way of drawing for each type. Each writes only what differs from what is there.
 
 import { arrowGeometry, strokeParts } from '../../../model/outlines.ts';
+import { listed } from '../../../model/points.ts';
 import type { Annotation } from '../../../model/scene.ts';
 import {
   type Geometry,
@@ -109,7 +110,7 @@ export class Stroke implements Face {
 
   #redraw(geometry: Geometry, zoom: number): void {
     this.#tolerance = penTolerance(geometry, zoom);
-    const next = strokeParts(geometry.points, this.#tolerance);
+    const next = strokeParts(listed(geometry.points), this.#tolerance);
     if (next.length > 1 && this.element instanceof SVGPathElement) {
       const group = svgNode('g');
       for (const { name, value } of this.element.attributes) if (name !== 'd') group.setAttribute(name, value);
@@ -140,7 +141,7 @@ export function arrow(): Face {
     element,
     draw({ drawing, geometry, opacity, strength }) {
       const { points, width } = geometry;
-      const paths = arrowGeometry(points[0]!, points.at(-1)!, width);
+      const paths = arrowGeometry(points.at(0)!, points.at(-1)!, width);
       write(shaft, { d: paths.shaft });
       write(head, { d: paths.head, fill: color(drawing) });
       write(element, {
@@ -161,7 +162,7 @@ export function shape(drawing: Annotation): Face {
   return {
     element,
     draw({ drawing, geometry, opacity, strength }) {
-      const [p, q] = [geometry.points[0]!, geometry.points.at(-1)!];
+      const [p, q] = [geometry.points.at(0)!, geometry.points.at(-1)!];
       const [x, y, w, h] = [Math.min(p.x, q.x), Math.min(p.y, q.y), Math.abs(p.x - q.x), Math.abs(p.y - q.y)];
       const isFilled = /^#[0-9a-f]{6}$/i.test(drawing.fill ?? '');
       write(element, {
