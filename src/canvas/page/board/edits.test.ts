@@ -125,6 +125,17 @@ test('a late poster needs no step, and leaves and returns with its video when th
   expect(at('v')).toMatchObject({ thumbnail: 'data:image/jpeg;base64,AA==', thumbnailVersion: 2 });
 });
 
+test('a poster is forgotten once no undo can bring its video back', () => {
+  const posterAfter = (count: number): unknown => {
+    open({ items: [item('a'), item('v', { type: 'video', thumbnail: 'data:image/png,' })] });
+    edits.edit(() => scene.items.pop());
+    for (let round = 0; round < count; round++) edits.edit(() => (at('a').x += 1));
+    others((theirs) => theirs.items.push(item('v', { type: 'video' })));
+    return at('v').thumbnail;
+  };
+  expect([posterAfter(99), posterAfter(100)]).toEqual(['data:image/png,', undefined]);
+});
+
 test('what an undo takes away is no longer selected', () => {
   open({ items: [item('a')] });
   edits.edit(() => scene.items.push(item('b')));

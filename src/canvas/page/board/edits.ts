@@ -22,7 +22,7 @@ import { uid } from '../../../page/ids.ts';
 import { requireEdit, sceneAccess } from './access.ts';
 import { busyWith } from './busy.ts';
 import { boardLeaves, boardLoaded, scene } from './scene.ts';
-import { addStep, amendSteps, dropFuture, setSteps } from './steps.ts';
+import { addStep, amendSteps, dropFuture, setSteps, stepsGone } from './steps.ts';
 
 export type BoardChange = Changes & {
   readonly before: Shared;
@@ -311,6 +311,9 @@ export function takeDrawings(drawings: Annotation[]): void {
   receive(sharedAfter({ ...now(), annotations: drawings }));
 }
 
+stepsGone.hear((steps) => {
+  for (const { collection, id, create } of steps.flat()) if (create && collection === 'items') gone.delete(id);
+});
 boardLeaves.hear(() => {
   open.clear();
   gone.clear();

@@ -15,6 +15,8 @@ export let past: readonly Step[] = [];
 export let future: readonly Step[] = [];
 
 export const stepsChanged = announcement();
+/** Nobody can undo or redo these any more. */
+export const stepsGone = announcement<readonly Step[]>();
 
 /** Between which moments a step leads. Where the board still stands at the first, nothing has to be carried out. */
 type Way = { readonly from: Shared; readonly to: Shared };
@@ -34,6 +36,7 @@ export const isUnseen = (step: Step | undefined): boolean => !!step && unseen.ha
 export function addStep(step: Step, way: Way, isSeen = true): void {
   ways.set(step, way);
   if (!isSeen) unseen.add(step);
+  stepsGone.tell([...past.slice(0, 1 - most), ...future]);
   past = [...past.slice(1 - most), step];
   future = [];
   stepsChanged.tell();
@@ -41,6 +44,7 @@ export function addStep(step: Step, way: Way, isSeen = true): void {
 
 export function dropFuture(): void {
   if (!future.length) return;
+  stepsGone.tell(future);
   future = [];
   stepsChanged.tell();
 }
