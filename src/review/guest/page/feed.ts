@@ -84,7 +84,11 @@ function row(thread: GuestThread): Row {
   };
 }
 
+/** A field that is drawn anew would end what is being composed in it. */
+let isComposing = false;
+
 function draw(): void {
+  if (isComposing) return;
   const comments = commentsOn(shown).sort((a, b) => a.time - b.time || a.created_at - b.created_at);
   byId('count').textContent = comments.length ? String(comments.length) : '';
   byId('nothing').hidden = comments.length > 0;
@@ -95,6 +99,11 @@ export function installFeed(): void {
   list = cardList(byId('feed'));
   const work = { draw };
   hearAll([threadsChanged, fileShown], () => nextFrame(work));
+  for (const type of ['compositionstart', 'compositionend'])
+    byId('feed').addEventListener(type, () => {
+      isComposing = type === 'compositionstart';
+      nextFrame(work);
+    });
   let last: string | undefined;
   threadsChanged.hear(() => {
     if (chosen && chosen !== last) nextFrame({ draw: () => chosen && list.reveal(chosen) });
@@ -104,7 +113,7 @@ export function installFeed(): void {
     drawn.clear();
     byId('feed').scrollTop = 0;
   });
-  byId('feed').addEventListener('keydown', ({ key, isComposing }) => {
+  byId('feed').addEventListener('keydown', ({ key }) => {
     if (key === 'Escape' && !isComposing) choose(undefined);
   });
 }

@@ -139,14 +139,32 @@ test('a reply that was begun is there after a reload, and takes the focus from n
   await expect.poll(() => reply.inputValue()).toBe('On which');
   await page.focus('#text');
   const [{ id: thread } = { id: '' }] = await threads();
-  await page.evaluate(async (thread) => {
-    const words = { id: 'other', thread, author: 'Ilse', text: 'I agree.' };
-    await fetch(`${location.pathname}/threads`, { method: 'POST', body: JSON.stringify(words) });
-    document.dispatchEvent(new Event('visibilitychange'));
-  }, thread);
+  const answer = (text: string) =>
+    page.evaluate(
+      async (words) => {
+        await fetch(`${location.pathname}/threads`, { method: 'POST', body: JSON.stringify(words) });
+        document.dispatchEvent(new Event('visibilitychange'));
+      },
+      { id: `other-${text.length}`, thread, author: 'Ilse', text },
+    );
+  await answer('I agree.');
   await page.locator('.reply', { hasText: 'I agree.' }).waitFor();
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('text');
   expect(await reply.inputValue()).toBe('On which');
+
+  // Nor does it end what somebody is composing, which only the field knows.
+  const devtools = await page.context().newCDPSession(page);
+  await reply.focus();
+  await page.keyboard.press('End');
+  await devtools.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
+  const heard = page.waitForResponse((response) => response.request().method() === 'GET');
+  await answer('So do I.');
+  await (await heard).finished();
+  await page.evaluate(() => new Promise((done) => setTimeout(done, 100)));
+  await devtools.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+  await devtools.send('Input.insertText', { text: '日本' });
+  await page.locator('.reply', { hasText: 'So do I.' }).waitFor();
+  expect(await reply.inputValue()).toBe('On which日本');
 });
 
 test('on a phone, the files, one file and writing are views of their own', async () => {
