@@ -40,3 +40,7 @@ export function revised(loaded: MessagePage, versions: readonly Message[]): Mess
   const byId = new Map(versions.map((message) => [message.id, message]));
   return { ...loaded, messages: loaded.messages.map((message) => byId.get(message.id) ?? message) };
 }
+
+/** Without the first ones, if there are more than `most`: they come back as earlier ones. */
+export const shortened = (loaded: MessagePage, most: number): MessagePage =>
+  loaded.messages.length > most ? { messages: loaded.messages.slice(-most / 2), hasMore: true } : loaded;

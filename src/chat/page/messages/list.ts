@@ -30,6 +30,8 @@ type ShownPage = {
 
 /** So many messages are in the page at first, and come when the user scrolls up to the first of them. */
 const step = 50;
+/** Who follows a conversation for days has no more than so many in the page. */
+const most = 200;
 /** In pixels, from the upper edge. */
 const soon = 1500;
 
@@ -85,8 +87,11 @@ export function messageList(isThread: boolean, changed: () => void): MessageList
     : 'A place to talk it through. Share ideas, ask a question, or drop a file for the team.';
 
   function draw(page: ShownPage, after?: (id?: string) => Element[]): void {
+    const isNew = page !== last[0];
     last = [page, after];
-    const at = firstOf(page.messages);
+    const { length } = page.messages;
+    const before = firstOf(page.messages);
+    const at = isNew && length - before > most && follow.isFollowing() ? length - step : before;
     const messages = at ? page.messages.slice(at) : page.messages;
     first = at ? messages[0]!.id : undefined;
     hasBegun ||= messages.length > 0;

@@ -5,7 +5,7 @@ import { sentence } from '../../../bridge/bridge.ts';
 import { sameMembers } from '../../../model/shared.ts';
 import { announcement } from '../../../page/announcement.ts';
 import { call } from '../../../page/results.ts';
-import { emptyPage, extended, meets, refreshed, revised } from '../../message-pages.ts';
+import { emptyPage, extended, meets, refreshed, revised, shortened } from '../../message-pages.ts';
 import type { Message, MessagePage } from '../../messages.ts';
 import {
   ask,
@@ -26,6 +26,8 @@ const [pause, hiddenPause] = [30_000, 60_000];
 /** That many pages are read to close a gap while the user reads above it. */
 const mostBetween = 4;
 const mostRemembered = 30;
+/** A conversation may be open for weeks. Whoever looks for an old message has fewer read on the way. */
+const mostLoaded = 3000;
 /** What the service answers at once. */
 const pageSize = 50;
 
@@ -159,7 +161,8 @@ async function joined(loaded: MessagePage, thread: string | undefined, isCurrent
   const most = isReadingAbove ? mostBetween : 0;
   for (let pages = 0; pages < most && !meets(loaded, newest) && isCurrent(); pages++)
     newest = extended(newest, await ask('list', { thread, before: newest.messages[0]!.seq }));
-  return same(loaded, refreshed(loaded, newest));
+  const next = refreshed(loaded, newest);
+  return same(loaded, isReadingAbove ? next : shortened(next, mostLoaded));
 }
 
 /** What hasn't changed stays the same object, so that nobody draws it again. */

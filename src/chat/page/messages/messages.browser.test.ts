@@ -128,6 +128,22 @@ test('earlier messages come above, and stay with the next ones', async () => {
   await expect.poll(texts).toHaveLength(101);
 });
 
+test('whoever follows for weeks has the last messages in the page, and the others above them', async () => {
+  await open(1);
+  for (let day = 0; day < 8; day++) {
+    await page.evaluate(() => {
+      for (let i = 1; i <= 40; i++) core.say('Ilse', String(i));
+      return loaded.refresh();
+    });
+    await drawn();
+  }
+  expect((await texts()).length).toBeLessThan(200);
+  expect(await fromEnd()).toBeLessThan(2);
+  await page.locator('.bc-list').hover();
+  await page.mouse.wheel(0, -99_999);
+  await expect.poll(async () => (await texts()).length).toBeGreaterThan(200);
+});
+
 test('nothing is missing after a long absence', async () => {
   await open(60);
   await page.evaluate(() => {
