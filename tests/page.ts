@@ -68,7 +68,8 @@ export async function openPage(
     });
   });
   if (before) await page.addInitScript(before);
-  await page.goto('http://board.localhost/');
+  // What fails before the first test isn't tried again.
+  await page.goto('http://board.localhost/', { timeout: 110_000 });
   preparations.set(page, []);
   // A bench tries nothing again.
   if (process.env['VITEST']) beforeEach(({ task }) => (task.result?.retryCount ? startAnew(page, size) : undefined));
