@@ -32,12 +32,18 @@ export const whyNot = (id: string): string | undefined => table.get(id)?.refusal
 export function press(id: string): void {
   const reason = whyNot(id);
   if (reason) throw new Error(reason);
-  if (reason === undefined) document.getElementById(id)?.click();
+  if (reason !== undefined) return;
+  // A button that still shows how it was a moment ago would hear nothing.
+  if (shown.has(id)) showRefusals(id);
+  document.getElementById(id)?.click();
 }
+
+const shown = new Set<string>();
 
 /** The buttons of these commands show whether they can be used. */
 export function showRefusals(...ids: string[]): void {
   for (const id of ids) {
+    shown.add(id);
     const button = document.getElementById(id) as HTMLButtonElement | null;
     if (button) button.disabled = whyNot(id) !== undefined;
   }

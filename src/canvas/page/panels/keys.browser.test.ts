@@ -1,6 +1,7 @@
 // What one can do with the keys and menus: each command one undo step, and a board that can always be saved.
 
 import { expect, test } from 'vitest';
+import { pressAtOnce } from '../../../../tests/at-once.ts';
 import { openBoard } from '../../../../tests/board.ts';
 import { drawing, group, item } from '../../../../tests/small-scene.ts';
 
@@ -67,6 +68,13 @@ for (const [name, before, selected, keys, after] of cases)
     expect(await board.text()).toBe(before);
     expect(board.faults).toEqual([]);
   });
+
+test('a step is taken back and made again however fast the keys are', async () => {
+  await board.show('a300,300');
+  await select('a');
+  await pressAtOnce(board.page, 'Control+d', 'Control+z', 'Control+y');
+  expect((await board.scene()).items).toHaveLength(2);
+});
 
 test('Ctrl+A leaves out what is hidden, also when it is in a group', async () => {
   const hidden = { id: 'L', name: 'L', visible: false };
