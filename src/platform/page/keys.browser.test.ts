@@ -32,4 +32,9 @@ test('a browser chord is cancelled after the page had its turn, and text editing
   await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...greek });
   await page.keyboard.press('x');
   expect(await page.inputValue('#field'), 'what Ctrl+A does on a Greek keyboard').toBe('x');
+  const isCancelled = await page.evaluate(() => {
+    const accent = { key: 'Dead', code: 'Equal', ctrlKey: true, bubbles: true, cancelable: true };
+    return !document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', accent));
+  });
+  expect(isCancelled, 'what would zoom the page on a German keyboard').toBe(true);
 });

@@ -12,7 +12,8 @@ function isBrowserChord(event: KeyboardEvent): boolean {
   if (browserKeys.test(key)) return !(altKey && key === 'F4');
   if (ctrlKey || metaKey) {
     // AltGr types characters, and reports Ctrl and Alt together.
-    if (key.length === 1 || key > '\u007f') return !altKey && !editing.includes(keyCode);
+    // Accents are all called "Dead". On German keyboards, one of them makes everything larger, and nothing leads back.
+    if (key.length === 1 || key === 'Dead' || key > '\u007f') return !altKey && !editing.includes(keyCode);
     return key === 'Tab' || key === 'PageUp' || key === 'PageDown' || (shiftKey && key === 'Delete');
   }
   if (altKey) return key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home' || /^[a-z]$/i.test(key);
