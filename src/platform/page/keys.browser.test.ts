@@ -18,13 +18,20 @@ test('a browser chord is cancelled after the page had its turn, and text editing
     });
   });
   await page.focus('#field');
-  for (const key of ['Control+w', 'x', 'Control+a', 'F5', 'y']) await page.keyboard.press(key);
+  for (const key of ['Control+w', 'x', 'Control+a', 'Control+Shift+C', 'F5', 'y']) await page.keyboard.press(key);
   const seen = await page.evaluate(() =>
     (window as unknown as { seen: { event: KeyboardEvent; cancelledBefore: boolean }[] }).seen
-      .filter(({ event }) => event.key !== 'Control')
+      .filter(({ event }) => !/Control|Shift/.test(event.key))
       .map(({ event, cancelledBefore }) => `${event.key} ${cancelledBefore} ${event.defaultPrevented}`),
   );
-  expect(seen).toEqual(['w false true', 'x false false', 'a false false', 'F5 false true', 'y false false']);
+  expect(seen).toEqual([
+    'w false true',
+    'x false false',
+    'a false false',
+    'C false true',
+    'F5 false true',
+    'y false false',
+  ]);
   expect(await page.inputValue('#field')).toBe('y');
 
   const devtools = await page.context().newCDPSession(page);

@@ -2,8 +2,8 @@
 // Ctrl+W closes, Ctrl+N opens a browser window. This guard cancels those as the last listener of all, and
 // leaves text editing, Tab and the clipboard alone.
 
-/** By the key's own code, as the browser finds them: on a Cyrillic keyboard, Ctrl+С copies too. */
-const editing = [...'ACVXYZ'].map((letter) => letter.charCodeAt(0));
+/** With Shift, C would open the browser's tools for developers. */
+const editing = { plain: 'ACVXYZ', shifted: 'VZ' };
 const browserKeys = /^(F([1-9]|1[0-2])|Browser\w+|Launch\w+)$/;
 
 function isBrowserChord(event: KeyboardEvent): boolean {
@@ -13,7 +13,11 @@ function isBrowserChord(event: KeyboardEvent): boolean {
   if (ctrlKey || metaKey) {
     // AltGr types characters, and reports Ctrl and Alt together.
     // Accents are all called "Dead". On German keyboards, one of them makes everything larger, and nothing leads back.
-    if (key.length === 1 || key === 'Dead' || key > '\u007f') return !altKey && !editing.includes(keyCode);
+    if (key.length === 1 || key === 'Dead' || key > '\u007f') {
+      // By the key's own code, as the browser finds them: on a Cyrillic keyboard, Ctrl+С copies too.
+      const letter = String.fromCharCode(keyCode);
+      return !altKey && !editing[shiftKey ? 'shifted' : 'plain'].includes(letter);
+    }
     return key === 'Tab' || key === 'PageUp' || key === 'PageDown' || (shiftKey && key === 'Delete');
   }
   if (altKey) return key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Home' || /^[a-z]$/i.test(key);
