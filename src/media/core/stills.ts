@@ -46,6 +46,14 @@ export function stillStore(folder: string): Stills {
   const keyOf = (path: string): Promise<string> => look(() => onDrivesOf([path], () => hashOf(path)));
   const making = new Map<string, Promise<string | undefined>>();
   void prune(folder).catch(() => {});
+  /** In bytes, since the last look at all of them: the application may be open for weeks. */
+  let added = 0;
+  async function count(file: string): Promise<void> {
+    added += (await stat(file)).size;
+    if (added < mostBytes / 5) return;
+    added = 0;
+    await prune(folder);
+  }
 
   async function still(path: string, key: string, fit: number): Promise<string | undefined> {
     const known = await kept(`${key}-${fit}`);
@@ -97,6 +105,7 @@ export function stillStore(folder: string): Stills {
     } finally {
       await rm(temporary, { force: true });
     }
+    void count(target).catch(() => {});
     return target;
   }
 
@@ -189,7 +198,8 @@ async function hashOf(path: string): Promise<string> {
 
 /** Deletes those that were not used for the longest time. */
 async function prune(folder: string): Promise<void> {
-  const names = await readdir(folder);
+  // One that is being made may go any moment.
+  const names = (await readdir(folder)).filter((name) => !name.endsWith('.tmp'));
   const files = await Promise.all(names.map(async (name) => ({ name, ...(await stat(join(folder, name))) })));
   files.sort((a, b) => b.mtimeMs - a.mtimeMs);
   let bytes = 0;
