@@ -4,6 +4,7 @@
 import { join, relative, sep } from 'node:path';
 import { type AssetRecord, assetRecords, forgetAsset } from '../../media/core/assets.ts';
 import { inBackground } from './in-background.ts';
+import { isUnpacked } from './leftovers.ts';
 
 /** Of so many boards, the open one included. */
 const kept = 3;
@@ -18,7 +19,8 @@ export async function clearEarlierMedia(profile: string, cacheDir: string): Prom
   const old = openings.shift()!;
   const placeOf = ({ path }: AssetRecord): string => relative(cacheDir, path).split(sep)[0]!;
   const needed = new Set([...assetRecords()].flatMap((record) => (old.has(record) ? [] : placeOf(record))));
-  const places = new Set([...old].map(placeOf).filter((place) => !needed.has(place)));
+  const places = new Set([...old].map(placeOf).filter((place) => isUnpacked(place) && !needed.has(place)));
+  if (!places.size) return;
   const gone = new Set(await inBackground([join(cacheDir, 'any')], 'clearUnpacked', profile, [...places]));
   for (const record of old) if (gone.has(placeOf(record))) forgetAsset(record);
 }

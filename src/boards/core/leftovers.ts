@@ -30,6 +30,7 @@ async function clearIfOld(path: string, start: number): Promise<void> {
 const uuid = '[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}';
 const aside = new RegExp(`\\.${uuid}\\.tmp$`);
 const unpacked = new RegExp(`^(${uuid}|(clipboard|snip)-${uuid}\\.\\w+)$`);
+export const isUnpacked = (name: string): boolean => unpacked.test(name);
 /** What the assistant has brought may be wanted for some time: no board may have taken it yet. In milliseconds. */
 const keptForBoard = 24 * 3600 * 1000;
 
@@ -38,7 +39,7 @@ async function clearMedia(profile: string, start: number): Promise<void> {
   const within = async (place: string, before: number, isOurs = (_: string): boolean => true) =>
     (await readdir(place).catch(() => [])).filter(isOurs).map((name) => ({ name, path: join(place, name), before }));
   const old = [
-    ...(await within(folder, start, (name) => unpacked.test(name))),
+    ...(await within(folder, start, isUnpacked)),
     ...(await within(join(folder, 'assistant-imports'), start - keptForBoard)),
   ];
   for (const { path, before } of await notAwaited(profile, old)) await clearIfOld(path, before);
@@ -56,7 +57,7 @@ async function notAwaited<File extends { name: string }>(profile: string, media:
 
 /** Removes what was unpacked under these names, and answers which of them have gone. */
 export async function clearUnpacked(profile: string, names: string[]): Promise<string[]> {
-  const ours = names.filter((name) => unpacked.test(name)).map((name) => ({ name }));
+  const ours = names.map((name) => ({ name }));
   const gone = (await notAwaited(profile, ours)).map(({ name }) => name);
   for (const name of gone) await rm(join(profile, 'media-cache', name), { recursive: true, force: true });
   return gone;
