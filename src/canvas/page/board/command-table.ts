@@ -1,6 +1,7 @@
 // Everything that a button of the page does, by the button's id. Keys, menus and the assistant ask here whether it can be
 // done now, and why not; the buttons themselves only show the answer.
 
+import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { refusal as editRefusal } from './access.ts';
 
@@ -55,7 +56,7 @@ export function commandsOf(part: () => Promise<unknown>, ...ids: string[]): void
     const button = document.getElementById(id)!;
     const wait = async (): Promise<void> => {
       if (isCommand(id)) return;
-      await part();
+      await holdKeys(part());
       button.click();
     };
     button.addEventListener('click', () => void run(wait)(), { once: true });
