@@ -1,5 +1,6 @@
 // The clipboard and the screen: what is pasted or snipped comes onto the board, and media are copied from it.
 
+import type { Result } from '../../../bridge/bridge.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import { call, run } from '../../../page/results.ts';
@@ -18,6 +19,9 @@ export const pasteReferences = oneAtATime((files?: string[]) => holdKeys(paste(f
 async function paste(files?: string[]): Promise<void> {
   requireEdit();
   const isHere = thisBoard();
+  // What is being copied is what is meant. Where that fails, the user has been told so.
+  const isCopied = !copying || (await copying.then(() => true).catch(() => false));
+  if (!isCopied) return;
   const pasted = await call(board.paste(files));
   if (!pasted) return;
   if (pasted.empty) {
@@ -52,11 +56,24 @@ export const snipReference = oneAtATime(async () => {
   }
 });
 
+/** What is on its way to the system's clipboard. */
+let copying: Promise<unknown> | undefined;
+
+async function copy(answer: Promise<Result<unknown>>): Promise<void> {
+  const mine = call(answer);
+  copying = mine;
+  try {
+    await mine;
+  } finally {
+    if (copying === mine) copying = undefined;
+  }
+}
+
 /** Copies the first selected medium as the file that it is. */
 export async function copyOriginalFile(): Promise<void> {
   const item = selectedItems().find(({ assetId }) => assetId);
   if (!item) throw new Error('Select a media asset.');
-  await call(board.copyAssetFile(item.assetId!));
+  await copy(board.copyAssetFile(item.assetId!));
 }
 
 /** The system's own copying and pasting, wherever no text is meant. */
@@ -72,7 +89,7 @@ export function installClipboard(): void {
     if (isText(event)) return;
     event.preventDefault();
     if (isClick) return;
-    const files = [...(event.clipboardData?.files ?? [])].map((file) => board.filePath(file));
+    const files = [...((!copying && event.clipboardData?.files) || [])].map((file) => board.filePath(file));
     // What was copied as a picture has no path.
     void run(async () => pasteReferences((await Promise.all(files)).filter(Boolean)))();
   });
@@ -89,6 +106,6 @@ export function installClipboard(): void {
     }
     event.preventDefault();
     const { assetId, type } = item;
-    void run(() => call(type === 'image' ? board.copyImage(assetId) : board.copyAssetFile(assetId)))();
+    void run(() => copy(type === 'image' ? board.copyImage(assetId) : board.copyAssetFile(assetId)))();
   });
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
+import { item } from '../../../../tests/small-scene.ts';
 import { holdWaits } from '../../../../tests/waits.ts';
 import type { SaveChoice } from '../../../boards/board-files.ts';
 
@@ -12,6 +13,7 @@ const canvas = await openBoard({ autosaves: '../src/canvas/page/commands/autosav
 const { page } = canvas;
 
 declare const chosen: (SaveChoice | undefined)[];
+declare const asked: string[];
 declare const delay: Promise<void> | undefined;
 declare const answer: () => void;
 
@@ -23,7 +25,13 @@ await prepare(page, () => {
       await delay;
       return { ok: true, value: { needsName: true, cloud: true, accountId: 'me', workspace: 'Studio' } };
     },
+    async copyImage() {
+      await delay;
+      asked.push('copied');
+      return { ok: true, value: null };
+    },
     async paste() {
+      asked.push('pasted');
       await delay;
       return { ok: true, value: { text: 'Pasted', assets: [], errors: [] } };
     },
@@ -41,7 +49,7 @@ await prepare(page, () => {
     },
   };
   const bridge = new Proxy(last, { get: (target, name) => Reflect.get(name in cloud ? cloud : target, name) });
-  Object.assign(globalThis, { chosen: [], board: bridge, delay: undefined });
+  Object.assign(globalThis, { chosen: [], asked: [], board: bridge, delay: undefined });
 });
 // However busy the computer is, no key waits for too long.
 await holdWaits(page, 1000);
@@ -121,4 +129,17 @@ test('keys that come too early wait for what they are meant for', async () => {
   await expect.poll(() => text('#toast')).toBe('Text pasted as a note.');
   await expect.poll(() => page.locator('.reference.selected').count()).toBe(2);
   expect(await canvas.text()).toBe('b600,300 a300,300');
+});
+
+test('what is pasted is what was copied last, however soon', async () => {
+  await canvas.show({ items: [item('a', { assetId: 'a', x: 300, y: 300 })] });
+  await canvas.click('a');
+  const answer = await delayAnswers();
+  await page.keyboard.press('Control+c');
+  await page.evaluate(() => {
+    asked.length = 0;
+    document.getElementById('paste')!.click();
+  });
+  await answer();
+  await expect.poll(() => page.evaluate(() => asked)).toEqual(['copied', 'pasted']);
 });
