@@ -1,5 +1,7 @@
 // Writes large values as JSON text piece by piece, so that nobody waits for all of it: a board can have 30 MB.
 
+import { PackedPoints } from './points.ts';
+
 /** A value with more parts than this is written part by part. */
 const mostParts = 1000;
 
@@ -17,10 +19,11 @@ export function* jsonPieces<Piece = string>(
     yield JSON.stringify(value) ?? 'null';
     return;
   }
-  const isList = Array.isArray(value);
+  const parts = value instanceof PackedPoints ? value.toJSON() : value;
+  const isList = Array.isArray(parts);
   yield isList ? '[' : '{';
   let comma = '';
-  for (const [name, part] of Object.entries(value)) {
+  for (const [name, part] of Object.entries(parts)) {
     if (part === undefined && !isList) continue;
     yield isList ? comma : `${comma}${JSON.stringify(name)}:`;
     yield* jsonPieces(part, write);
@@ -88,6 +91,7 @@ export function writtenOnce<Kept>(
 /** What is left of `most` when the values in this one are counted off; it stops below zero. */
 function partsLeft(value: unknown, most: number): number {
   if (typeof value !== 'object' || !value) return most - 1;
+  if (value instanceof PackedPoints) return most - value.length;
   if (Array.isArray(value)) for (let at = 0; at < value.length && most >= 0; at++) most = partsLeft(value[at], most);
   else for (const name in value) most = partsLeft((value as Record<string, unknown>)[name], most);
   return most;

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import { accepted } from './accepted.ts';
 import { forOthers, reversal, shared } from './changes.ts';
+import { jsonPieces } from './json-pieces.ts';
 import { packed } from './points.ts';
 import type { Annotation, Scene } from './scene.ts';
 import { same } from './shared.ts';
@@ -20,6 +21,13 @@ test('packed points say the same as the list', () => {
   );
   assert.ok(same({ points }, { points: list }) && same({ points: list }, { points: packed([...list]) }));
   assert.ok(!same(points, list.slice(1)) && !same(packed(list.map(({ x, y }) => ({ x: y, y: x }))), points));
+});
+
+test('many long strokes are written in short pieces', () => {
+  const strokes = Array.from({ length: 40 }, () => ({ points: packed(Array.from({ length: 3000 }, () => list[1]!)) }));
+  const pieces = [...jsonPieces({ strokes })];
+  assert.equal(pieces.join(''), JSON.stringify({ strokes }));
+  assert.ok(Math.max(...pieces.map(({ length }) => length)) < 100_000);
 });
 
 test('points that say more are kept as they are', () => {
