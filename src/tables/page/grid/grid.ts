@@ -195,7 +195,9 @@ export function gridView(): TableView {
     const focused = document.activeElement;
     const isFree = !focused || focused === document.body || focused.contains(element) || element.contains(focused);
     const cell = cellOf(range.end);
-    if (isFree && !cell?.contains(focused)) cell?.focus({ preventScroll: true });
+    // A word that an input method has begun in the cell before goes into this one, once it is whole.
+    const isComposing = focused?.matches('.blank.project-cell-editing');
+    if (isFree && !isComposing && !cell?.contains(focused)) cell?.focus({ preventScroll: true });
     if (isEditing) edit();
   };
 
