@@ -18,7 +18,7 @@ export default defineConfig({
         // Records in, records out: no browser, no application. Some talk to an online service of their own.
         test: {
           name: 'modules',
-          testTimeout: 30_000,
+          testTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
           include: ['src/**/*.test.ts'],
           exclude: ['src/**/*.browser.test.ts'],

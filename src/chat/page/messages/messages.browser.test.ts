@@ -274,7 +274,7 @@ test('the picture of a person leads to the profile', async () => {
   await page.mouse.move(10, 10);
   await page.keyboard.press('Escape');
   await page.waitForTimeout(400);
-  expect(await page.locator('.person-card, dialog').count()).toBe(0);
+  await expect.poll(() => page.locator('.person-card, dialog').count()).toBe(0);
 });
 
 test('a thread opens below its message', async () => {

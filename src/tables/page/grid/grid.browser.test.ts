@@ -40,6 +40,7 @@ test('a change that moves its record, or hides it, leaves the keys where they we
     const state = { type: 'choice', options: ['Open', 'Done'] } as const;
     await tables.show(tableOf('Shots', { Name: 'text', State: state }, ...all.map((name) => [name, 'Open'])));
     await page.evaluate((view) => tableView.updateView(view), view);
+    await tables.board.frame();
   };
 
   await show({ sortColumn: 'Name' });
@@ -95,6 +96,7 @@ test('Shift ticks all records between two presses, and the table stays under the
   expect(await tick('r2').boundingBox()).toEqual(place);
   await tick('r4').click({ modifiers: ['Shift'] });
   expect(await ticked()).toBe('r2 r3 r4');
+  await expect.poll(() => tick('r3').isChecked()).toBe(true);
   await tick('r3').click({ modifiers: ['Shift'] });
   expect([await ticked(), await page.evaluate(() => getSelection()!.isCollapsed)]).toEqual(['r2', true]);
 });
