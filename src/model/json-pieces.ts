@@ -15,15 +15,14 @@ export function* jsonPieces<Piece = string>(
     yield* own;
     return;
   }
-  if (typeof value !== 'object' || !value || partsLeft(value, mostParts) >= 0) {
+  if (typeof value !== 'object' || !value || value instanceof PackedPoints || partsLeft(value, mostParts) >= 0) {
     yield JSON.stringify(value) ?? 'null';
     return;
   }
-  const parts = value instanceof PackedPoints ? value.toJSON() : value;
-  const isList = Array.isArray(parts);
+  const isList = Array.isArray(value);
   yield isList ? '[' : '{';
   let comma = '';
-  for (const [name, part] of Object.entries(parts)) {
+  for (const [name, part] of Object.entries(value)) {
     if (part === undefined && !isList) continue;
     yield isList ? comma : `${comma}${JSON.stringify(name)}:`;
     yield* jsonPieces(part, write);

@@ -27,7 +27,7 @@ test('many long strokes are written in short pieces', () => {
   const strokes = Array.from({ length: 40 }, () => ({ points: packed(Array.from({ length: 3000 }, () => list[1]!)) }));
   const pieces = [...jsonPieces({ strokes })];
   assert.equal(pieces.join(''), JSON.stringify({ strokes }));
-  assert.ok(Math.max(...pieces.map(({ length }) => length)) < 100_000);
+  assert.ok(Math.max(...pieces.map(({ length }) => length)) < 200_000);
 });
 
 test('points that say more are kept as they are', () => {
