@@ -21,7 +21,7 @@ export function cardList(list: HTMLElement): CardList {
   const fill = rowList(list);
   let rows: readonly Row[] = [];
   /** A card may be revealed among others that still change their height: it is followed until they have settled. */
-  let revealed: { readonly key: string; readonly until: number } | undefined;
+  let revealed: { readonly key: string; until: number } | undefined;
 
   const topOf = (at: number): number => {
     let top = 0;
@@ -71,8 +71,11 @@ export function cardList(list: HTMLElement): CardList {
     },
     measure: (card) => observer.observe(card),
     reveal(key) {
-      revealed = { key, until: performance.now() + 400 };
+      const mine = { key, until: Infinity };
+      revealed = mine;
       scrollTo(key);
+      // The others around it are made and measured in the next frames, however late these come.
+      requestAnimationFrame(() => requestAnimationFrame(() => (mine.until = performance.now() + 400)));
     },
   };
 }

@@ -110,7 +110,11 @@ test('among ten thousand comments only those in view are in the page, and the ch
   );
   await open(many);
   expect(await cards().count()).toBeLessThan(30);
-  await board.page.evaluate(() => review.selectReviewComment('c7000'));
+  await board.page.evaluate(() => {
+    review.selectReviewComment('c7000');
+    // A busy page finds the heights of the cards late.
+    for (const end = performance.now() + 600; performance.now() < end; );
+  });
   const chosen = cards().filter({ hasText: 'Text c7000 ' });
   /** The cards above it find their heights meanwhile. */
   const isInView = async () => {
