@@ -78,7 +78,7 @@ test('the first change decides when the board is saved, and one made meanwhile i
   await answer();
   await pass(60);
   await saves();
-  expect(await page.evaluate(() => heard)).toEqual([true, false]);
+  await expect.poll(() => page.evaluate(() => heard)).toEqual([true, false]);
 });
 
 test('a save waits until the hand lets go, but not until the typing ends', async () => {

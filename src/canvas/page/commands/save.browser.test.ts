@@ -68,6 +68,7 @@ test('a board that is first saved to the cloud keeps its history', async () => {
   await canvas.show('a0 b200');
   await canvas.drag('a', 40, 0);
   await page.keyboard.press('Control+s');
+  await page.locator('#save-board-name').waitFor();
   expect(await page.inputValue('#save-board-name')).toBe('Board');
   expect(await text('#save-board-hint')).toBe('Saved privately to My boards on Home. Syncs with your account.');
   expect(await page.locator('#save-board-place option').allTextContents()).toEqual([
@@ -105,6 +106,7 @@ test.each([
 ])('a board named %s is offered as "%s"', async (name, offered) => {
   await page.evaluate((name) => boardScene.replaceScene(notation.scene(''), name), name);
   await page.keyboard.press('Control+s');
+  await page.locator('#save-board-name').waitFor();
   expect(await page.inputValue('#save-board-name')).toBe(offered);
   await page.keyboard.press('Escape');
   await expect.poll(() => page.isDisabled('#save')).toBe(false);
