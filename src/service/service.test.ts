@@ -1,8 +1,11 @@
 import { createHmac } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { request } from 'node:http';
+import { createServer, type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../tests/service.ts';
 import { chatRoutes } from '../chat/routes.ts';
@@ -180,4 +183,43 @@ test('fails on demand', async () => {
   expect((await ask(mara, boardRoutes.boards, { query: { q: 'unheard' } })).boards).toHaveLength(1);
   const { method, body, headers } = (await service.requests()).findLast(({ path }) => path === '/api/boards')!;
   expect([method, body, headers['authorization']]).toEqual(['POST', '{"name":"Unheard","visibility":"private"}', '…']);
+});
+
+test('keeps the address that others reach it at, and its port with it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quillfen-service-'));
+  const address = 'https://boards.example.com';
+  const first = await startTestService({ folder, address });
+  const { port } = readSettings(folder)!;
+  await first.stop();
+
+  // Somebody else is there for a moment.
+  const other = createServer().listen(port, '127.0.0.1');
+  await once(other, 'listening');
+  const starting = startTestService({ folder, port: undefined, restAfter: 60 });
+  setTimeout(() => other.close(), 400);
+  const again = await starting;
+  expect([again.origin, again.here]).toEqual([address, `http://127.0.0.1:${port}`]);
+  // Others may come at any time.
+  await wait(300);
+  expect((await fetch(`${again.here}/auth/signin`)).status).toBe(200);
+  await again.stop();
+
+  const alone = await startTestService({ folder, address: '' });
+  expect(alone.origin).toBe(alone.here);
+  await alone.stop();
+  expect(readSettings(folder)).not.toHaveProperty('address');
+  rmSync(folder, { recursive: true });
+});
+
+test('whoever comes by an address of which it knows nothing can read that', async () => {
+  const [, port] = service.origin.split(/:(?=\d)/);
+  const read = async (path: string) => {
+    const asked = request({ port, path, headers: { Host: 'old.example.com' } }).end();
+    const [answer] = (await once(asked, 'response')) as [IncomingMessage];
+    return { status: answer.statusCode, text: await text(answer) };
+  };
+  const page = await read('/auth/signin');
+  expect([page.status, page.text]).toEqual([421, expect.stringContaining('Ask whoever sent you the link')]);
+  const [, style] = /rel="stylesheet" href="(.*?)"/.exec(page.text)!;
+  expect((await read(style!)).status).toBe(200);
 });

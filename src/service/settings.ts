@@ -6,7 +6,12 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-export type Settings = { port: number; key: string };
+export type Settings = {
+  port: number;
+  key: string;
+  /** Where others reach the service, since somebody has named it. The port stays the same then, whoever holds it. */
+  address?: string;
+};
 
 export const usualPort = 43190;
 export const usualFolder = (): string => join(homedir(), 'Quillfen Service');

@@ -13,7 +13,7 @@ const usage = `npm run service -- [options]
 
   --folder <path>      where the service keeps everything (~/Quillfen Service)
   --port <number>      43190 unless another one was kept there
-  --address <origin>   where others reach it, such as https://boards.example.com
+  --address <origin>   where others reach it, such as https://boards.example.com; kept until another is named, '' for none
   --rest-after <min>   ends by itself after so many minutes in which nobody has used it
 `;
 
@@ -63,7 +63,11 @@ async function run(values: { folder?: string; port?: string; address?: string; '
   for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, () => void running.stop());
   // A model may still be at work for somebody who has gone.
   void running.ended.then(() => process.exit());
-  console.log(`The online service is at ${running.origin} and keeps its data in ${folder}.`);
+  const { origin, here } = running;
+  console.log(
+    `The online service listens at ${here}, on this computer alone, and keeps its data in ${folder}.`,
+    ...(origin === here ? [] : [`Others reach it at ${origin}.`]),
+  );
 }
 
 /** Whoever runs the service for a team goes before the application on the same computer, which has its own. */

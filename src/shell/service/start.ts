@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { readAssets } from '../../cloud/service/pages/assets.ts';
 import { refusalPage } from '../../cloud/service/pages/pages.ts';
 import { answerUploads, dropUnfinished, uploadTables } from '../../cloud/service/uploads.ts';
@@ -34,11 +35,11 @@ export type ServiceOptions = {
   assets: string;
   /** The kept one unless named; 0 is any free one, for this time. */
   port?: number | undefined;
-  /** Where others reach the service, when HTTPS stands in front of it. */
+  /** Where others reach the service, when HTTPS stands in front of it. The kept one unless named; empty for none. */
   address?: string | undefined;
   /** Switches the diagnostics on, unless others reach the service. */
   diagnostics?: string | undefined;
-  /** Ends the service after so many milliseconds in which nobody has used it. It also gives way to a newer one then. */
+  /** Ends the service after so many milliseconds in which nobody has used it, unless others reach it. It also gives way to a newer one then. */
   restAfter?: number | undefined;
   /** When this program was built. */
   built?: number;
@@ -47,7 +48,10 @@ export type ServiceOptions = {
 
 export type Running = {
   readonly service: Service;
+  /** Where others reach it. */
   readonly origin: string;
+  /** Where this computer alone does. */
+  readonly here: string;
   /** Does what is due every hour. */
   tidy(): Promise<void>;
   /** Resolves when the service has ended. */
@@ -55,17 +59,25 @@ export type Running = {
   stop(): Promise<void>;
 };
 
+class PortTaken extends Error {
+  constructor(port: number) {
+    super(`Another program holds port ${port} of this computer. End it, or name a free one with --port.`);
+  }
+}
+
 export async function startService({
   folder,
   assets,
   port,
-  address,
+  address: named,
   diagnostics: secret,
   restAfter,
   built = 0,
   now = Date.now,
 }: ServiceOptions): Promise<Running> {
   const settings = makeSettings(folder);
+  const wished = named ?? settings.address;
+  const address = wished && new URL(wished).origin;
   const store = new Store(join(folder, 'service.sqlite'));
   const server = createServer();
   // Longer than applications keep a connection for later, or they would meet closed ones.
@@ -75,8 +87,9 @@ export async function startService({
     const all = [...subjects, { name: 'uploads', tables: uploadTables }, { name: 'strays', tables: strayTables }];
     await copyBeforeUpdate(store, folder, all);
     store.migrate(all);
-    own = await listen(port ?? settings.port, port === undefined);
-    if (own !== settings.port) writeSettings(folder, { ...settings, port: own });
+    own = address ? await listenAgain(port ?? settings.port) : await listen(port ?? settings.port, port === undefined);
+    if (own !== settings.port || address !== settings.address)
+      writeSettings(folder, { port: own, key: settings.key, ...(address && { address }) });
   } catch (error) {
     server.close();
     store.close();
@@ -84,7 +97,7 @@ export async function startService({
   }
 
   const here = `http://127.0.0.1:${own}`;
-  const origin = address ? new URL(address).origin : here;
+  const origin = address || here;
   const hosts = new Set([origin, here].map((each) => new URL(each).host));
   const service: Service = {
     origin,
@@ -128,7 +141,9 @@ export async function startService({
     const isApi = /^\/(api|auth\/desktop|diagnostics|review\/[^/]+)\//.test(pathname);
     const reply = async (): Promise<Reply> => {
       try {
-        if (!hosts.has(message.headers.host ?? '')) throw new Refusal(421, 'This address is not the online service.');
+        // The page that says so needs its style.
+        if (!hosts.has(message.headers.host ?? '') && !pathname.startsWith('/assets/'))
+          throw new Refusal(421, 'This address is not the online service.');
         if (pathname === '/api/service')
           return json({
             proof: proof(settings, own, searchParams.get('challenge') ?? ''),
@@ -170,10 +185,21 @@ export async function startService({
     try {
       await once(server, 'listening');
     } catch (error) {
-      if (!mayMove || (error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+      if (!mayMove) throw new PortTaken(wanted);
       return listen(wanted + 1, wanted + 1 < settings.port + 20);
     }
     return (server.address() as AddressInfo).port;
+  }
+
+  /** A web server leads others to this very port, and would lead them to whoever else is there. */
+  async function listenAgain(wanted: number): Promise<number> {
+    for (const end = Date.now() + minute; ; await wait(250))
+      try {
+        return await listen(wanted, false);
+      } catch (error) {
+        if (!(error instanceof PortTaken) || Date.now() > end) throw error;
+      }
   }
 
   const holdSpareRoom = () => service.files.holdSpareRoom();
@@ -198,7 +224,7 @@ export async function startService({
     restAfter &&
     setInterval(
       () => {
-        const isNeeded = busy || subjects.some((subject) => subject.isNeeded?.(service));
+        const isNeeded = address || busy || subjects.some((subject) => subject.isNeeded?.(service));
         if ((!isNeeded && Date.now() - used > restAfter) || !existsSync(folder)) void stop();
       },
       Math.min(restAfter, 10_000),
@@ -216,5 +242,5 @@ export async function startService({
     return ended;
   }
 
-  return { service, origin, tidy, ended, stop };
+  return { service, origin, here, tidy, ended, stop };
 }

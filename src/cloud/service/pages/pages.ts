@@ -52,6 +52,12 @@ export function refusalPage(service: Service, refusal: Refusal, address: string)
     service,
     { title: 'Not available', status: refusal.status },
     html`<h1>${refusal.message}</h1>
-      <a class="button wide" href="/account">Your boards</a>`,
+      ${
+        refusal.status === 421
+          ? html`<p>
+              Ask whoever sent you the link for a new one. The service has to be started with the address that others use.
+            </p>`
+          : html`<a class="button wide" href="/account">Your boards</a>`
+      }`,
   );
 }

@@ -29,7 +29,7 @@ const noAddress = (origin: string): Markup =>
         Get an address with https:// in front that leads to port ${new URL(origin).port} of this computer. A tunnel gives
         you one, or whoever looks after your web server.
       </li>
-      <li>Start the service with it: ${copyRow('npm run service -- --address https://…', 'Command that starts the service')}</li>
+      <li>Start the service with it: ${copyRow('npm run service -- --address https://…', 'Command that starts the service')} It keeps the address.</li>
     </ol>
   </section>`;
 
