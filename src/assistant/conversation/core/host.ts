@@ -95,8 +95,15 @@ async function begin(given: Given, surface: Surface): Promise<Workbench> {
     native,
     videoStore,
     createRuntime({ origin, publish }) {
-      // The user has linked an account in the browser, or has taken it back there.
-      events.hear(async ({ type }) => type === 'links' && publish(await getOwner(), 'account', {}));
+      // The user has linked an account in the browser, or has taken it back there, perhaps while nothing was heard.
+      events.hear(({ type }) => {
+        if (type !== 'links' && type !== 'connected') return;
+        // Whoever can't be asked now is told by the next stream.
+        void getOwner().then(
+          (owner) => publish(owner, 'account', {}),
+          () => {},
+        );
+      });
       return createRuntime({
         ...{ store, tools, native, accounts, screenshot, videoStore, fetch, publish },
         codex: { ...codex, bridge: origin },

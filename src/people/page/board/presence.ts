@@ -79,7 +79,8 @@ export function installPresence(): void {
   boardLeaves.hear(() => begin(undefined));
   board.onChatEvent((event) => {
     if (event.boardId !== boardId) return;
-    if (event.type === 'members') void readMembers(event.boardId);
+    // Others may have come while nothing was heard.
+    if (event.type === 'members' || event.type === 'connected') void readMembers(event.boardId);
     if (event.type !== 'presence') return;
     people = event.people;
     paint();
