@@ -74,7 +74,19 @@ test('a board whose answer was lost is found by the next save, also after an edi
   const [id, ...others] = await boards();
   expect(others).toEqual([]);
   expect(saved).toMatchObject({ name: `Chairs ${number} at last`, opened: { name: id } });
-  await expect(save('a4,4')).rejects.toThrow('This board changed after its cloud save');
+});
+
+test('a board that changes while its save is cut off waits for its user', async () => {
+  await service.diagnose('rules', { method: 'GET', path: '/api/boards/*', count: 1, effect: { status: 503 } });
+  await expect(saver()(writeBoard(board('a1,1')), choice())).rejects.toThrow();
+  await expect(saver()(writeBoard(board('a2,2')), choice())).rejects.toThrow('This board changed after its cloud save');
+});
+
+test('a copy of a board that was saved before is another board, changed or not', async () => {
+  for (const notation of ['a1,1', 'a1,1', 'a2,2']) await saver()(writeBoard(board(notation)), choice());
+  const made = await boards();
+  expect(new Set(made).size).toBe(3);
+  expect(reached.filter((step) => !step.startsWith('backup')).sort()).toEqual(made.sort());
 });
 
 test('after a refusal the next save begins anew', async () => {

@@ -37,6 +37,8 @@ type Job = {
   creating: boolean;
   boardId?: string;
   tables?: Transaction;
+  /** The team board has taken the place of the local one. What is saved from a copy of that later is another board. */
+  ended: boolean;
 };
 
 export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }: FirstSaveOptions) {
@@ -63,7 +65,7 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
       // The service may have made the board already, and only its answer was lost: it knows the operation.
       const operationId = job?.operationId ?? randomUUID();
       const isFirst = !job;
-      job = { accountId, name, sceneHash, operationId, creating: true };
+      job = { accountId, name, sceneHash, operationId, creating: true, ended: false };
       await keep(job);
       job.boardId = await create(name, operationId, () => isFirst && rm(`${file}.json`, { force: true }));
       job.creating = false;
@@ -82,7 +84,10 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
       await ask(api, tableRoutes.transaction, { board, body: job.tables! });
     }
     await initialize(board, scene);
-    return { name: job.name, cloud: true, opened: await take(board) };
+    const opened = await take(board);
+    // Everything is where it should be, whether or not this can be noted.
+    await keep({ ...job, ended: true }).catch(console.error);
+    return { name: job.name, cloud: true, opened };
   };
 
   async function create(name: string, operationId: string, refused: () => unknown): Promise<string> {
@@ -110,12 +115,14 @@ export function cloudBoardSaver({ directory, api, saveLocal, initialize, take }:
 const tablesOf = ({ localTables }: Scene, accountId: string): StoredTable[] =>
   localTables ? validateLocalTables(localTables).tables.map(({ table }) => cloudTableCopy(table, accountId)) : [];
 
+/** One that is still to be finished. Earlier versions didn't note the end: better a board twice than not at all. */
 async function readJob(file: string): Promise<Job | undefined> {
   const text = await readFile(file, 'utf8').catch((error) => {
     if (error.code === 'ENOENT') return undefined;
     throw error;
   });
-  return text === undefined ? undefined : JSON.parse(text);
+  const job: Job | undefined = text && JSON.parse(text);
+  return job?.ended === false ? job : undefined;
 }
 
 const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
