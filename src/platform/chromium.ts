@@ -122,7 +122,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     clipboard: systemClipboard(hidden),
     screen,
     sharing: systemSharing({ devtools, screen, surfaces, windows, openLink }),
-    secrets: userSecrets(),
+    secrets: userSecrets(undefined, launched.profile),
   };
   if (launched.rehearsal) {
     void reportPort(launched.folder);

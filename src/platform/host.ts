@@ -219,6 +219,11 @@ export type Sharing = {
 /** Encryption for this user alone. */
 export type Secrets = {
   available(): Promise<boolean>;
+  /**
+   * For what the user has just asked for: a key store that he has left locked asks him again. If the key is gone, a new
+   * one takes its place where he `mayStartAnew`; what was encrypted before can't be read from then on.
+   */
+  unlock(mayStartAnew: () => Promise<boolean>): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;
   decrypt(bytes: Uint8Array): Promise<string>;
   /** What it does so with, for a worker of ours that encrypts hundreds of megabytes. It never leaves this process. */

@@ -86,7 +86,7 @@ export function rehearse(
       },
     });
   return {
-    secrets: userSecrets(fileStore(join(profile, 'key'))),
+    secrets: userSecrets(fileStore(join(profile, 'key')), profile),
     openLink: async (link) => report({ link }),
     notice(notice, signal) {
       report({ notice });

@@ -3,43 +3,74 @@
 
 import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { decrypt, encrypt } from '../service/cipher.ts';
 import type { Secrets } from './host.ts';
-import { powershell, runProgram } from './program.ts';
+import { type Ended, powershell, runProgram } from './program.ts';
 
-/** Keeps one short text for the user; answers nothing when it has none. */
-type KeyStore = { read(): Promise<string | undefined>; write(key: string): Promise<void> };
+/** Keeps one short text for the user. */
+export type KeyStore = {
+  /** Answers nothing only if it has none, and fails while it is locked. It asks the user to open it if it `mayAsk`. */
+  read(mayAsk: boolean): Promise<string | undefined>;
+  write(key: string): Promise<void>;
+};
 
 const keyFile = (): string => join(process.env['XDG_DATA_HOME'] || join(homedir(), '.local/share'), 'quillfen', 'key');
 
-export function userSecrets(store = systemStore()): Secrets {
+const unavailable = () => new Error('Secure account storage unavailable.');
+
+/** How long a store that was locked is left alone, in milliseconds. */
+const rest = 10_000;
+
+/** `profile` holds what was encrypted so far. */
+export function userSecrets(store = systemStore(), profile?: string): Secrets {
   let key: Promise<Buffer> | undefined;
-  const ready = () => {
-    key ??= findKey(store);
-    // A key store that is locked now may be open the next time.
-    key.catch(() => (key = undefined));
-    return key;
-  };
+  let refused = 0;
+
+  /** A new key makes all that was encrypted before unreadable for good. */
+  async function findKey(mayAsk: boolean, mayStartAnew: () => Promise<boolean>): Promise<Buffer> {
+    const known = await store.read(mayAsk);
+    if (known) return Buffer.from(known, 'hex');
+    if (profile && (await hasEncrypted(profile)) && !(await mayStartAnew())) throw unavailable();
+    const made = randomBytes(32);
+    await store.write(made.toString('hex'));
+    return made;
+  }
+  function look(mayAsk: boolean, mayStartAnew = async () => false): Promise<Buffer> {
+    const found = findKey(mayAsk, mayStartAnew);
+    key = found;
+    found.then(
+      () => (refused = 0),
+      () => (refused = Date.now()),
+    );
+    return found;
+  }
+  // Whoever has left the store locked isn't asked by each request to the service. Opened meanwhile, it counts.
+  const ready = () => (key && (!refused || Date.now() - refused < rest) ? key : look(!refused));
+  const isDone = (work: Promise<unknown>) =>
+    work.then(
+      () => true,
+      () => false,
+    );
   return {
-    available: () =>
-      ready().then(
-        () => true,
-        () => false,
-      ),
+    available: () => isDone(ready()),
+    unlock: async (mayStartAnew) => (await isDone(ready())) || isDone(look(true, mayStartAnew)),
     encrypt: async (text) => encrypt(await ready(), text),
     decrypt: async (bytes) => decrypt(await ready(), bytes),
     key: ready,
   };
 }
 
-async function findKey(store: KeyStore): Promise<Buffer> {
-  const known = await store.read();
-  if (known) return Buffer.from(known, 'hex');
-  const key = randomBytes(32);
-  await store.write(key.toString('hex'));
-  return key;
+/** Is there a file that needs the key, in the profile or in one of its folders? */
+async function hasEncrypted(profile: string): Promise<boolean> {
+  const isEncrypted = (name: string) => name.endsWith('.enc') || name === 'shared-session.bin';
+  const entries = await readdir(profile, { withFileTypes: true }).catch(() => []);
+  if (entries.some(({ name }) => isEncrypted(name))) return true;
+  for (const folder of entries.filter((entry) => entry.isDirectory()))
+    if ((await readdir(join(profile, folder.name)).catch(() => [])).some(isEncrypted)) return true;
+  return false;
 }
 
 function systemStore(): KeyStore {
@@ -57,18 +88,36 @@ export const fileStore = (file: string): KeyStore => ({
 });
 
 const attributes = ['application', 'quillfen'];
+/** Answers nothing if no key store can be reached. */
+const secretTool = (verb: string, args: string[], input = ''): Promise<Ended | undefined> =>
+  runProgram('secret-tool', [verb, ...args], { input, limit: 30_000 }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined;
+    throw unavailable();
+  });
 /** GNOME's and KDE's key stores, if their small program is there and a session is open. Else the file. */
 const secretService: KeyStore = {
-  async read() {
-    const inFile = await fileStore(keyFile()).read();
+  async read(mayAsk) {
+    const inFile = await fileStore(keyFile()).read(mayAsk);
     if (inFile) return inFile;
-    const found = await runProgram('secret-tool', ['lookup', ...attributes], { limit: 30_000 }).catch(() => undefined);
-    return found?.code === 0 ? found.output.toString().trim() || undefined : undefined;
+    // This alone never asks the user, and shows a key that is locked away without its text.
+    const seen = await secretTool('search', attributes);
+    if (seen?.code !== 0) return undefined;
+    const [, key] = /^secret = ([\da-f]+)$/m.exec(seen.output.toString()) ?? [];
+    if (key) return key;
+    if (!mayAsk) throw unavailable();
+    const look = async () => (await secretTool('lookup', attributes))?.output.toString().trim() || undefined;
+    const found = await look();
+    if (found) return found;
+    if (seen.output.length) throw unavailable();
+    // KDE's shows nothing while it is locked. What takes a text is open.
+    const trial = ['application', 'quillfen-trial'];
+    if ((await secretTool('store', ['--label=Quillfen', ...trial], 'open'))?.code !== 0) throw unavailable();
+    await secretTool('clear', trial);
+    return look();
   },
   async write(key) {
-    const args = ['store', '--label=Quillfen', ...attributes];
-    const stored = await runProgram('secret-tool', args, { input: key, limit: 30_000 }).catch(() => undefined);
-    if (stored?.code !== 0) await fileStore(keyFile()).write(key);
+    if ((await secretTool('search', attributes))?.code !== 0) return fileStore(keyFile()).write(key);
+    if ((await secretTool('store', ['--label=Quillfen', ...attributes], key))?.code !== 0) throw unavailable();
   },
 };
 
@@ -76,18 +125,19 @@ const secretService: KeyStore = {
 const notThere = 44;
 
 const keychain: KeyStore = {
-  async read() {
+  async read(mayAsk) {
+    if (!mayAsk) throw unavailable();
     const { code, output } = await runProgram('/usr/bin/security', ['find-generic-password', '-s', 'Quillfen', '-w']);
     if (code === notThere) return undefined;
     // A new key in the place of one that is only locked away would lose all that was encrypted with that.
-    if (code) throw new Error('Secure account storage unavailable.');
+    if (code) throw unavailable();
     return output.toString().trim();
   },
   async write(key) {
     // As a command on standard input: arguments can be seen by every program.
     const input = `add-generic-password -U -a quillfen -s Quillfen -w ${key}\n`;
     const { code } = await runProgram('/usr/bin/security', ['-i'], { input });
-    if (code) throw new Error('Secure account storage unavailable.');
+    if (code) throw unavailable();
   },
 };
 
@@ -95,7 +145,7 @@ const keychain: KeyStore = {
 const protectedFile: KeyStore = {
   async read() {
     const file = fileStore(join(process.env['LOCALAPPDATA'] ?? homedir(), 'Quillfen', 'key'));
-    const kept = await file.read();
+    const kept = await file.read(false);
     return kept && (await protect('Unprotect', kept));
   },
   async write(key) {
@@ -110,6 +160,6 @@ async function protect(action: 'Protect' | 'Unprotect', hex: string): Promise<st
     $bytes = [byte[]]($text -split '(..)' -ne '' | ForEach-Object { [Convert]::ToByte($_, 16) })
     -join ([System.Security.Cryptography.ProtectedData]::${action}($bytes, $null, 'CurrentUser') | ForEach-Object { $_.ToString('x2') })`;
   const { code, output } = await powershell(script, { input: hex, limit: 15_000 });
-  if (code) throw new Error('Secure account storage unavailable.');
+  if (code) throw unavailable();
   return output.toString().trim();
 }

@@ -37,6 +37,8 @@ export function accountLibrary(file: string, secrets: Secrets) {
     async save(user: User, token: string): Promise<void> {
       const { id, email = '' } = user;
       const known = await read().catch(async () => {
+        // What is only locked away can be read again.
+        if (!(await secrets.available())) throw new Error('Secure account storage unavailable.');
         // Encrypted on another computer or damaged: it must not keep anybody from signing in again.
         await rm(`${file}.unreadable`, { force: true });
         await rename(file, `${file}.unreadable`);

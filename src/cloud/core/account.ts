@@ -123,7 +123,8 @@ export function setupCloudAccount(options: AccountOptions) {
   /** Signs in with what is stored; interactively, first lets the user do so in the browser. */
   async function connect(isInteractive = false): Promise<void> {
     if (isInteractive && isTestUser()) throw new Error('Test users cannot sign in. Use Return to my account.');
-    if (!(await host.secrets.available())) throw new Error(noStorage());
+    const { secrets } = host;
+    if (!(await (isInteractive ? secrets.unlock(mayStartAnew) : secrets.available()))) throw new Error(noStorage());
     let token = await session.token();
     if (!token) {
       if (!isInteractive) return;
@@ -134,6 +135,17 @@ export function setupCloudAccount(options: AccountOptions) {
     }
     await enter(token);
     if (isInteractive) await home.current()?.show();
+  }
+
+  async function mayStartAnew(): Promise<boolean> {
+    const { response } = await showDialog(home.current(), {
+      title: 'Encryption key not found',
+      message: 'Quillfen’s key isn’t in your key store any more.',
+      detail:
+        'With a new key you can sign in again. Your earlier sign-ins, your conversations with the assistant and your own keys for models can’t be opened any more.',
+      ...{ buttons: ['Make a new key', 'Cancel'], defaultId: 1, cancelId: 1 },
+    });
+    return response === 0;
   }
 
   /** Answers the token. Asked again meanwhile, it opens the same page once more, and answers nothing. */

@@ -42,6 +42,7 @@ class Person {
       localHost: { program: '', ...own },
       secrets: {
         available: async () => true,
+        unlock: async () => true,
         encrypt: async (text) => Buffer.from(text),
         decrypt: async (bytes) => String(Buffer.from(bytes)),
       },
