@@ -1,6 +1,6 @@
 // Sizes and places of what comes onto the board: imported media in a grid, and what is drawn as a rectangle.
 
-import { groupBounds } from '../model/layout.ts';
+import { groupBounds, itemBounds } from '../model/layout.ts';
 import type { Point, Rect, Size } from '../model/scene.ts';
 import { type Records, withSceneIndex } from '../model/scene-index.ts';
 import { snapped } from '../model/snapping.ts';
@@ -29,7 +29,7 @@ export function placesAbout(center: Readonly<Point>, sizes: readonly Readonly<Si
 /** A point right of everything on the board, at its top; none on an empty board. */
 export const besideEverything = (scene: Records): Point | undefined =>
   withSceneIndex(scene, () => {
-    const boxes = [...scene.items, ...scene.groups.map((group) => groupBounds(scene, group))];
+    const boxes = [...scene.items.map(itemBounds), ...scene.groups.map((group) => groupBounds(scene, group))];
     if (!boxes.length) return undefined;
     let [right, top] = [-Infinity, Infinity];
     for (const { x, y, w } of boxes) {

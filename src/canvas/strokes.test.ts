@@ -70,7 +70,13 @@ test('a text is met in its box, however it is turned', () => {
   assert.equal(isOnText(drawing('a'), { x: 0, y: 0 }, 5), false);
 });
 
-test('fitting the board shows a dot with some room', () => {
+test('fitting the board shows a dot with some room, and a turned stroke as it is seen', () => {
+  assert.deepEqual(fitBounds(drawing('a', { ...line([0, 0], [100, 0]), rotation: 90 })), {
+    x: 50,
+    y: -50,
+    w: 50,
+    h: 100,
+  });
   assert.deepEqual(fitBounds(drawing('a', line([7, 8]))), { x: 7, y: 8, w: 50, h: 35 });
 });
 
@@ -85,6 +91,11 @@ test('an area touches the drawings that are shown in it', () => {
   assert.equal(found(0, 40), 'a');
   assert.equal(found(0, 48.5), 'a, page 2');
   assert.equal(found(102, 9), '');
+
+  // It runs from the top to the bottom then, and the upright box around it has empty corners.
+  const turned = drawing('a', { ...line([0, 50], [100, 50]), rotation: 45 });
+  const meets = (x: number, y: number) => drawingsIn([turned], { x, y, w: 10, h: 10 }, () => undefined).length;
+  assert.deepEqual([meets(70, 20), meets(25, 25)], [0, 1]);
 });
 
 test('a drawing that was only moved or scaled is known by its shape', () => {

@@ -3,6 +3,7 @@
 // corner of the item's box and turns with it. In its layer it may be turned once more, about its own middle.
 
 import { carriedBy, drawnBox, drawnScale } from '../model/drawings.ts';
+import { meetsTurned } from '../model/marquee.ts';
 import { listed, type Points } from '../model/points.ts';
 import { centerOf, turned, turnedBounds } from '../model/rotation.ts';
 import type { Annotation, Item, Point, Rect, Shape } from '../model/scene.ts';
@@ -122,18 +123,23 @@ export function boxOnBoard(drawing: Annotation, parent?: Item): Rect & { rotatio
   return { x: there.x - w / 2, y: there.y - h / 2, w, h, rotation: rotation + (parent.rotation ?? 0) };
 }
 
-/** The upright box on the board around a drawing as it is seen. */
-export function seenBounds(drawing: Annotation, parent?: Item): Rect {
+/** The same box with the width of the line around it. */
+function inkOnBoard(drawing: Annotation, parent?: Item): Rect & { rotation: number } {
   const half = halfLine(drawing, drawingGeometry(drawing, parent));
   const { x, y, w, h, rotation } = boxOnBoard(drawing, parent);
-  return turnedBounds({ x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half }, rotation);
+  return { x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half, rotation };
+}
+
+/** The upright box on the board around a drawing as it is seen. */
+export function seenBounds(drawing: Annotation, parent?: Item): Rect {
+  const ink = inkOnBoard(drawing, parent);
+  return turnedBounds(ink, ink.rotation);
 }
 
 /** What the board's fit shows of a drawing: a text whole, and even a dot with some room beside it. */
 export function fitBounds(drawing: Annotation): Rect {
-  const { x, y, w, h } = drawingGeometry(drawing).box;
-  if (drawing.type === 'text') return turnedBounds({ x, y, w, h }, drawing.rotation);
-  return { x, y, w: Math.max(50, w), h: Math.max(35, h) };
+  const box = turnedBounds(drawingGeometry(drawing).box, drawing.rotation);
+  return drawing.type === 'text' ? box : { ...box, w: Math.max(50, box.w), h: Math.max(35, box.h) };
 }
 
 /** A board point among the points of a drawing's geometry, however the drawing and its item are turned. */
@@ -176,5 +182,6 @@ export const drawingsIn = (
   drawings.filter((drawing) => {
     const parent = drawing.parent ? parentOf(drawing) : undefined;
     if (!drawing.points.length || (drawing.parent && !parent) || !isOnShownPage(drawing, parent)) return false;
-    return isIn(area, drawing, parent);
+    const isTurned = !!drawing.rotation || !!parent?.rotation;
+    return isIn(area, drawing, parent) && (!isTurned || meetsTurned(area, inkOnBoard(drawing, parent)));
   });

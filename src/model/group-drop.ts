@@ -4,6 +4,7 @@
 import { detach } from './drawings.ts';
 import { pruneGroups } from './grouping.ts';
 import { ancestors, annotationBounds, hiddenGroup } from './layout.ts';
+import { turnedBounds } from './rotation.ts';
 import type { Annotation, Item, Point, Rect, Scene } from './scene.ts';
 import { type Records, sceneIndex, withSceneIndex } from './scene-index.ts';
 
@@ -17,7 +18,7 @@ export type Dragged = Readonly<Rect> & { readonly id: string; readonly groupId?:
 export function dragGroupObjects(scene: Records, itemIds: Ids, annotationIds: Ids): Dragged[] {
   const { items, drawings } = dragged(scene, itemIds, annotationIds);
   return [
-    ...items,
+    ...items.map((item) => ({ ...turnedBounds(item, item.rotation), id: item.id, groupId: item.groupId })),
     ...drawings.map(({ drawing, parent }) => {
       const free = { ...drawing };
       if (parent) detach(free, parent);

@@ -67,6 +67,7 @@ test('a frame goes round its contents, unless it is folded, set by hand or empty
   const cases: [string, Partial<Group>, Item[], ReturnType<typeof box>][] = [
     ['one item', {}, [item('1')], box(-20, -48, 140, 168)],
     ['a PDF and its page bar', {}, [item('1', { type: 'pdf' })], box(-20, -48, 140, 199)],
+    ['a turned one', {}, [item('1', { w: 300, rotation: 90 })], box(80, -148, 140, 368)],
     ['folded', { collapsed: true }, [item('1')], box(5, 6, 280, 174)],
     ['by hand', { manualFrame: true, w: 300, h: 10 }, [item('1')], box(5, 6, 300, 80)],
     ['empty', {}, [], box(5, 6, 220, 168)],
@@ -93,6 +94,7 @@ test('a drawing takes at least the height of a line of text', () => {
   ];
   const cases: [Partial<Annotation>, ReturnType<typeof box>][] = [
     [{ points }, box(0, 50, 30, 24)],
+    [{ points, rotation: 90 }, box(-9, 35, 24, 30)],
     [{ type: 'text', points: points.slice(1) }, box(30, 26, 1, 24)],
     [{ type: 'text', points: points.slice(1), fontSize: 10, textWidth: 70, textHeight: 40 }, box(30, 40, 70, 40)],
   ];

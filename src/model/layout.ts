@@ -2,8 +2,9 @@
 // drawings and groups. Groups may have come to contain each other when two people nested them at once: every walk
 // here ends all the same.
 
-import { carriedBy, pointBounds } from './drawings.ts';
+import { carriedBy, drawnBox, pointBounds } from './drawings.ts';
 import { someLayer } from './layers.ts';
+import { centerOf, turned, turnedBounds } from './rotation.ts';
 import type { Annotation, Group, Item, Rect } from './scene.ts';
 import { chain, type Records, type SceneIndex, sceneIndex, withSceneIndex } from './scene-index.ts';
 
@@ -85,20 +86,30 @@ export const selectedGroups = (scene: Records, ids: Ids): Group[] =>
     return topGroups(scene, new Set(whole.map((group) => group.id)));
   });
 
-/** A PDF has a bar for its pages below it. */
-export const itemBounds = ({ type, x, y, w, h }: Item): Rect => ({ x, y, w, h: type === 'pdf' ? h + 31 : h });
+/** The upright box around an item as it is seen. A PDF has a bar for its pages below it. */
+export function itemBounds(item: Item): Rect {
+  const box = turnedBounds(item, item.rotation);
+  if (item.type === 'pdf') box.h += 31;
+  return box;
+}
 
 /** The room that a drawing takes in a layout, however flat it is. */
 export function annotationBounds(drawing: Annotation): Rect {
   const { x, y, w, h } = pointBounds(drawing.points);
-  const by = carriedBy(drawing);
   const fontSize = drawing.fontSize || 24;
-  return {
-    x: x + (by?.x ?? 0),
-    y: (drawing.type === 'text' ? y - fontSize : y) + (by?.y ?? 0),
+  const room = {
+    x,
+    y: drawing.type === 'text' ? y - fontSize : y,
     w: drawing.textWidth || Math.max(1, w),
     h: drawing.textHeight || Math.max(fontSize, h),
   };
+  if (drawing.rotation) {
+    // A flat drawing takes more room on one side than it fills, and turns about the middle of what it fills.
+    const there = turned(centerOf(room), centerOf(drawnBox(drawing, drawing.points)), drawing.rotation);
+    Object.assign(room, turnedBounds({ ...room, x: there.x - room.w / 2, y: there.y - room.h / 2 }, drawing.rotation));
+  }
+  const by = carriedBy(drawing);
+  return by ? { ...room, x: room.x + by.x, y: room.y + by.y } : room;
 }
 
 /** The box around all of them; around none, an empty one at 0, 0. */

@@ -38,3 +38,16 @@ test('a folded group is taken with all that is in it as soon as the marquee meet
   assert.equal(marqueeSelection(folded, rect(0, 0, 50, 50)).size, 0);
   assert.deepEqual([...marqueeSelection(folded, rect(990, 10, 1001, 11))], ['1']);
 });
+
+test('a turned item is met where it is seen', () => {
+  const tall = item('1', { w: 300, rotation: 90 });
+  const diamond = item('2', { x: 1000, rotation: 45 });
+  const cases = [
+    ['where it lay before it was turned', rect(0, 0, 90, 100), ''],
+    ['where it is', rect(110, -90, 120, -80), '1'],
+    ['beside a corner', rect(980, -20, 1010, 10), ''],
+    ['within that corner', rect(980, -20, 1030, 30), '2'],
+  ] as const;
+  for (const [name, area, items] of cases)
+    assert.equal([...marqueeSelection(board({ items: [tall, diamond] }), area)].join(' '), items, name);
+});

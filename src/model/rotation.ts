@@ -27,6 +27,12 @@ export function turnedBounds(box: Readonly<Rect>, degrees = 0): Rect {
   return { x: box.x + (box.w - w) / 2, y: box.y + (box.h - h) / 2, w, h };
 }
 
+/** Does a box that is turned about its own centre contain the point? Its edges count. */
+export function isInTurned(box: Readonly<Rect>, point: Readonly<Point>, degrees = 0): boolean {
+  const { x, y } = turned(point, centerOf(box), -degrees);
+  return x >= box.x && x <= box.x + box.w && y >= box.y && y <= box.y + box.h;
+}
+
 /** How an object and the pointer stood when its rotation handle was pressed. */
 type RotationStart = { readonly center: Point; readonly angle: number; readonly pointer: number };
 

@@ -60,13 +60,10 @@ export function selectionSnapshot(
   return { items, annotations, groups: found(groupById, groupIds), box };
 }
 
-function inkBounds({ onBoard: drawing, middle }: Drawn): Rect {
+function inkBounds({ onBoard: drawing }: Drawn): Rect {
   const { x, y, w, h } = annotationBounds(drawing);
   const half = drawing.type === 'text' ? 0 : drawing.width / 2;
-  const room = { x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half };
-  // A flat drawing takes more room on one side than it fills, and turns about the middle of what it fills.
-  const there = turned(centerOf(room), middle, drawing.rotation);
-  return turnedBounds({ ...room, x: there.x - room.w / 2, y: there.y - room.h / 2 }, drawing.rotation);
+  return { x: x - half, y: y - half, w: w + 2 * half, h: h + 2 * half };
 }
 
 export type Transform = { sx?: number; sy?: number; angle?: number; center?: Readonly<Point> };

@@ -3,7 +3,6 @@
 
 import { annotationBounds, groupBounds, itemBounds } from '../../model/layout.ts';
 import { contains, overlaps } from '../../model/marquee.ts';
-import { turnedBounds } from '../../model/rotation.ts';
 import type { Point, Rect, Size } from '../../model/scene.ts';
 import { type Records, withSceneIndex } from '../../model/scene-index.ts';
 
@@ -58,7 +57,7 @@ function inRows(sizes: readonly Readonly<Size>[], view: Readonly<Size>): Size & 
 
 const takenBy = (scene: Records): Rect[] =>
   withSceneIndex(scene, () => [
-    ...scene.items.map((item) => turnedBounds(itemBounds(item), item.rotation)),
+    ...scene.items.map(itemBounds),
     ...scene.groups.map((group) => groupBounds(scene, group)),
     ...scene.annotations.filter(({ parent }) => !parent).map(annotationBounds),
   ]);

@@ -1,6 +1,7 @@
 // Takes the threads of a review link into the board: comments at their moment on videos and reviewed pictures, notes
 // beside everything else, and drawings on their frame.
 
+import { itemBounds } from '../../model/layout.ts';
 import {
   type Annotation,
   type Item,
@@ -144,14 +145,15 @@ function mergedReplies(
 
 const noteFor = (item: Item, thread: Thread, added: number): Item => {
   const id = reviewPrefix + thread.id;
+  const { x, y, w } = itemBounds(item);
   return {
     id,
     type: 'note',
     name: `Review: ${item.name}`,
     text: noteText(thread),
     reviewSource: id,
-    x: within.position(item.x + item.w + 24),
-    y: within.position(item.y + 24 * added),
+    x: within.position(x + w + 24),
+    y: within.position(y + 24 * added),
     w: 300,
     h: 180,
     noteColor: '#e8d9aa',

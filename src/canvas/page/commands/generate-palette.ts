@@ -1,6 +1,7 @@
 // Palette cards: notes that show the main colours of the pictures that were selected.
 
 import { samplePalette } from '../../../chrome/page/color-palette.ts';
+import { bounds, itemBounds } from '../../../model/layout.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Item } from '../../../model/scene.ts';
 import { uid } from '../../../page/ids.ts';
@@ -22,10 +23,7 @@ export const generatePalette = oneAtATime(async () => {
   if (pictures.length > mostPictures) throw new Error(`Select up to ${mostPictures} images for one palette.`);
   requireRoom(scene, { items: 1 });
   const isHere = thisBoard();
-  const place = {
-    x: Math.max(...pictures.map(({ x, w }) => x + w)) + 40,
-    y: Math.min(...pictures.map(({ y }) => y)),
-  };
+  const { x, y, w } = bounds(pictures.map(itemBounds));
 
   const addresses = pictures.map(({ assetId }) => assets.get(assetId ?? '')?.url ?? '');
   const { colors, failures } = await samplePalette(addresses, (n, of) => toast(`Sampling colors ${n}/${of}…`));
@@ -40,7 +38,8 @@ export const generatePalette = oneAtATime(async () => {
     name,
     text: [name, ...colors].join('\n'),
     palette: { version: 1, colors },
-    ...place,
+    x: x + w + 40,
+    y,
     w: Math.max(320, colors.length * 80),
     h: 160,
     locked: false,

@@ -5,7 +5,6 @@ import { layerAncestors, moveLayer, normalizeLayers } from '../../../model/layer
 import { itemBounds } from '../../../model/layout.ts';
 import { overlaps } from '../../../model/marquee.ts';
 import { moves } from '../../../model/moves.ts';
-import { turnedBounds } from '../../../model/rotation.ts';
 import type { Item, Point } from '../../../model/scene.ts';
 import { stepSelection } from '../../reordering.ts';
 import { edit } from '../board/edits.ts';
@@ -49,7 +48,7 @@ export function coversMore(was: readonly Readonly<Item>[], is: readonly Readonly
     .map((item) => ({
       hasMoved: moved.has(item.id),
       place: before.get(item.id)!,
-      frame: turnedBounds(itemBounds(item), item.rotation),
+      frame: itemBounds(item),
     }));
   return seen.some(
     ({ hasMoved, place, frame }, at) =>

@@ -2,6 +2,7 @@
 
 import { openList } from '../../../page/announcement.ts';
 import { worldPoint } from '../board/camera.ts';
+import { scene } from '../board/scene.ts';
 import { reviewId } from '../board/shown.ts';
 import { spaceDown, tool } from '../board/tool.ts';
 import { editTextAt } from '../text/canvas-text.ts';
@@ -20,7 +21,8 @@ export function installDoubleClick(viewport: HTMLElement): void {
       return;
     }
     for (const takes of doubleClicks) if (takes(event)) return;
-    const item = hitItem(worldPoint(event));
+    const own = event.target instanceof Element && event.target.closest<HTMLElement>('.reference')?.dataset['id'];
+    const item = own ? scene.items.find(({ id }) => id === own) : hitItem(worldPoint(event));
     if (!item || item.type === 'note') return;
     event.preventDefault();
     fitAsset(item);

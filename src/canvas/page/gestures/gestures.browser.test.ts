@@ -130,6 +130,23 @@ test('a rectangle drawn beside a picture that fills the window selects what it m
   expect(await board.page.evaluate(() => [...selection.selected])).toEqual(['b']);
 });
 
+test('a double-click brings a turned picture close as it is seen', async () => {
+  await board.show({ items: [item('a', { x: 300, y: 300, w: 400, rotation: 90 })] });
+  const { mouse, keyboard } = board.page;
+  const focus = board.page.locator('#asset-focus');
+  await mouse.dblclick(320, 350);
+  await board.frame();
+  expect(await focus.isVisible()).toBe(false);
+  await mouse.dblclick(500, 170);
+  await focus.waitFor();
+  const { y, height, window } = await board.page
+    .locator('.reference')
+    .evaluate((element) => ({ ...element.getBoundingClientRect().toJSON(), window: innerHeight }));
+  expect([y >= 0, y + height <= window, height > window / 2]).toEqual([true, true, true]);
+  await keyboard.press('Escape');
+  await focus.waitFor({ state: 'hidden' });
+});
+
 test('a second finger lets go of what the first one drags', async () => {
   await board.show('a300,300 b500,300');
   const touches = await board.page.context().newCDPSession(board.page);

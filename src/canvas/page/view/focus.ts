@@ -1,6 +1,7 @@
 // Bringing things into view: the whole board, or one asset as large as the window lets it be.
 
 import { groupBounds, hiddenGroup, itemBounds, members } from '../../../model/layout.ts';
+import { turnedBounds } from '../../../model/rotation.ts';
 import type { Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { openList } from '../../../page/announcement.ts';
@@ -45,7 +46,8 @@ export function fitAsset(item: Item | undefined): void {
     return;
   }
   setAssetFocus({ id: item.id, camera: assetFocus?.camera ?? { ...camera() } });
-  moveCamera(focusedOn(item, { w: Math.max(200, viewport.w - trayWidth()), h: viewport.h }));
+  const seen = turnedBounds(item, item.rotation);
+  moveCamera(focusedOn(seen, { w: Math.max(200, viewport.w - trayWidth()), h: viewport.h }));
 }
 
 export function leaveAssetFocus(restore = true): void {

@@ -1,5 +1,6 @@
 // What lies under a pointer or holds the focus: the board, something on it, or a control above it.
 
+import { isInTurned } from '../../../model/rotation.ts';
 import type { Item, Point } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { scene } from '../board/scene.ts';
@@ -46,14 +47,11 @@ export const editable = (target: EventTarget | null): boolean =>
 /** Tests added here let a point fall through an item, such as a transparent pixel of a locked picture. */
 export const seeThrough = openList<(item: Item, at: Point) => boolean>();
 
-/** The topmost visible item whose box, before it was turned, contains the world point. */
+/** The topmost visible item at the world point. */
 export function hitItem(at: Point): Item | undefined {
   return scene.items.findLast(
     (item) =>
-      at.x >= item.x &&
-      at.y >= item.y &&
-      at.x <= item.x + item.w &&
-      at.y <= item.y + item.h &&
+      isInTurned(item, at, item.rotation) &&
       !isHidden(item) &&
       // Beside an asset that fills the window, the others aren't seen.
       (!assetFocus || assetFocus.id === item.id) &&
