@@ -52,6 +52,15 @@ test('without a service there are still the boards of this computer', async () =
   app.setClipboard({ formats: { 'text/plain': 'Still here' } });
   await app.page.keyboard.press('Control+v');
   await expect.poll(() => app.page.textContent('.reference')).toContain('Still here');
+  await app.page.keyboard.press('Control+s');
+  await app.page.getByLabel('Board name').fill('Trip');
+  await app.page.getByLabel('Board name').press('Enter');
+  await expect.poll(() => app.page.textContent('#toast')).toBe('Saved to My boards on Home.');
+  await app.page.keyboard.press('Control+n');
+  await expect.poll(() => app.page.locator('.reference').count()).toBe(0);
+  const again = await homeOf(app);
+  await closedBy(again, () => again.click('text=Trip'));
+  await expect.poll(() => app.page.textContent('.reference')).toContain('Still here');
   expect(existsSync(join(app.profile, 'cloud-account.enc'))).toBe(true);
 });
 

@@ -32,8 +32,9 @@ export type SaveOptions =
   { needsName: false } | { needsName: true; cloud: boolean; accountId?: string; workspace: string };
 
 export type Saved =
-  /** `homeSaved`: the file belongs to the library that Home shows. */
-  { path: string; name: string; homeSaved: boolean } | { name: string; cloud: true; live?: true; opened?: BoardLoad };
+  /** `homeSaved`: the file belongs to the library that Home shows. `moved`: the board had another one until now. */
+  | { path: string; name: string; homeSaved: boolean; moved?: true }
+  | { name: string; cloud: true; live?: true; opened?: BoardLoad };
 /** Drawings that follow each other: their place in the last autosave, or how many bytes of their text come along. */
 export type SentDrawings = { last: number } | { bytes: number };
 export type Autosaved = { path: string | null } | { cloud: true; name?: string; live?: true; viewer?: true };

@@ -34,6 +34,8 @@ const account = async () => {
 
 let profile = '';
 let chosen: string | null = null;
+/** What the last dialog began with. */
+let proposed = '';
 let mayDiscard = true;
 /** The button that the user presses in message boxes. */
 let answer = 0;
@@ -43,7 +45,13 @@ let opener: ReturnType<typeof boardOpener>;
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quillfen-'));
   library = boardLibrary(join(profile, 'My boards'));
-  const dialogs = { open: async () => (chosen ? [chosen] : null), save: async () => chosen };
+  const dialogs = {
+    open: async () => (chosen ? [chosen] : null),
+    save: async ({ path }: { path?: string }) => {
+      proposed = path ?? '';
+      return chosen;
+    },
+  };
   const canvas = { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} };
   const showDialog = async () => ({ response: answer });
   const cacheDir = join(profile, 'media-cache');
@@ -114,6 +122,13 @@ test('a first save goes to My boards under the chosen name, and the next ones fo
   assert.equal(await read(path), 'c');
   // Opened as a file, it still has its name.
   assert.equal((await openFile(path))?.name, 'Trip');
+  // So has a copy, which nobody would find in the library's folder.
+  heardDirty(false);
+  chosen = join(profile, 'Copy.pelliton');
+  const copy = await saver.save(board('d'), true);
+  assert.deepEqual([basename(proposed), proposed.startsWith(profile)], ['Trip.pelliton', false]);
+  assert.deepEqual(copy, { path: chosen, name: 'Copy.pelliton', homeSaved: false, moved: true });
+  assert.equal(await read(path), 'c');
 });
 
 test('an autosave is sent only the drawings that are new, and holds all of them', async () => {

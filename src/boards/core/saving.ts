@@ -123,8 +123,11 @@ export function boardSaver(options: SavingOptions) {
     // Nobody should choose a place for a board that can't be saved.
     const checked = await inBackground([], 'check', await scene);
     if (!as) return saveFirst(board, checked, choice);
-    const folder = await documentsFolder(board.path ? dirname(board.path) : undefined);
-    const path = join(folder, board.path ? basename(board.path) : portableSceneName(board.team?.name));
+    // Files of the library are named by their ids, in a folder that nobody looks into.
+    const entry = board.path ? await library.identify(board.path) : board.team;
+    const last = entry ? undefined : board.path;
+    const folder = await documentsFolder(last ? dirname(last) : undefined);
+    const path = join(folder, last ? basename(last) : portableSceneName(entry?.name));
     const chosen = await dialogs.save({ title: 'Save portable scene', path, filters: [sceneFilter] });
     if (!chosen) return null;
     const target = withArchiveExtension(chosen);
@@ -175,9 +178,10 @@ export function boardSaver(options: SavingOptions) {
     const own = board.path === path ? { path, known: board.file, keepIn: recoveryFolder(profile) } : undefined;
     const file = await saveInBackground(path, scene, own);
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
+    const moved = !board.place && board.path !== null && board.path !== path;
     Object.assign(board, { path, file });
     await markUnnamed(profile, false);
-    return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry) };
+    return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry), ...(moved && { moved }) };
   }
 
   /** `sent` are the drawings if they stand apart from the scene. */

@@ -100,7 +100,9 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
 
   answer(homeBridge.localBoards, async (action, id) => {
     const shown = account.getWindow()?.shown() ?? '';
-    if (shown !== 'home' && !account.showsBoards()) throw new Error('Local boards are available only on Home.');
+    // The loading page has them once it says that Home can't be reached.
+    if (shown !== 'home' && shown !== 'loading' && !account.showsBoards())
+      throw new Error('Local boards are available only on Home.');
     if (action === 'list') return localBoards.list();
     if (action !== 'open') throw new Error('Choose a local board.');
     const board = await localBoards.open(String(id));

@@ -1,5 +1,6 @@
 // The page that the Home window shows while a sign-in or a board is on its way, and when Home could not load.
 
+import { addLocalBoards } from '../../cloud/page/local-boards.ts';
 import { byId } from '../../page/elements.ts';
 import { iconButton } from '../../page/icons.ts';
 import { call } from '../../page/results.ts';
@@ -28,4 +29,7 @@ welcome.status((sentence) => {
   document.querySelector('footer')!.hidden = false;
   byId('spinner').hidden = true;
   retry.focus();
+  // These need no service. What has failed once may fail again.
+  if (!byId('local-home-boards'))
+    void addLocalBoards(welcome.localBoards, (section) => document.querySelector('main')!.after(section));
 });

@@ -71,7 +71,8 @@ async function save(as: boolean): Promise<void> {
       if (!markSaved(saving)) markUnsaved();
     }
     const isOnHome = 'opened' in saved || ('homeSaved' in saved && saved.homeSaved);
-    toast(isOnHome ? 'Saved to My boards on Home.' : as ? 'Local copy saved.' : 'Board saved.');
+    const goesOn = 'moved' in saved ? ` You go on in “${saved.name}”.` : '';
+    toast(isOnHome ? 'Saved to My boards on Home.' : as ? `Local copy saved.${goesOn}` : 'Board saved.');
   } finally {
     hideProgress?.();
   }
