@@ -29,7 +29,7 @@ export type BoardView = { id: string; name: string; revision: number; scene: Sha
 export type HostMessage =
   /** Once, when the connection has opened. */
   | ({ type: 'snapshot'; member: Member } & BoardView)
-  /** To everybody, the sender included: `id` is the sender's, `changes` are as they were sent. */
+  /** To everybody, the sender included: `id` is the sender's. Words in `changes` are as the host has merged them. */
   | { type: 'edit'; id: string; actor: string; changes: readonly Change[]; revision: number }
   | { type: 'presence'; people: Pick<Member, 'id' | 'name' | 'role'>[] }
   | { type: 'cursor'; id: string; name: string; x: number; y: number }

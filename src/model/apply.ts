@@ -9,7 +9,7 @@ import { fields, isList, isText, isWithin } from './reading.ts';
 import { checklistName, checklistText } from './rows.ts';
 import { type Checklist, type Collection, collections, type Scene, type TextRun } from './scene.ts';
 import { own, type Shared, same } from './shared.ts';
-import { mergeText, runsAfter, type Stretch } from './text-merging.ts';
+import { type Effort, mergeText, runsAfter, type Stretch, usualEffort } from './text-merging.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -64,6 +64,7 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
   const lists = Object.fromEntries(collections.map((name) => [name, new ListInWork(scene[name] ?? [])])) as Lists;
   const dependents = new Dependents(lists, changes);
   const applied = { ...scene } as Record<Collection, readonly Fields[]>;
+  const effort = usualEffort();
 
   for (const change of changes) {
     const { collection, id } = readTarget(change);
@@ -87,7 +88,7 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
       if (created.id !== id) throw new Error('Invalid object ID.');
       dependents.note(collection, created, list.add(created));
     } else if (record) {
-      const edited = edit(record, change);
+      const edited = edit(record, change, effort);
       if (edited === record) continue;
       list.replace(place, edited);
       dependents.note(collection, edited, place);
@@ -127,7 +128,7 @@ export function hasNewWords(before: unknown, after: unknown): boolean {
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);
 
 /** The record with the fields written whose guards hold; the same record if that changes nothing. */
-function edit(record: Fields, { set = {}, unset = [], expected, had, written }: Change): Fields {
+function edit(record: Fields, { set = {}, unset = [], expected, had, written }: Change, effort: Effort): Fields {
   if (typeof set !== 'object' || !Array.isArray(unset) || !(written === undefined || isStretch(written)))
     throw new Error('Invalid board change.');
   let edited: Record<string, unknown> | undefined;
@@ -148,7 +149,7 @@ function edit(record: Fields, { set = {}, unset = [], expected, had, written }: 
     const next = !isMerged
       ? value
       : texts
-        ? mergeText(...(texts as [string, string, string]), !!guard, written)
+        ? mergeText(...(texts as [string, string, string]), !!guard, written, effort)
         : merge(base, value ?? [], before, !!guard);
     if (texts && isMerged) text = next as string;
     if (field === 'checklist' && !same(next, value)) rows = next;
@@ -161,15 +162,16 @@ function edit(record: Fields, { set = {}, unset = [], expected, had, written }: 
   // The sender made the text and the name after his own rows.
   if (isChecklist(rows))
     edited = { ...(edited ?? record), text: checklistText({ checklist: rows }), name: checklistName(rows) };
-  else if (edited && text !== undefined) followText(edited, set, record);
+  else if (edited && text !== undefined) followText(edited, set, record, effort);
   return edited ?? record;
 }
 
 /** The styles of whoever set them last, where their words stand now. */
-function followText(edited: Record<string, unknown>, set: Fields, record: Fields): void {
+function followText(edited: Record<string, unknown>, set: Fields, record: Fields, effort: Effort): void {
   const { text, textRuns } = edited;
   const from = textRuns === set['textRuns'] ? set['text'] : record['text'];
-  if (from !== text && isStyles(textRuns)) edited['textRuns'] = runsAfter(textRuns, from as string, text as string);
+  if (from !== text && isStyles(textRuns))
+    edited['textRuns'] = runsAfter(textRuns, from as string, text as string, effort);
 }
 
 const isStretch = (value: unknown): value is Stretch =>

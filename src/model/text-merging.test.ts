@@ -12,9 +12,12 @@ test.each([
     'One two three.',
     'One two, three.',
   ],
-  ['one takes away what the other leaves', 'Oak and ash', 'Oak', 'Oak and ash?', 'Oak?'],
+  ['one takes away what the other goes on with', 'Oak and ash', 'Oak', 'Oak and ash?', 'Oak and ash?'],
   ['one rewrites what the other goes on with', 'ash', 'oak', 'ash tree', 'oak tree'],
-  ['both rewrite the same', 'ash', 'elm', 'pine', 'elmpine'],
+  ['both rewrite the same', 'ash', 'elm', 'pine', 'elm pine'],
+  ['a price', 'Price: 1200 €', 'Price: 1350 €', 'Price: 1400 €', 'Price: 1350 1400 €'],
+  ['whole sentences', 'Plan for Monday', 'Meeting at Noon', 'Lunch with Ilse', 'Meeting at Noon Lunch with Ilse'],
+  ['without blanks between words', '今日は会議です', '明日は会議です', '今日は休みです', '明日は休みです'],
   ['both correct the same', 'teh ash', 'the ash', 'the ash', 'the ash'],
   ['both add what a word lacks', 'th ash', 'the ash', 'the ash', 'the ash'],
   ['both say the same', 'Oak?', 'Oak? Yes.', 'Oak? Yes.', 'Oak? Yes. Yes.'],
@@ -23,7 +26,7 @@ test.each([
 
 test('an undo takes back one’s own words, and nothing that somebody has rewritten', () => {
   expect(mergeText('Oak? Ash.', 'Oak?', 'Oak? Ash. Elm.', true)).toBe('Oak? Elm.');
-  expect(mergeText('Oak. Ash.', 'Oak.', 'Oak. Elm! Ash.', true).trim()).toBe('Oak.Elm!');
+  expect(mergeText('Oak. Ash.', 'Oak.', 'Oak. Elm! Ash.', true).trim()).toBe('Oak. Elm!');
   expect(mergeText('ash', 'elm', 'oak', true)).toBe('oak');
 });
 
@@ -48,6 +51,44 @@ test('two who write at the same place, letter by letter, keep their words whole'
     expect(text).toHaveLength('Oak? Mara says this. Ilse would rather have that.'.length);
   };
   fc.assert(fc.property(order, write));
+});
+
+test('two who correct the same price, letter by letter, both get theirs', () => {
+  const steps = (price: string): string[] => [
+    ...['120', '12', '1'],
+    ...[...price.slice(1)].map((_, at) => price.slice(0, at + 2)),
+  ];
+  const write = (turns: readonly boolean[]): void => {
+    let text = 'Price: 1200 € each';
+    const writers = ['1350', '1400'].map((price) => ({ next: steps(price), had: text }));
+    for (const turn of [...turns, ...Array.from({ length: 12 }, (_, at) => at % 2 > 0)]) {
+      const writer = writers[Number(turn)]!;
+      const price = writer.next.shift();
+      if (!price) continue;
+      const mine = `Price: ${price} € each`;
+      text = mergeText(writer.had, mine, text, false);
+      writer.had = mine;
+    }
+    expect(text).toMatch(/^Price: (1350 1400|1400 1350) € each$/);
+  };
+  fc.assert(fc.property(fc.array(fc.boolean(), { maxLength: 12 }), write));
+});
+
+test('nobody’s words vanish, whatever others do to the same text', () => {
+  const text = (names: string) =>
+    fc.array(fc.constantFrom(...names, 'oak', 'ash', 'elm'), { maxLength: 8 }).map((words) => words.join(' '));
+  fc.assert(
+    fc.property(text(''), text('MNO'), text('XYZ'), (had, mine, theirs) => {
+      const merged = mergeText(had, mine, theirs, false).split(' ');
+      for (const word of `${mine} ${theirs}`.match(/[A-Z]/g) ?? []) expect(merged).toContain(word);
+    }),
+  );
+});
+
+test('long texts that repeat themselves are given up, and all words are there', () => {
+  const long = (word: string): string => `${word} ab `.repeat(400_000);
+  const merged = mergeText(long('x'), `Oak ${long('y')}`, `${long('z')} Elm`, false);
+  expect([merged.includes('Oak'), merged.includes('Elm')]).toEqual([true, true]);
 });
 
 test('two who begin with the same words at the same place keep all that they say', () => {

@@ -3,32 +3,54 @@
 
 import type { TextRun } from './scene.ts';
 
-/** `text` stands where [start, end) stood. */
+/** `text` stands where [start, end) stood. Both count UTF-16 units. */
 type Hunk = { readonly start: number; readonly end: number; readonly text: string };
+
+/**
+ * How much comparing texts may take, as the steps that are left. Whoever does many things to a board in one list shares
+ * them among all: texts that repeat themselves would else keep everybody waiting. Without any left, texts that differ
+ * count as rewritten.
+ */
+export type Effort = { left: number };
+export const usualEffort = (): Effort => ({ left: 20_000_000 });
 
 /**
  * What made `mine` of what I `had`, done to `theirs`. Where both rewrote the same words, both versions stay. `own` is what
  * I have written of `had` since I last saw what others write.
  */
-export function mergeText(had: string, mine: string, theirs: string, isUndo: boolean, own?: Stretch): string {
+export function mergeText(
+  had: string,
+  mine: string,
+  theirs: string,
+  isUndo: boolean,
+  own?: Stretch,
+  effort = usualEffort(),
+): string {
   if (had === theirs) return mine;
   if (had === mine) return theirs;
-  const onward = own && !isUndo ? writtenOn(had, mine, theirs, own) : undefined;
+  const onward = own && !isUndo ? writtenOn(had, mine, theirs, own, effort) : undefined;
   if (onward !== undefined) return onward;
-  const before = [...had];
-  const ours = hunks(before, [...mine]);
+  const ours = hunks(had, mine, words, effort);
   // Two can correct the same mistake. What both say counts for each of them.
-  if (mine === theirs && (isUndo || !ours.every((hunk) => isNewWords(before, hunk)))) return mine;
-  const others = hunks(before, [...theirs]);
+  if (mine === theirs && (isUndo || !ours.every((hunk) => isNewWords(had, hunk)))) return mine;
+  const others = hunks(had, theirs, words, effort);
   let merged = '';
   let at = 0;
+  let isMixed = false;
+  const add = (text: string, isOfBoth: boolean): void => {
+    // What stood around words may have gone.
+    merged = isMixed || isOfBoth ? sideBySide(merged, text) : merged + text;
+    isMixed = isOfBoth || (isMixed && !text);
+  };
   for (const { start, end } of places([...ours, ...others])) {
     const inside = (hunk: Hunk): boolean => hunk.start >= start && hunk.end <= end && isAt(hunk, start, end);
-    merged += part(before, at, start);
-    merged += both(before, { start, end }, ours.filter(inside), others.filter(inside), isUndo);
+    const [own, other] = [ours.filter(inside), others.filter(inside)];
+    add(had.slice(at, start), false);
+    add(both(had, { start, end }, own, other, isUndo), own.length > 0 && other.length > 0);
     at = end;
   }
-  return merged + part(before, at);
+  add(had.slice(at), false);
+  return merged;
 }
 
 /** Part of a text, in UTF-16 units. */
@@ -54,7 +76,13 @@ const mostPlaces = 100;
  * Goes on with my own words where they stand in `theirs`, although others may have begun alike at the same place. Nothing
  * if more has changed than what is written there.
  */
-function writtenOn(had: string, mine: string, theirs: string, [start, end]: Stretch): string | undefined {
+function writtenOn(
+  had: string,
+  mine: string,
+  theirs: string,
+  [start, end]: Stretch,
+  effort: Effort,
+): string | undefined {
   const [before, words, after] = [had.slice(0, start), had.slice(start, end).trimEnd(), had.slice(end)];
   const within = (text: string): string | undefined =>
     text.startsWith(before) && text.slice(start).endsWith(after)
@@ -62,6 +90,9 @@ function writtenOn(had: string, mine: string, theirs: string, [start, end]: Stre
       : undefined;
   const [next, all] = [within(mine), within(theirs)];
   if (!words || next === undefined || all === undefined) return undefined;
+  // As long as it may take to find them.
+  effort.left -= words.length * all.length;
+  if (effort.left < 0) return undefined;
   const found: { at: number; rest: string }[] = [];
   for (let at = all.indexOf(words); at >= 0 && found.length < mostPlaces; at = all.indexOf(words, at + 1))
     found.push({ at, rest: all.slice(at + words.length) });
@@ -77,32 +108,34 @@ function writtenOn(had: string, mine: string, theirs: string, [start, end]: Stre
   return before + all.slice(0, place.at) + next + gap + rest + after;
 }
 
-/** Letters are whole characters here: half an emoji is none. */
-type Letters = readonly string[];
-const part = (letters: Letters, start: number, end?: number): string => letters.slice(start, end).join('');
-
 type Place = { readonly start: number; readonly end: number };
 
 /** What stands in a place that one of us has changed, or both. */
-function both(text: Letters, place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean): string {
-  const [own, other] = [ours, others].map((changes) => replaced(text, changes, place));
-  if (!others.length) return own!;
-  if (!ours.length) return other!;
+function both(text: string, place: Place, ours: Hunk[], others: Hunk[], isUndo: boolean): string {
+  const own = replaced(text, ours, place);
+  const other = replaced(text, others, place);
+  if (!others.length) return own;
+  if (!ours.length) return other;
   // What is typed stays with the letter before it. Both may have begun with the same blank: it counts once, and would be
   // missing between them.
-  if (place.start === place.end) return own! + (isUndo || /\s$/.test(own!) || /^\s/.test(other!) ? '' : ' ') + other!;
+  if (place.start === place.end) return isUndo ? own + other : sideBySide(own, other);
   // Words that were put among others stay when those go.
   if (ours.every(isRemoval) && others.every(isInsertion)) return others.map((hunk) => hunk.text).join('');
   if (others.every(isRemoval) && ours.every(isInsertion)) return ours.map((hunk) => hunk.text).join('');
   // An undo takes nothing from what somebody else has rewritten.
-  return isUndo || own === other ? other! : own! + other!;
+  if (isUndo || other === own || other.startsWith(`${own} `) || other.endsWith(` ${own}`)) return other;
+  return sideBySide(own, other);
 }
+
+/** With a blank between them, where words need one. */
+const sideBySide = (one: string, next: string): string =>
+  one + (!one || !next || words.border.test(one.at(-1)!) || words.border.test(next[0]!) ? '' : ' ') + next;
 
 const isRemoval = ({ text }: Hunk): boolean => !text.length;
 const isInsertion = ({ start, end }: Hunk): boolean => start === end;
 
 /** Rather than letters that were missing in a word, or a full stop. */
-const isNewWords = (text: Letters, hunk: Hunk): boolean =>
+const isNewWords = (text: string, hunk: Hunk): boolean =>
   isInsertion(hunk) && /\p{L}/u.test(hunk.text) && !/^\p{L}{2}/u.test((text[hunk.start - 1] ?? ' ') + hunk.text);
 
 /** What is put in right before or behind rewritten words isn't part of them. */
@@ -121,66 +154,106 @@ function places(all: readonly Hunk[]): Place[] {
   return found;
 }
 
-function replaced(text: Letters, changes: readonly Hunk[], { start, end }: Place): string {
+function replaced(text: string, changes: readonly Hunk[], { start, end }: Place): string {
   let result = '';
   let at = start;
   for (const hunk of changes) {
-    result += part(text, at, hunk.start) + hunk.text;
+    result += text.slice(at, hunk.start) + hunk.text;
     at = hunk.end;
   }
-  return result + part(text, at, end);
+  return result + text.slice(at, end);
 }
 
-/** Texts that differ in more letters count as rewritten. */
-const mostSteps = 1000;
+/** What counts as one thing when texts are compared. `border` tells units that never stand within one. */
+type Parts = { readonly each: RegExp; readonly border: RegExp };
+
+/** Japanese, Chinese, Thai and others put no blanks between words. */
+const unspaced = ['Han', 'Hira', 'Kana', 'Thai', 'Laoo', 'Khmr', 'Mymr', 'Tibt']
+  .map((name) => `\\p{scx=${name}}`)
+  .join('');
+/** Half a word, a price or a date of one writer with half of another's says what nobody has written. */
+const words: Parts = {
+  each: new RegExp(`[\\s${unspaced}]|[^\\s${unspaced}]+`, 'gu'),
+  border: new RegExp(`[\\s${unspaced}]`, 'u'),
+};
+/** Half an emoji is none. */
+const letters: Parts = { each: /./gsu, border: /[^\ud800-\udfff]/ };
+
+/** For each letter. */
+const stepsToSplit = 10;
 
 /** What makes one text of another, in order: as little as possible. */
-function hunks(from: Letters, to: Letters): Hunk[] {
+function hunks(from: string, to: string, parts: Parts, effort: Effort): Hunk[] {
+  const isWithin = (at: number): boolean => at < from.length && !parts.border.test(from[at]!);
   let start = 0;
   while (start < from.length && start < to.length && from[start] === to[start]) start++;
+  while (start > 0 && isWithin(start - 1)) start--;
   let [end, last] = [from.length, to.length];
   while (end > start && last > start && from[end - 1] === to[last - 1]) [end, last] = [end - 1, last - 1];
-  const stays = start < end && start < last ? kept(from.slice(start, end), to.slice(start, last)) : [];
+  while (isWithin(end)) [end, last] = [end + 1, last + 1];
+  const [was, is] = [from.slice(start, end), to.slice(start, last)];
+  effort.left -= stepsToSplit * (was.length + is.length);
+  if (effort.left < 0) return [{ start, end, text: is }];
+  const [old, now] = [was, is].map((text) => text.match(parts.each) ?? []);
   const found: Hunk[] = [];
-  let [x, y] = [start, start];
-  for (const stretch of [...stays, { x: end - start, y: last - start, length: 0 }]) {
-    const [nextX, nextY] = [stretch.x + start, stretch.y + start];
-    if (nextX > x || nextY > y) found.push({ start: x, end: nextX, text: part(to, y, nextY) });
-    [x, y] = [nextX + stretch.length, nextY + stretch.length];
+  let [x, y, at, stayed] = [0, 0, start, ''];
+  for (const stretch of [...kept(old!, now!, effort), { x: old!.length, y: now!.length, length: 0 }]) {
+    const [gone, text] = [old!.slice(x, stretch.x).join(''), now!.slice(y, stretch.y).join('')];
+    [x, y] = [stretch.x + stretch.length, stretch.y + stretch.length];
+    if (gone || text) {
+      const next = { start: at, end: at + gone.length, text };
+      // Who has changed one word after the other has written something new.
+      const before = parts === words && !stayed.trim() ? found.pop() : undefined;
+      found.push(before ? { ...next, start: before.start, text: before.text + stayed + text } : next);
+    }
+    stayed = old!.slice(stretch.x, x).join('');
+    at += gone.length + stayed.length;
   }
   return found;
 }
 
-/** Letters that stay, by where they begin in both texts. */
+/** Words or letters that stay, by where they begin in both texts. */
 type Kept = { readonly x: number; readonly y: number; readonly length: number };
 
+/** Texts that differ in more places count as rewritten. */
+const mostDifferences = 1000;
+
 /** The shortest way from one text to the other (Myers 1986). */
-function kept(from: Letters, to: Letters): Kept[] {
-  const reached: Map<number, number>[] = [];
-  let furthest = new Map([[1, 0]]);
-  for (let steps = 0; steps <= mostSteps; steps++) {
-    reached.push(furthest);
-    furthest = new Map(furthest);
+function kept(from: readonly string[], to: readonly string[], effort: Effort): Kept[] {
+  if (!from.length || !to.length) return [];
+  const reached: Int32Array[] = [];
+  // By how much further the way has come in one text than in the other.
+  const middle = mostDifferences + 1;
+  const furthest = new Int32Array(2 * middle + 1);
+  for (let steps = 0; steps <= mostDifferences; steps++) {
+    reached.push(furthest.slice(middle - steps - 1, middle + steps + 2));
     for (let k = -steps; k <= steps; k += 2) {
-      let x = comesDown(furthest, k, steps) ? furthest.get(k + 1)! : furthest.get(k - 1)! + 1;
+      const first = comesDown(furthest, middle + k, k, steps)
+        ? furthest[middle + k + 1]!
+        : furthest[middle + k - 1]! + 1;
+      let x = first;
       while (x < from.length && x - k < to.length && from[x] === to[x - k]) x++;
-      furthest.set(k, x);
+      furthest[middle + k] = x;
       if (x >= from.length && x - k >= to.length) return wayBack(reached, from.length, to.length);
+      effort.left -= x - first + 1;
+      if (effort.left < 0) return [];
     }
   }
   return [];
 }
 
-const comesDown = (furthest: ReadonlyMap<number, number>, k: number, steps: number): boolean =>
-  k === -steps || (k !== steps && furthest.get(k - 1)! < furthest.get(k + 1)!);
+/** `at` is the place of `k`. */
+const comesDown = (furthest: Int32Array, at: number, k: number, steps: number): boolean =>
+  k === -steps || (k !== steps && furthest[at - 1]! < furthest[at + 1]!);
 
-function wayBack(reached: readonly Map<number, number>[], x: number, y: number): Kept[] {
+function wayBack(reached: readonly Int32Array[], x: number, y: number): Kept[] {
   const found: Kept[] = [];
   for (let steps = reached.length - 1; steps >= 0; steps--) {
     const furthest = reached[steps]!;
     const k = x - y;
-    const from = comesDown(furthest, k, steps) ? k + 1 : k - 1;
-    const [lastX, lastY] = steps ? [furthest.get(from)!, furthest.get(from)! - from] : [0, 0];
+    const at = steps + 1 + k;
+    const next = comesDown(furthest, at, k, steps) ? 1 : -1;
+    const [lastX, lastY] = steps ? [furthest[at + next]!, furthest[at + next]! - k - next] : [0, 0];
     const length = Math.min(x - lastX, y - lastY);
     if (length) found.push({ x: x - length, y: y - length, length });
     [x, y] = [lastX, lastY];
@@ -189,20 +262,17 @@ function wayBack(reached: readonly Map<number, number>[], x: number, y: number):
 }
 
 /** The styles of a text after it has become another one. */
-export function runsAfter(runs: readonly TextRun[], before: string, after: string): TextRun[] {
-  const changes = hunks([...before], [...after]);
-  // Runs count UTF-16 units.
-  const letters = [...before];
-  const units = (at: number): number => part(letters, 0, at).length;
-  return changes.toReversed().reduce<TextRun[]>(
-    (styled, { start: first, end: last, text }) => {
-      const [start, end, length] = [units(first), units(last), text.length];
-      const moved = (at: number): number => (at >= end ? at + length - (end - start) : Math.min(at, start));
-      return styled.flatMap((run) => {
-        const next = { ...run, start: moved(run.start), end: run.end > start ? moved(run.end) : run.end };
-        return next.end > next.start ? next : [];
-      });
-    },
-    [...runs],
-  );
+export function runsAfter(runs: readonly TextRun[], before: string, after: string, effort = usualEffort()): TextRun[] {
+  return hunks(before, after, letters, effort)
+    .toReversed()
+    .reduce<TextRun[]>(
+      (styled, { start, end, text: { length } }) => {
+        const moved = (at: number): number => (at >= end ? at + length - (end - start) : Math.min(at, start));
+        return styled.flatMap((run) => {
+          const next = { ...run, start: moved(run.start), end: run.end > start ? moved(run.end) : run.end };
+          return next.end > next.start ? next : [];
+        });
+      },
+      [...runs],
+    );
 }

@@ -12,6 +12,7 @@ import { replaceFile } from '../../core/json-file.ts';
 import { publicAsset } from '../../media/core/assets.ts';
 import { accepted } from '../../model/accepted.ts';
 import { type Change, mediaIn, type Shared, shared } from '../../model/changes.ts';
+import { isText } from '../../model/reading.ts';
 import { readValues } from '../../model/reading-values.ts';
 import type { Asset } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
@@ -273,7 +274,7 @@ export class Collaboration {
   async #follow(revision: number, changes: readonly Change[]): Promise<News & { assets: Asset[] }> {
     const since = this.#revision;
     if (revision <= since) return { revision: since, since, changes: [], assets: [] };
-    if (revision > since + 1) return this.#read();
+    if (revision > since + 1 || this.#mixesWords(changes)) return this.#read();
     const next = accepted(this.#board!, changes);
     const named = new Set(mediaIn(changes));
     const media = this.#media!;
@@ -287,6 +288,13 @@ export class Collaboration {
     this.#board = next.board;
     this.#revision = revision;
     return { revision, since, changes: next.changes, assets };
+  }
+
+  /** An older host tells what was sent, and has made of the words of two people what it alone knows. */
+  #mixesWords(changes: readonly Change[]): boolean {
+    const had = new Map(changes.flatMap(({ id, had }) => (had && isText(had['text']) ? [[id, had['text']]] : [])));
+    const isOther = ({ id, text }: { id: string; text?: unknown }): boolean => had.has(id) && had.get(id) !== text;
+    return had.size > 0 && (this.#board!.items.some(isOther) || this.#board!.annotations.some(isOther));
   }
 
   /** Without a safe place for its token, the session can't be taken up again. */

@@ -140,6 +140,22 @@ test('an edit reaches everybody on the board in order, and nobody else', async (
   expect(stranger.heard.map(({ type }) => type)).toEqual(['snapshot', 'presence']);
 });
 
+test('everybody hears what the host has made of the words of two people, whatever version merges them otherwise', async () => {
+  const [mara, ilse] = [await connect(ownerToken), await connect(admit('editor'))];
+  const edit = (text: string) => [{ collection: 'items', id: 'words', set: { text }, had: { text: 'Oak' } }];
+  mara.send({
+    type: 'edit',
+    id: '1',
+    changes: [note('words'), { collection: 'items', id: 'words', set: { text: 'Oak' } }],
+  });
+  mara.send({ type: 'edit', id: '2', changes: edit('Ash') });
+  await expect.poll(() => ilse.of('edit').length).toBe(2);
+  ilse.send({ type: 'edit', id: '3', changes: edit('Elm') });
+  await expect
+    .poll(() => mara.of('edit').at(-1)?.changes)
+    .toEqual([{ collection: 'items', id: 'words', set: { text: 'Elm Ash' }, unset: [] }]);
+});
+
 test('who is hostile changes nothing for the others', async () => {
   store.edit(owner, [note('a')]);
   const [mara, ilse] = [await connect(ownerToken), await connect(admit('editor'))];

@@ -7,7 +7,6 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
-import type { Change } from '../../model/changes.ts';
 import { type Fields, fields, isText, isWithin } from '../../model/reading.ts';
 import { Lasting } from '../../service/lasting.ts';
 import { isDiskFull } from '../../service/refusal.ts';
@@ -191,8 +190,7 @@ export async function start({ directory, port = usualPort }: { directory: string
     const { board, name } = member;
     if (type === 'edit') {
       if (!isText(id, 100)) throw new Error('Invalid message ID.');
-      const { revision } = store.edit(member, changes);
-      tell(board, { type, id, actor: member.id, changes: changes as readonly Change[], revision });
+      tell(board, { type, id, actor: member.id, ...store.edit(member, changes) });
     }
     if (type === 'cursor' && isWithin(x, -Infinity, Infinity) && isWithin(y, -Infinity, Infinity))
       tell(board, { type, id: member.id, name, x, y });

@@ -132,11 +132,16 @@ export class Store {
     return { id, name, revision, scene, assets: this.#media(id).map(described) };
   }
 
-  /** What others have changed meanwhile is respected, and a valid board stays valid whatever is sent. */
-  edit({ id: actor, board: id, role }: Member, changes: unknown): Held {
+  /**
+   * What others have changed meanwhile is respected, and a valid board stays valid whatever is sent. Answers what to tell
+   * everybody.
+   */
+  edit({ id: actor, board: id, role }: Member, changes: unknown): { revision: number; changes: readonly Change[] } {
     requireEditor(role);
     const before = this.#read(id);
-    const { board: scene } = accepted(before.scene, changes as readonly Change[]);
+    const sent = changes as readonly Change[];
+    const effect = accepted(before.scene, sent);
+    const { board: scene } = effect;
     const held = new Set<unknown>(this.#media(id).map((medium) => medium.id));
     if (!scene.items.every(({ type, assetId }) => type === 'note' || held.has(assetId)))
       throw new Error('Upload this reference before adding it to the board.');
@@ -152,7 +157,9 @@ export class Store {
       if (this.#logged > this.#longestLog / 4) this.#cutLog(id);
     });
     this.#last = { id, ...next };
-    return next;
+    // Another version may put the words of two people together in another way.
+    const hasWords = sent.some(({ had }) => had?.['text'] !== undefined);
+    return { revision: next.revision, changes: hasWords ? effect.changes : sent };
   }
 
   /** The same file under the same id can come again: its first answer may have been lost. */
