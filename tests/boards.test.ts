@@ -250,3 +250,37 @@ test('a medium goes out into a file again as it came', async () => {
   expect(value(await app.page.evaluate((id) => board.exportAsset(id), id))).toBe(true);
   expect(await readFile(copy)).toEqual(await readFile(picture));
 });
+
+test('a picture that is exported again and again is on the board as often as it was dropped', async () => {
+  app = await startApp();
+  const hero = join(folder, 'hero.png');
+  const colours = ['#ff0000', '#00ff00', '#0000ff'];
+  for (const [at, background] of colours.entries()) {
+    // Into the file that is there, as many programs write.
+    const bytes = await sharp({ create: { width: 30, height: 20 + at, channels: 3, background } })
+      .png()
+      .toBuffer();
+    writeFileSync(hero, bytes);
+    app.answerDialog([hero]);
+    await press('Control+i');
+    await expect.poll(async () => (await contents()).length).toBe(at + 1);
+    await saved();
+  }
+  const file = join(folder, 'heroes.pelliton');
+  app.answerDialog([file]);
+  await press('Control+Shift+s');
+  await expect.poll(title).toContain('heroes');
+  await saved();
+  const found: string[] = [];
+  const register = async (path: string) => {
+    const { dominant } = await sharp(path).stats();
+    found.push(
+      Object.values(dominant)
+        .map((value) => (value > 127 ? 1 : 0))
+        .join(''),
+    );
+    return { id: path, name: '', type: 'image' as const, url: '' };
+  };
+  await openArchive(file, join(folder, 'unpacked'), register);
+  expect(found.sort()).toEqual(['001', '010', '100']);
+});

@@ -52,4 +52,6 @@ export type Command =
   | 'fit'
   | { type: 'board-opening' }
   | { type: 'board-opening-failed' }
+  /** Another program has written over this medium before anything had kept it. */
+  | { type: 'media-overwritten'; value: string }
   | { type: 'cloud-board'; value: BoardLoad };

@@ -7,7 +7,7 @@ import type { Session } from '../../cloud/core/session.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
 import { answer, answerActions, type Handlers } from '../../core/answers.ts';
 import { readAcquisitionPolicy } from '../../imports/acquisition-policy.ts';
-import { findAsset } from '../../media/core/assets.ts';
+import { intactAsset } from '../../media/core/intact.ts';
 import { demand } from '../../model/reading.ts';
 import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
@@ -122,7 +122,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
     'dropbox-upload': (asked) =>
       transfer(async () => {
         const { upload } = await import('./sources/upload.ts');
-        return upload({ ...asked, api, progress, getAsset: findAsset });
+        return upload({ ...asked, api, progress, getAsset: intactAsset });
       }),
   };
 

@@ -21,6 +21,8 @@ import {
 } from 'node:fs';
 import { dirname, join, sep } from 'node:path';
 import { isOn } from '../../core/drives.ts';
+import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
+import type { HeldFile } from '../../media/core/held-files.ts';
 import type { ArchiveEntry } from './archive-entries.ts';
 import {
   contentOf,
@@ -31,16 +33,16 @@ import {
   type StoredMedium,
   storeMedium,
 } from './archive-file.ts';
-import { fileStatus, versionOf } from './file-version.ts';
 import type { PackedText } from './packed-text.ts';
 
 /**
- * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is gone, an
- * archive that has it, or the original still held open.
+ * A file that a board needs, and its name in the archive. `source` is the original itself or, if that is no longer what
+ * came onto the board, an archive that has it, or the original still held open.
  */
-export type Medium = { name: string; size: number; version: string; source: string | number; at: number };
+export type Medium = { name: string; path: string; version: string; size: number; source: string | number; at: number };
 
-export type SavedMedium = StoredMedium & { original: string; version: string };
+/** With the file that it came from; without a version if that changed while it was read. */
+export type SavedMedium = StoredMedium & { path: string; version: string };
 export type SavedArchive = { path: string; version: string; media: SavedMedium[] };
 
 /**
@@ -51,7 +53,7 @@ export type SavedArchive = { path: string; version: string; media: SavedMedium[]
 export type EarlierSaves = {
   profile?: string;
   archives: SavedArchive[];
-  held?: ReadonlyMap<string, number>;
+  held?: ReadonlyMap<string, HeldFile>;
   lost?: string[];
 };
 
@@ -73,30 +75,42 @@ export function openedArchive(
     if (name === 'scene.json') break;
     const version = fileStatus(original);
     if (!version || method !== 0 || packed !== size || name.length !== mediumName(original).length) return undefined;
-    media.push({ name, at, size, crc, original, version: versionOf(version) });
+    media.push({ name, at, size, crc, path: original, version: versionOf(version) });
     end = endOf(media.at(-1));
   }
   return status && media.length === unpacked.size ? { path, version: versionOf(status), media } : undefined;
 }
 
 /** Asked only of an archive that is about to be used: its drive may not answer, and others may do as well. */
-function isUnchanged({ path, version }: SavedArchive, { lost }: EarlierSaves): boolean {
+function isUnchanged({ path, version }: Pick<SavedArchive, 'path' | 'version'>, { lost }: EarlierSaves): boolean {
   const status = isOn(lost, path) ? undefined : fileStatus(path);
   return !!status && versionOf(status) === version;
 }
 
-/** A medium whose original has gone: users delete files that they have put on a board. */
-export function stillThere(original: string, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
+/** A medium whose original has gone: users delete files that they have put on a board, and write over them. */
+export function stillThere(original: FileVersion, earlier: EarlierSaves): Omit<Medium, 'name'> | undefined {
+  const { path, version } = original;
   for (const archive of earlier.archives.toReversed()) {
-    const medium = archive.media.find((saved) => saved.original === original);
+    const medium = archive.media.find((saved) => saved.path === path && (!version || saved.version === version));
     if (medium && isUnchanged(archive, earlier))
-      return { size: medium.size, version: medium.version, source: archive.path, at: contentOf(medium) };
+      return { path, version: medium.version, size: medium.size, source: archive.path, at: contentOf(medium) };
   }
-  const file = isOn(earlier.lost, original) ? undefined : earlier.held?.get(original);
-  if (file === undefined) return undefined;
-  const status = fstatSync(file);
-  return { size: status.size, version: versionOf(status), source: file, at: 0 };
+  const held = isOn(earlier.lost, path) ? undefined : earlier.held?.get(keyOf(original));
+  if (!held) return undefined;
+  const status = fstatSync(held.file);
+  // Some programs write into the file that is there.
+  if (!held.isCopy && version && versionOf(status) !== version) return undefined;
+  return { path, version: version ?? versionOf(status), size: status.size, source: held.file, at: 0 };
 }
+
+/** The same archives once a medium has another file. */
+export const withMoved = (archives: SavedArchive[], key: string, now: FileVersion): SavedArchive[] =>
+  archives.map((archive) => ({
+    ...archive,
+    media: archive.media.map((medium) =>
+      keyOf(medium) === key ? { ...medium, path: now.path, version: now.version ?? '' } : medium,
+    ),
+  }));
 
 /** Writes the board's next version under a temporary name, and answers its media. */
 export async function writeVersion(
@@ -109,13 +123,14 @@ export async function writeVersion(
   const base = reuse(temporary, destination, needed, earlier);
   const file = openSync(temporary, base.length ? 'r+' : 'wx');
   try {
-    const media = base.map((medium) => ({ ...medium, name: needed.get(medium.original)!.name }));
+    const media = base.map((medium) => ({ ...medium, name: needed.get(keyOf(medium))!.name }));
     for (const medium of media) nameMedium(file, medium);
-    const there = new Set(media.map(({ original }) => original));
-    for (const [original, { name, size, version, source, at }] of needed) {
-      if (there.has(original)) continue;
+    const there = new Set(media.map(keyOf));
+    for (const [key, { name, size, path, version, source, at }] of needed) {
+      if (there.has(key)) continue;
       const stored = await reading(source, (from) => storeMedium(file, media.at(-1), name, { file: from, at }, size));
-      media.push({ ...stored, original, version });
+      const isStill = source !== path || isUnchanged({ path, version }, earlier);
+      media.push({ ...stored, path, version: isStill ? version : '' });
     }
     finishArchive(file, media, scene);
     return media;
@@ -141,8 +156,7 @@ function reuse(
   needed: ReadonlyMap<string, Medium>,
   earlier: EarlierSaves,
 ): SavedMedium[] {
-  const isNeeded = ({ original, version }: SavedMedium) => needed.get(original)?.version === version;
-  const bases = earlier.archives.filter(({ media }) => media.length && media.every(isNeeded));
+  const bases = earlier.archives.filter(({ media }) => media.length && media.every((each) => needed.has(keyOf(each))));
   const spare = spareFor(destination, earlier);
   const kept = bases.find((archive) => archive.path === spare && isUnchanged(archive, earlier));
   // A recovery copy may be a second name of the same file.

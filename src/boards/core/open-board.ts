@@ -3,7 +3,7 @@
 
 import type { Access, Autosaved, Saved } from '../board-files.ts';
 import type { BoardText } from './board-text.ts';
-import type { KnownFile } from './file-version.ts';
+import type { KnownFile } from './known-file.ts';
 
 /** Where a board is kept that is no scene file of this computer. Its saves come in their turn. */
 export type BoardPlace = {

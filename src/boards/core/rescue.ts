@@ -1,47 +1,53 @@
-// Users delete files that they have put on a board. The last save still has them, and a copy from there takes the
-// original's place.
+// Users delete files that they have put on a board, and export over them. The last save still has what was there, and a
+// copy from it takes the original's place.
 
 import { randomUUID } from 'node:crypto';
-import { closeSync, mkdirSync, openSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { isOn } from '../../core/drives.ts';
+import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
 import { type EarlierSaves, reading, stillThere } from './archive-versions.ts';
 import { copyBytes } from './copy-bytes.ts';
-import { fileStatus } from './file-version.ts';
 
-/** Answers the path of the copy, or nothing when the file is nowhere any more. */
-export async function rescue(original: string, earlier: EarlierSaves, cacheDir: string): Promise<string | undefined> {
+/** Answers the copy, or nothing when the medium is nowhere any more. */
+export async function rescue(
+  original: FileVersion,
+  earlier: EarlierSaves,
+  cacheDir: string,
+): Promise<FileVersion | undefined> {
   const medium = stillThere(original, earlier);
   if (!medium) return undefined;
   const folder = join(cacheDir, randomUUID());
   mkdirSync(folder, { recursive: true });
-  const copy = join(folder, basename(original));
-  const target = openSync(copy, 'wx');
+  const path = join(folder, basename(original.path));
+  const target = openSync(path, 'wx');
   try {
     const { source, at, size } = medium;
     await reading(source, (file) => copyBytes({ file, at }, { file: target, at: 0 }, size));
   } finally {
     closeSync(target);
   }
-  return copy;
+  return { path, version: versionOf(statSync(path)) };
 }
 
 /**
  * The next saves won't have what has been taken off the board. An undo may want it back, so what is nowhere else is
- * copied. Answers the copies by the paths of their originals.
+ * copied. Answers the copies by the keys of their originals.
  */
 export async function rescueRemoved(
   needed: ReadonlySet<string>,
-  known: Iterable<string>,
+  known: Iterable<FileVersion>,
   earlier: EarlierSaves,
   cacheDir: string,
-): Promise<Map<string, string>> {
-  const copies = new Map<string, string>();
-  const saved = new Set(earlier.archives.flatMap(({ media }) => media.map(({ original }) => original)));
-  for (const original of new Set(known)) {
-    if (!saved.has(original) || needed.has(original) || isOn(earlier.lost, original) || fileStatus(original)) continue;
+): Promise<Map<string, FileVersion>> {
+  const copies = new Map<string, FileVersion>();
+  const saved = new Set(earlier.archives.flatMap(({ media }) => media.map(keyOf)));
+  for (const [key, original] of new Map([...known].map((each) => [keyOf(each), each]))) {
+    if (!saved.has(key) || needed.has(key) || isOn(earlier.lost, original.path)) continue;
+    const status = fileStatus(original.path);
+    if (status && versionOf(status) === original.version) continue;
     const copy = await rescue(original, earlier, cacheDir);
-    if (copy) copies.set(original, copy);
+    if (copy) copies.set(key, copy);
   }
   return copies;
 }

@@ -17,9 +17,9 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
 import { openPromise } from 'yauzl';
+import { versionOf } from '../../core/file-version.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import type { EarlierSaves } from './archive-versions.ts';
-import { versionOf } from './file-version.ts';
 import { openArchive, openToSave } from './open-archive.ts';
 import { saveArchive, saveArchives } from './save-archive.ts';
 

@@ -4,25 +4,31 @@ import { randomUUID } from 'node:crypto';
 import { accessSync, chmodSync, constants, lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { isOn } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
+import { type FileVersion, fileStatus, keyOf, versionOf } from '../../core/file-version.ts';
 import { requireWritable, unfinishedName } from '../../core/unfinished.ts';
-import type { AssetRecord } from '../../media/core/assets.ts';
 import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { ARCHIVE_LIMITS } from '../archive.ts';
 import { mediumName } from './archive-file.ts';
 import { attempt, type EarlierSaves, keepVersion, type Medium, stillThere, writeVersion } from './archive-versions.ts';
-import { fileStatus, versionOf } from './file-version.ts';
 import { joinPacked, type PackedText, packText } from './packed-text.ts';
 
-type GetAsset = (id: string) => Pick<AssetRecord, 'path'> | undefined;
+type GetAsset = (id: string) => FileVersion | undefined;
 
 const tooLarge = () => new Error('This scene is too large to save safely. Split it into smaller boards.');
 
 export const saveArchive = (destination: string, scene: Scene, getAsset: GetAsset): Promise<void> =>
   saveArchives([destination], scene, getAsset, { archives: [] });
 
-/** What happens around each file. */
-type Steps = { before?(destination: string): Promise<unknown>; after?(): void };
+/**
+ * What happens around each file. `lost` hears of a medium whose bytes are nowhere any more: another program has written
+ * over them before any save. The board gets what has taken their place.
+ */
+type Steps = {
+  before?(destination: string): Promise<unknown>;
+  lost?(medium: FileVersion, now: FileVersion): void;
+  after?(): void;
+};
 
 /**
  * Writes the same board to several files, one after the other; none after one that fails. `drawings` are its drawings if
@@ -38,27 +44,33 @@ export async function saveArchives(
 ): Promise<void> {
   validateScene(scene);
   const items = scene.items.filter(({ type }) => type !== 'note');
-  const originals = new Map(items.map((item) => [item, getAsset(item.assetId ?? '')?.path ?? '']));
+  const originals = new Map(items.map((item) => [item, getAsset(item.assetId ?? '') ?? { path: '' }]));
   const names = new Map<string, string>();
-  for (const path of originals.values()) names.set(path, mediumName(path));
   let packed: PackedText | undefined;
   for (const destination of destinations) {
     await steps.before?.(destination);
-    const media = neededMedia(originals, names, earlier);
-    packed ??= packScene(scene, drawings, (item) => names.get(originals.get(item) ?? ''));
-    await write(destination, media, packed, earlier).catch((error) => {
-      throw fileFailure(error, 'save this scene');
-    });
+    // Again if somebody writes over a medium meanwhile, but nobody's work waits for a film that is being rendered.
+    for (let tries = 0, isWhole = false; tries < 3 && !isWhole; tries++) {
+      const media = neededMedia(originals, names, earlier, (medium, now) => {
+        packed = undefined;
+        steps.lost?.(medium, now);
+      });
+      packed ??= packScene(scene, drawings, (item) => names.get(keyOf(originals.get(item) ?? { path: '' })));
+      isWhole = await write(destination, media, packed, earlier).catch((error) => {
+        throw fileFailure(error, 'save this scene');
+      });
+    }
     steps.after?.();
   }
 }
 
+/** Answers whether each medium is one version of its file, and no mixture. */
 async function write(
   path: string,
   media: Map<string, Medium>,
   scene: PackedText,
   earlier: EarlierSaves,
-): Promise<void> {
+): Promise<boolean> {
   // The file behind a link is replaced, not the link.
   const destination = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? realpathSync(path) : path;
   const temporary = unfinishedName(destination);
@@ -69,6 +81,7 @@ async function write(
     attempt(() => chmodSync(temporary, mode));
     if (statSync(temporary).size > ARCHIVE_LIMITS.archive) throw tooLarge();
     keepVersion(temporary, destination, saved, earlier);
+    return saved.every(({ version }) => version);
   } finally {
     rmSync(temporary, { force: true });
   }
@@ -83,30 +96,56 @@ function modeFor(path: string): number {
   return mode;
 }
 
-/** The distinct files behind the items, checked before anything is written. */
+/**
+ * The distinct files behind the items, checked before anything is written. `originals` then says which version of each
+ * the board has.
+ */
 function neededMedia(
-  originals: Map<Item, string>,
+  originals: Map<Item, FileVersion>,
   names: Map<string, string>,
   earlier: EarlierSaves,
+  lost: NonNullable<Steps['lost']>,
 ): Map<string, Medium> {
   const media = new Map<string, Medium>();
+  const found = new Map<string, FileVersion>();
   let total = 0;
-  for (const [item, path] of originals) {
-    if (media.has(path)) continue;
-    const isLost = isOn(earlier.lost, path);
-    const status = isLost ? undefined : fileStatus(path);
-    const medium = status?.isFile()
-      ? { size: status.size, version: versionOf(status), source: path, at: 0 }
-      : stillThere(path, earlier);
-    const name = item.name || 'Untitled';
-    if (!medium && isLost)
-      throw new Error(`The drive with “${name}” does not answer. Check that it is connected before saving.`);
-    if (!medium) throw new Error(`Missing media: ${name}. Reimport it before saving.`);
+  for (const [item, original] of originals) {
+    const known = found.get(keyOf(original));
+    if (known) {
+      originals.set(item, known);
+      continue;
+    }
+    const medium = findMedium(original, item.name || 'Untitled', earlier);
+    const { path, version } = medium;
+    const now = { path, version };
+    found.set(keyOf(original), now);
+    originals.set(item, now);
+    if (original.version && original.version !== version) lost(original, now);
+    const key = keyOf(now);
+    if (media.has(key)) continue;
     total += medium.size;
     if (medium.size > ARCHIVE_LIMITS.entry || total > ARCHIVE_LIMITS.archive) throw tooLarge();
-    media.set(path, { name: names.get(path) ?? '', ...medium });
+    const name = names.get(key) ?? mediumName(path);
+    names.set(key, name);
+    media.set(key, { name, ...medium });
   }
   return media;
+}
+
+/** What lies at the medium's path, as long as that is what came onto the board; else what earlier saves have of it. */
+function findMedium(original: FileVersion, name: string, earlier: EarlierSaves): Omit<Medium, 'name'> {
+  const { path, version } = original;
+  const isLost = isOn(earlier.lost, path);
+  const status = isLost ? undefined : fileStatus(path);
+  const there = status?.isFile() && { path, version: versionOf(status), size: status.size, source: path, at: 0 };
+  if (there && (!version || version === there.version)) return there;
+  const medium = stillThere(original, earlier) ?? there;
+  if (medium) return medium;
+  throw new Error(
+    isLost
+      ? `The drive with “${name}” does not answer. Check that it is connected before saving.`
+      : `Missing media: ${name}. Reimport it before saving.`,
+  );
 }
 
 /** The scene as it is stored: its items name their media within the archive. */

@@ -2,13 +2,14 @@
 // core's stays free for the pages.
 
 import { basename } from 'node:path';
+import { type FileVersion, fileStatus, keyOf } from '../../core/file-version.ts';
 import { type AssetRecord, assetRecords, registerAsset } from '../../media/core/assets.ts';
 import { type Annotation, limits, type Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import { archiveExtension } from '../archive.ts';
 import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
-import { fateOf, fileStatus, type KnownFile, knownFile } from './file-version.ts';
+import { fateOf, type KnownFile, knownFile } from './known-file.ts';
 import { clearLeftovers, clearUnfinished, clearUnpacked } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
@@ -37,8 +38,8 @@ export type SaveNews = { scene: BoardText } | { earlier: EarlierSaves } | { draw
 export type SaveAnswer = {
   /** What the last destination is now. */
   file: KnownFile | undefined;
-  /** Media that have another file now, by the path of the last one. */
-  moved: Map<string, string>;
+  /** Media that have another file now, or another version of it, by the key of what they had. */
+  moved: Map<string, FileVersion>;
 };
 
 /** The board's own file among the destinations. */
@@ -69,11 +70,11 @@ export const jobs = {
     const { board, packed } = scene instanceof Uint8Array ? readParts(scene, drawings) : { board: scene, packed: [] };
     if (packed.length) tell?.({ drawings: packed });
     if (scene instanceof Uint8Array) tell?.({ scene });
-    const needed = new Set(board.items.map(({ assetId = '' }) => records.get(assetId)?.path ?? ''));
-    const paths = assets.map(({ path }) => path);
-    const moved = await rescueRemoved(needed, paths, earlier, cacheDir);
+    const needed = new Set(board.items.map(({ assetId = '' }) => keyOf(records.get(assetId) ?? { path: '' })));
+    const moved = await rescueRemoved(needed, assets, earlier, cacheDir);
     const steps = {
       before: async (path: string) => path === own?.path && (await giveWay(own)),
+      lost: (medium: FileVersion, now: FileVersion) => moved.set(keyOf(medium), now),
       after: () => tell?.({ earlier }),
     };
     await saveArchives(destinations, board, (id) => records.get(id), earlier, steps, packed);

@@ -5,10 +5,12 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { board as boardOf, drawing } from '../../../tests/small-scene.ts';
 import { findAsset } from '../../media/core/assets.ts';
-import { releaseFiles } from '../../media/core/held-files.ts';
+import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
 import { registerFiles } from '../../media/core/import-files.ts';
+import { intactAsset, searchWith } from '../../media/core/intact.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { HostWindow } from '../../platform/host.ts';
+import type { Command } from '../board-files.ts';
 import { type BoardText, readBoard, writeBoard } from './board-text.ts';
 import { keepAutosave } from './last-autosave.ts';
 import { boardLibrary } from './local-boards.ts';
@@ -37,6 +39,7 @@ let chosen: string | null = null;
 /** What the last dialog began with. */
 let proposed = '';
 let mayDiscard = true;
+let commands: Command[] = [];
 /** The button that the user presses in message boxes. */
 let answer = 0;
 let library: ReturnType<typeof boardLibrary>;
@@ -52,7 +55,11 @@ beforeEach(async () => {
       return chosen;
     },
   };
-  const canvas = { window: () => ({}) as HostWindow, confirmDiscard: async () => mayDiscard, sendCommand: () => {} };
+  const canvas = {
+    window: () => ({}) as HostWindow,
+    confirmDiscard: async () => mayDiscard,
+    sendCommand: (command: Command) => commands.push(command),
+  };
   const showDialog = async () => ({ response: answer });
   const cacheDir = join(profile, 'media-cache');
   const saveToCloud = () =>
@@ -71,6 +78,9 @@ beforeEach(async () => {
   });
   mayDiscard = true;
   answer = 0;
+  commands = [];
+  releaseFiles([...heldFiles().keys()]);
+  searchWith(saver.rescue);
   switchBoard(null);
   heardDirty(false);
 });
@@ -342,11 +352,20 @@ test('the many drawings of a board follow it to the page that shows it, and to n
   await assert.rejects(opener.nextDrawings(opened?.drawings), { message: 'Another board has been opened meanwhile.' });
 });
 
-/** A board with the picture, or without. */
-const boardWith = async (assetId?: string): Promise<BoardText> => {
-  const image = { ...note(''), type: 'image', name: 'Coast', assetId, text: undefined };
-  return writeBoard({ version: 1, items: assetId ? [image] : [], annotations: [], groups: [], layers: [] });
+/** A board with these pictures. */
+const boardWith = async (...assets: string[]): Promise<BoardText> => {
+  const image = { ...note(''), type: 'image', name: 'Coast', text: undefined };
+  const items = assets.map((assetId, at) => ({ ...image, id: `i${at}`, assetId }));
+  return writeBoard({ version: 1, items, annotations: [], groups: [], layers: [] });
 };
+/** What the pictures of a saved board are. */
+async function pictures(file: string): Promise<string[]> {
+  const { jobs } = await import('./save-jobs.ts');
+  const { scene, assets } = await jobs.open(file, join(profile, 'looked-at'));
+  const paths = new Map(assets.map(({ id, path }) => [id, path]));
+  const { items } = readBoard(scene) as Scene;
+  return Promise.all(items.map(({ assetId = '' }) => readFile(paths.get(assetId)!, 'utf8')));
+}
 async function picture(folder: string, text = 'the coast'): Promise<{ id: string; path: string }> {
   const path = join(profile, folder, 'coast.png');
   await mkdir(join(profile, folder), { recursive: true });
@@ -377,9 +396,49 @@ test('a medium is saved even if its file goes before the first save, or while it
   assert.equal(await readFile(pathOf(id), 'utf8'), 'the coast');
 });
 
+/** Writes into the file that is there. */
+const overwrite = async (path: string, text: string) => {
+  await writeFile(path, text);
+  await utimes(path, new Date(), new Date(Date.now() + 5000));
+};
+
+test('a board keeps each version of a file that was dropped, whatever has been written over it', async () => {
+  const first = await picture('v');
+  await saver.autosave(boardWith(first.id));
+  await overwrite(first.path, 'the coast by night');
+  const second = await picture('v', 'the coast by night');
+  await rm(second.path);
+  const third = await picture('v', 'another coast');
+  const both = await boardWith(first.id, second.id);
+  const file = (chosen = join(profile, 'both.pelliton'));
+  await saver.save(Promise.resolve(both), true);
+  assert.deepEqual(await pictures(file), ['the coast', 'the coast by night']);
+  // The screen shows the same, and what is taken off the board comes back by an undo.
+  assert.equal(await readFile((await intactAsset(first.id))!.path, 'utf8'), 'the coast');
+  await saver.autosave(boardWith());
+  await saver.save(boardWith(second.id, first.id), false);
+  assert.deepEqual(await pictures(file), ['the coast by night', 'the coast']);
+  await saver.save(boardWith(third.id), false);
+  await saver.save(boardWith(), false);
+  await rm(third.path);
+  await picture('v', 'the coast in rain');
+  await saver.save(boardWith(third.id), false);
+  assert.deepEqual(await pictures(file), ['another coast']);
+});
+
+test('when nothing has kept a medium that is written over, the board has what is there, and says so', async () => {
+  const { id, path } = await picture('o');
+  await overwrite(path, 'the coast by night');
+  for (const times of [1, 2]) {
+    await saver.autosave(boardWith(id));
+    assert.deepEqual(await pictures(join(profile, 'recovery.pelliton')), ['the coast by night']);
+    assert.deepEqual(commands, [{ type: 'media-overwritten', value: 'coast.png' }], `save ${times}`);
+  }
+});
+
 test('a medium that is missing for good is there again when the same file comes in', async () => {
   const { id, path } = await picture('c');
-  releaseFiles([path]);
+  releaseFiles([...heldFiles().keys()]);
   await rm(path);
   const missing = { message: 'Missing media: Coast. Reimport it before saving.' };
   await assert.rejects(saver.autosave(boardWith(id)), missing);

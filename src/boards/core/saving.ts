@@ -1,27 +1,30 @@
 // Saves the board that the canvas shows: on the user's command, and by itself after each change. A save belongs to
 // the board that was open when it was asked for, however long it has to wait for its turn.
 
+import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
-import { discard, isNotAnswering, isOn, lostDrives, notAnswering } from '../../core/drives.ts';
+import { discard, isNotAnswering, isOn, lostDrives, notAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
+import { type FileVersion, keyOf, versionOf } from '../../core/file-version.ts';
 import { documentsFolder } from '../../core/user-folders.ts';
 import { type AssetRecord, adoptAsset, assetRecords, findAsset } from '../../media/core/assets.ts';
-import { heldFiles, releaseFiles } from '../../media/core/held-files.ts';
+import { heldFiles, holdFile, releaseFiles } from '../../media/core/held-files.ts';
+import { lanesOf } from '../../media/lanes.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import { portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions, SentDrawings } from '../board-files.ts';
-import type { EarlierSaves, SavedArchive } from './archive-versions.ts';
+import { type EarlierSaves, type SavedArchive, withMoved } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
 import type { Canvas } from './canvas.ts';
-import type { KnownFile } from './file-version.ts';
 import { inBackground } from './in-background.ts';
+import type { KnownFile } from './known-file.ts';
 import { markUnnamed, requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
 import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
-import type { OwnFile, PackedDrawings, SaveNews } from './save-jobs.ts';
+import type { OwnFile, PackedDrawings, SaveAnswer, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
 type Account = { readonly canCreateBoards: boolean; readonly user: { id: string }; readonly team: { name: string } };
@@ -33,7 +36,7 @@ export type SavingOptions = {
   library: BoardLibrary;
   /** Who is signed in, as far as the online service says so. */
   account(signal: AbortSignal): Promise<Account>;
-  canvas: Pick<Canvas, 'window'>;
+  canvas: Pick<Canvas, 'window' | 'sendCommand'>;
   showDialog: ShowDialog;
   /** The first save to the online service, which puts a team board in the place of the one that is open. */
   saveToCloud: (scene: BoardText, choice: SaveChoice) => Promise<Saved>;
@@ -51,10 +54,17 @@ export function boardSaver(options: SavingOptions) {
   /** As the last autosave had them. */
   let lastDrawings: readonly PackedDrawings[] = [];
 
+  /** A save replaces the archives that others read. */
+  const inTurn = lanesOf(1);
+
   const found = (lost = lostDrives()): EarlierSaves => ({ ...earlier, held: heldFiles(), lost });
   function keepFound({ archives }: EarlierSaves): void {
+    const before = earlier.archives.at(-1)?.media ?? [];
     earlier = { profile, archives };
-    releaseFiles(archives.at(-1)?.media.map(({ original }) => original) ?? []);
+    const kept = new Set(archives.at(-1)?.media.map(keyOf));
+    releaseFiles(kept);
+    // An undo may want back what has been taken off the board.
+    for (const medium of before) if (!kept.has(keyOf(medium))) void holdFile(medium);
   }
 
   /** Writes the board to each file in turn, and answers what the last one is now. */
@@ -77,20 +87,15 @@ export function boardSaver(options: SavingOptions) {
     for (;;) {
       const lost = lostDrives();
       const reached = paths.filter((path) => !isOn(lost, path));
-      const job = {
-        destinations: reached,
-        scene: text,
-        assets,
-        earlier: found(lost),
-        cacheDir,
-        own,
-        ...(drawings && { drawings }),
-      };
       const needed = files.filter((file) => !isOn(lost, file));
+      const write = (): Promise<SaveAnswer> => {
+        const known = { scene: text, assets, earlier: found(lost), ...(drawings && { drawings }) };
+        return inBackground(needed, 'save', { destinations: reached, cacheDir, own, ...known }, hear);
+      };
       try {
         if (reached.length) {
-          const { file, moved } = await inBackground(needed, 'save', job, hear);
-          for (const asset of assets) if (moved.has(asset.path)) adoptAsset({ ...asset, path: moved.get(asset.path)! });
+          const { file, moved } = await inTurn(write);
+          for (const [key, now] of moved) move(key, now);
           if (reached.length === paths.length) return file;
         }
         throw notAnswering();
@@ -101,18 +106,37 @@ export function boardSaver(options: SavingOptions) {
     }
   }
 
-  /** Finds a medium whose file has gone in the last saves. Answers whether there is a file again. */
-  function rescueAsset({ id, path }: AssetRecord): Promise<boolean> {
-    // In its turn, because a save replaces the archives.
-    return queueWrite(async () => {
+  /** Gives a medium another file, or the version that its own has now: then somebody has written over the only one. */
+  function move(key: string, now: FileVersion): void {
+    let overwritten = '';
+    for (const asset of [...assetRecords()].filter((each) => keyOf(each) === key)) {
+      if (asset.path === now.path) overwritten = asset.name;
+      adoptAsset({ ...asset, ...now });
+    }
+    if (overwritten) canvas.sendCommand({ type: 'media-overwritten', value: overwritten });
+  }
+
+  /** Finds a medium in the last saves whose file has gone. Answers whether there is one again. */
+  function rescueAsset({ id, path, version }: AssetRecord): Promise<boolean> {
+    return inTurn(async () => {
       const asset = findAsset(id);
-      if (asset?.path !== path) return !!asset;
+      const key = keyOf({ path, version });
+      if (!asset || keyOf(asset) !== key) return !!asset;
       const saves = found();
       const files = saves.archives.map((archive) => archive.path).filter((file) => !isOn(saves.lost, file));
-      const copy = await inBackground(files, 'rescue', path, saves, cacheDir);
-      if (copy) adoptAsset({ ...asset, path: copy });
-      return !!copy;
+      const copy = await inBackground(files, 'rescue', { path, version }, saves, cacheDir);
+      if (!copy) return false;
+      move(key, copy);
+      // So that the next save still has it in the last one.
+      earlier = { profile, archives: withMoved(earlier.archives, key, copy) };
+      return true;
     });
+  }
+
+  /** Takes what lies there now for a medium that can be found nowhere. */
+  async function takeNew(asset: AssetRecord): Promise<void> {
+    const status = await onDrivesOf([asset.path], () => stat(asset.path)).catch(() => undefined);
+    if (status?.isFile()) move(keyOf(asset), { path: asset.path, version: versionOf(status) });
   }
 
   async function save(scene: Promise<BoardText>, as: unknown, choice?: unknown): Promise<Saved | null> {
@@ -227,6 +251,7 @@ export function boardSaver(options: SavingOptions) {
   return {
     saveInBackground,
     rescue: rescueAsset,
+    takeNew,
     save,
     autosave,
     saveBoardOptions,

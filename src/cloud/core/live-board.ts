@@ -4,7 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TeamBoard } from '../../boards/core/open-board.ts';
 import { spoken } from '../../core/file-failure.ts';
-import { findAsset, registerAsset } from '../../media/core/assets.ts';
+import { findAsset } from '../../media/core/assets.ts';
 import type { OnProgress } from '../../media/progress.ts';
 import { acceptedAgain } from '../../model/accepted.ts';
 import { apply, type Change, compare, mediaIn, type Shared, shared } from '../../model/changes.ts';
@@ -18,7 +18,7 @@ import { type AskOptions, ask } from './ask.ts';
 import { hear, Silence } from './events.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveCopy } from './live-copy.ts';
-import type { LiveJournal, LocalMedium } from './live-journal.ts';
+import { type LiveJournal, type LocalMedium, registerMedium } from './live-journal.ts';
 import { LiveMedia } from './live-media.ts';
 import { LiveUploads } from './live-uploads.ts';
 
@@ -281,7 +281,9 @@ export class LiveBoard {
   #mediaIn(changes: readonly Change[]): LocalMedium[] {
     return [...new Set(mediaIn(changes))].flatMap((id) => {
       const asset = findAsset(id);
-      return asset && !this.media.isHeld(asset.id) ? { id: asset.id, path: asset.path, name: asset.name } : [];
+      if (!asset || this.media.isHeld(id)) return [];
+      const { path, version, name } = asset;
+      return { id, path, version, name };
     });
   }
 
@@ -312,7 +314,7 @@ export class LiveBoard {
     return hasSent;
   }
 
-  #register = ({ id, path, name }: LocalMedium): Promise<unknown> => registerAsset(path, name, id).catch(() => {});
+  #register = (medium: LocalMedium): Promise<unknown> => registerMedium(medium).catch(() => {});
 
   /** `done` is the list that this is the answer to. */
   async #take(answer: LiveAnswer, done?: string): Promise<void> {

@@ -10,7 +10,8 @@ import { readBoard } from '../../boards/core/board-text.ts';
 import { archivePending } from '../../boards/core/recovery.ts';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import { findAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
+import { adoptAsset, findAsset, publicAssets } from '../../media/core/assets.ts';
+import { intactAsset } from '../../media/core/intact.ts';
 import { acceptedAgain } from '../../model/accepted.ts';
 import type { Shared } from '../../model/changes.ts';
 import type { Item, Scene } from '../../model/scene.ts';
@@ -24,7 +25,7 @@ import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
 import { liveAnswer } from './live-answer.ts';
 import { LiveBoard } from './live-board.ts';
 import { readLiveCopy } from './live-copy.ts';
-import { LiveJournal, type LocalMedium, pendingBoards } from './live-journal.ts';
+import { LiveJournal, type LocalMedium, pendingBoards, registerMedium } from './live-journal.ts';
 import { requireBoardId } from './team-files.ts';
 import { uploadFile } from './upload-file.ts';
 
@@ -157,12 +158,13 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       scene = acceptedAgain(scene, edit.changes).board;
       media.push(...edit.assets);
     }
-    for (const { id: asset, path, name } of media) {
+    for (const medium of media) {
+      const { path, name } = medium;
       await onDrivesOf([path], () => stat(path)).catch((cause) => {
         if (isNotAnswering(cause)) throw fileFailure(cause, `open “${name}”`);
         throw new Error('A pending local original is missing. Recovery files are preserved.', { cause });
       });
-      await registerAsset(path, name, asset);
+      await registerMedium(medium);
     }
     return scene;
   }
@@ -182,7 +184,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
       const file = findAsset(item.assetId);
       if (!file) throw new Error('A reference is missing locally.');
       item.assetId = createHash('sha256').update(`${id}:${item.assetId}`).digest('hex');
-      if (!findAsset(item.assetId)) await registerAsset(file.path, file.name, item.assetId);
+      if (!findAsset(item.assetId)) adoptAsset({ ...file, id: item.assetId });
     }
     return begin(id, scene, archiveRevision);
   }
@@ -190,7 +192,7 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
   async function begin(id: string, scene: Scene, archiveRevision: number): Promise<LiveAnswer> {
     for (const assetId of new Set(scene.items.map((item) => (item.type === 'note' ? undefined : item.assetId)))) {
       if (!assetId) continue;
-      const file = findAsset(assetId);
+      const file = await intactAsset(assetId);
       if (!file) throw new Error('A reference is missing locally. Your changes are preserved.');
       await sendMedium(id, file);
     }

@@ -6,17 +6,25 @@ import { constants, existsSync } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
+import type { FileVersion } from '../../core/file-version.ts';
+import { adoptAsset, findAsset, registerAsset } from '../../media/core/assets.ts';
 import type { Change } from '../../model/changes.ts';
 import { repairDrawingOperations } from '../../model/drawing-repair.ts';
 import { fields, isList, readJson } from '../../model/reading.ts';
 import { accountFolder } from './team-files.ts';
 
 /** A file of this computer that the board needs. */
-export type LocalMedium = { id: string; path: string; name: string };
+export type LocalMedium = FileVersion & { id: string; name: string };
 /** A list of changes as the page has sent it, with the media that came with it. */
 export type LiveEdit = { id: string; changes: readonly Change[]; assets: readonly LocalMedium[] };
 
 type Content = { boardId: string; accountId?: string; operations: LiveEdit[]; media: LocalMedium[] };
+
+/** Makes a medium known that an earlier run has put on the board. What has been written over it since is another one. */
+export async function registerMedium({ id, path, version, name }: LocalMedium): Promise<void> {
+  await registerAsset(path, name, id);
+  if (version) adoptAsset({ ...findAsset(id)!, version });
+}
 
 const ending = '.live-pending.json';
 

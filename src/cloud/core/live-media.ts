@@ -4,6 +4,7 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { adoptAsset, findAsset, publicAsset, publicAssets, registerAsset } from '../../media/core/assets.ts';
+import { isIntact } from '../../media/core/intact.ts';
 import { assetType } from '../../media/media-types.ts';
 import { isText, isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
@@ -147,12 +148,12 @@ export class LiveMedia {
     this.start();
   }
 
-  /** Fetches a medium again whose file has gone from here. Answers whether it is back. */
+  /** Fetches a medium again whose file has gone from here. Answers whether the service has it. */
   async restore(id: string): Promise<boolean> {
     const entry = this.#entries.get(id);
-    if (entry?.state !== 'ready' || !isMedium(entry.meta)) return false;
-    await this.#download(entry as Entry & { meta: BoardMedium });
-    return (entry.state as Entry['state']) === 'ready';
+    if (!entry || !this.isHeld(id) || !isMedium(entry.meta)) return false;
+    if (entry.state === 'ready') await this.#download(entry as Entry & { meta: BoardMedium });
+    return true;
   }
 
   /** Moves a file here that lay elsewhere in this profile, so that it stays as long as the board's others. */
@@ -172,8 +173,8 @@ export class LiveMedia {
   /** Registers the file that is here already, if there is one. */
   async #find(meta: BoardMedium): Promise<boolean> {
     const { id, name, extension, size } = meta;
-    const own = findAsset(id)?.path;
-    if (own && (await hasSize(own, size))) return true;
+    const own = findAsset(id);
+    if (own && (await isIntact(own)) && (await hasSize(own.path, size))) return true;
     for (const folder of this.#folders) {
       const path = join(folder, id + extension);
       if (!(await hasSize(path, size))) continue;

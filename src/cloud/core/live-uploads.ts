@@ -5,6 +5,7 @@ import { extname } from 'node:path';
 import { isNotAnswering, isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
 import { spoken } from '../../core/file-failure.ts';
 import { findAsset } from '../../media/core/assets.ts';
+import { intactAsset } from '../../media/core/intact.ts';
 import type { OnProgress } from '../../media/progress.ts';
 import { boardMediaRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
@@ -30,8 +31,10 @@ export type LiveUploadsOptions = {
 const heldUp = (): Error =>
   new Error('The drive with some of this board’s files does not answer. They are sent later.');
 
-/** Where a medium lies now. */
-const fileOf = ({ id, path }: Pick<LocalMedium, 'id' | 'path'>): string => findAsset(id)?.path ?? path;
+type Where = Pick<LocalMedium, 'id' | 'path'>;
+const pathOf = ({ id, path }: Where): string => findAsset(id)?.path ?? path;
+/** Where the medium lies now, as it came onto the board. */
+const fileOf = async ({ id, path }: Where): Promise<string> => (await intactAsset(id))?.path ?? path;
 
 export class LiveUploads {
   readonly #options: LiveUploadsOptions;
@@ -84,7 +87,7 @@ export class LiveUploads {
   /** Tells the service of a medium. Answers whether it has the bytes. */
   async #askForRoom({ id, path, name }: LocalMedium): Promise<{ ready: boolean }> {
     const { api, board, soon } = this.#options;
-    const file = fileOf({ id, path });
+    const file = await fileOf({ id, path });
     // Neither edits nor other media wait for a drive that has stopped answering.
     const { size } = await onDrivesOf([file], () => stat(file));
     const body = { id, name, extension: extname(file).toLowerCase(), size };
@@ -110,9 +113,9 @@ export class LiveUploads {
     // Whoever comes back to a board finds its films still being sent.
     await journal.upload;
     while (journal.media.length && maySend()) {
-      const medium = journal.media.find((each) => !isOn(lostDrives(), fileOf(each)));
+      const medium = journal.media.find((each) => !isOn(lostDrives(), pathOf(each)));
       if (!medium) throw heldUp();
-      const path = fileOf(medium);
+      const path = await fileOf(medium);
       const onProgress = (loaded: number, total: number): void =>
         this.#watchers.get(medium.id)?.({ stage: 'Uploading to board', loaded, total });
       if (!(await this.declare(medium))) {

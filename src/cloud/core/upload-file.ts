@@ -3,6 +3,7 @@
 
 import { open, stat } from 'node:fs/promises';
 import { onDrivesOf } from '../../core/drives.ts';
+import { versionOf } from '../../core/file-version.ts';
 import { uploadRoutes } from '../routes.ts';
 import type { Api } from './api.ts';
 import { ask } from './ask.ts';
@@ -13,6 +14,8 @@ export type UploadTarget = { kind: 'scene' | 'canvas' | 'chat' | 'direct' | 'rev
   unknown
 >;
 
+const changed = () => new Error('Media changed while uploading. Please publish again.');
+
 /** Answers what the service says of a finished upload of this kind. `onProgress` hears how many bytes have been sent. */
 export async function uploadFile(
   api: Api,
@@ -22,7 +25,8 @@ export async function uploadFile(
   signal?: AbortSignal,
 ): Promise<Record<string, unknown>> {
   const reach = <T>(work: () => Promise<T>): Promise<T> => onDrivesOf([path], work);
-  const { size } = await reach(() => stat(path));
+  const status = await reach(() => stat(path));
+  const { size } = status;
   const options = signal ? { signal } : {};
   const { id: upload, partSize } = await ask(api, uploadRoutes.startUpload, { body: { ...target, size } }, options);
   try {
@@ -32,7 +36,7 @@ export async function uploadFile(
         const body = Buffer.allocUnsafe(Math.min(partSize, size - sent));
         for (let filled = 0; filled < body.length; ) {
           const { bytesRead } = await reach(() => file.read(body, filled, body.length - filled, sent + filled));
-          if (!bytesRead) throw new Error('Media changed while uploading. Please publish again.');
+          if (!bytesRead) throw changed();
           filled += bytesRead;
         }
         const onUploadProgress = (done: number) => onProgress?.(sent + done, size);
@@ -40,6 +44,8 @@ export async function uploadFile(
         sent += body.length;
         onProgress?.(sent, size);
       }
+      // Nobody else should get half of one version and half of the next.
+      if (versionOf(await reach(() => stat(path))) !== versionOf(status)) throw changed();
     } finally {
       await file.close();
     }

@@ -9,6 +9,7 @@ import { writeWhole } from '../../cloud/core/whole-file.ts';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
 import { findAsset, publicAsset, registerAsset } from '../../media/core/assets.ts';
+import { intactAsset } from '../../media/core/intact.ts';
 import { isWithin } from '../../model/reading.ts';
 import type { Asset, Item } from '../../model/scene.ts';
 import { type HostedMedium, isHostable, isId, largestMedium } from '../wire.ts';
@@ -24,7 +25,7 @@ type Options = {
 
 /** Refuses what would take everybody's board from the host as soon as it had to go there. */
 export async function requireHostable(id: string): Promise<true> {
-  const { path = '', name = '' } = findAsset(id) ?? {};
+  const { path = '', name = '' } = (await intactAsset(id)) ?? {};
   const { size } = await onDrivesOf([path], () => stat(path)).catch((error) => {
     throw fileFailure(error, `send ${name}`);
   });
@@ -83,7 +84,7 @@ export class HostedMedia {
   }
 
   async #upload(id: string): Promise<void> {
-    const asset = findAsset(id);
+    const asset = await intactAsset(id);
     if (!asset) throw new Error('Missing local reference.');
     const { path, name, type } = asset;
     const { server, token, signal } = this.#options;

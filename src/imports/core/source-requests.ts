@@ -5,6 +5,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
 import { findAsset, registerAsset } from '../../media/core/assets.ts';
+import { intactAsset } from '../../media/core/intact.ts';
 import type { ImportProgress, OnProgress } from '../../media/progress.ts';
 import { isText } from '../../model/reading.ts';
 import { sharedLinkHosts } from '../hosts.ts';
@@ -98,7 +99,7 @@ export function sourceImports(setting: SourceSetting): SourceAnswers {
 
     async 'frame-comments'({ source: { url }, assetId, fileId }) {
       const board = editable();
-      const video = findAsset(assetId);
+      const video = await intactAsset(assetId);
       if (!video) throw new Error('Linked media is unavailable.');
       const rate = await timing(video.path);
       const review = await readFrameComments(shares, { url, dir: folder });

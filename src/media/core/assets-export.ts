@@ -7,12 +7,13 @@ import { onDrivesOf } from '../../core/drives.ts';
 import { saveWhole } from '../../core/unfinished.ts';
 import { downloadsFolder } from '../../core/user-folders.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import { type AssetRecord, findAsset } from './assets.ts';
+import type { AssetRecord } from './assets.ts';
+import { intactAsset } from './intact.ts';
 import { pngOf } from './png.ts';
 
 /** `still` is a PNG data address. Answers false when the user cancels. */
 export async function exportAsset(dialogs: Dialogs, id: unknown, still?: unknown): Promise<boolean> {
-  const asset = findAsset(id);
+  const asset = await intactAsset(id);
   if (!asset) throw new Error('Asset unavailable.');
   const frame = still ? await readStill(still) : undefined;
   const name = frame ? `${basename(asset.name, extname(asset.name))}-frame.png` : fileName(asset);

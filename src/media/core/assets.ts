@@ -2,13 +2,16 @@
 // account does, also after another board is opened; only what was unpacked for a board goes with its files.
 
 import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
+import { type FileVersion, versionOf } from '../../core/file-version.ts';
 import type { Asset } from '../../model/scene.ts';
 import { assetType } from '../media-types.ts';
 import { pngHasAlpha } from './assets-alpha.ts';
 import { largeSize } from './picture-size.ts';
 
-export type AssetRecord = Pick<Asset, 'id' | 'name' | 'type' | 'large'> & { path: string; hasAlpha?: true };
+/** With its file as that was when it came in: what has been written over it since is another medium. */
+export type AssetRecord = Pick<Asset, 'id' | 'name' | 'type' | 'large'> & FileVersion & { hasAlpha?: true };
 
 const records = new Map<string, AssetRecord>();
 const descriptors = new Map<string, Asset>();
@@ -30,7 +33,8 @@ export async function registerAsset(
 ): Promise<Asset> {
   const type = assetType(extname(path));
   if (!type) throw new Error(`Unsupported file: ${basename(path)}`);
-  const record: AssetRecord = { id, path, name: name || basename(path), type };
+  const status = await stat(path).catch(() => undefined);
+  const record: AssetRecord = { id, path, version: status && versionOf(status), name: name || basename(path), type };
   if (extname(path).toLowerCase() === '.png' && (await pngHasAlpha(path))) record.hasAlpha = true;
   const large = type === 'image' && (await largeSize(path, start));
   if (large) record.large = large;
@@ -39,7 +43,7 @@ export async function registerAsset(
 
 /** Takes over a record that another thread has made. */
 export function adoptAsset(record: AssetRecord): Asset {
-  const { path: _, ...known } = record;
+  const { path: _, version: __, ...known } = record;
   const asset: Asset = { ...known, url: `pelmedia://asset/${record.id}` };
   records.set(record.id, record);
   descriptors.set(record.id, asset);

@@ -10,8 +10,9 @@ import type { Dialogs } from '../../platform/host.ts';
 import type { ImportResult } from '../incoming.ts';
 import { lanesOf } from '../lanes.ts';
 import { mediaExtensions } from '../media-types.ts';
-import { adoptAsset, assetRecords, registerAsset } from './assets.ts';
+import { type AssetRecord, adoptAsset, assetRecords, findAsset, registerAsset } from './assets.ts';
 import { holdFile } from './held-files.ts';
+import { intactAsset } from './intact.ts';
 import { pictureSize } from './picture-size.ts';
 
 /** Files read at a time. */
@@ -42,8 +43,9 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
   const register = async (path: string): Promise<Asset> => {
     if (!(await isLocalFile(path))) throw new Error(refusal);
     const asset = await registerAsset(path);
-    await holdFile(path);
-    await mendMissing(path);
+    const record = findAsset(asset.id)!;
+    await holdFile(record);
+    await mendMissing(record);
     const size = asset.type === 'image' && (await pictureSize(path));
     return size ? { ...asset, size } : asset;
   };
@@ -68,14 +70,17 @@ export async function registerFiles(paths: unknown[], refusal: string): Promise<
 /** The paths of all files that have come in, by name and size. */
 const known = new Map<string, Set<string>>();
 
-/** A medium whose file has gone gets this one, if that is the same again. */
-async function mendMissing(path: string): Promise<void> {
+/** A medium whose file has gone gets this one, if that is the same again or nothing better is left. */
+async function mendMissing({ path, version }: AssetRecord): Promise<void> {
   const key = `${(await stat(path)).size} ${basename(path)}`;
   const others = known.get(key) ?? new Set();
   known.set(key, others.add(path));
-  for (const other of others)
-    if (other !== path && !(await onDrivesOf([other], () => isLocalFile(other)).catch(() => true)))
-      for (const asset of assetRecords()) if (asset.path === other) adoptAsset({ ...asset, path });
+  for (const other of others) {
+    if (other === path || (await onDrivesOf([other], () => isLocalFile(other)).catch(() => true))) continue;
+    for (const asset of [...assetRecords()].filter((each) => each.path === other))
+      if (asset.version === version || (await intactAsset(asset.id))?.path === other)
+        adoptAsset({ ...asset, path, version });
+  }
 }
 
 export async function isLocalFile(path: unknown): Promise<boolean> {

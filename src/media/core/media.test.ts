@@ -59,7 +59,6 @@ test('a page reads registered files in ranges and never more than it may', async
   for (const [medium, range, status, answered, body, method = 'GET'] of cases) {
     const answer = await pelmedia(
       { of: async () => undefined, part: async () => undefined },
-      async () => false,
       async () => 'whole',
     )({
       method,

@@ -4,12 +4,12 @@ import { open, readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { byteRange } from '../../bridge/byte-range.ts';
-import { isOn, lostDrives, onDrivesOf } from '../../core/drives.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import type { Rect } from '../../model/scene.ts';
 import type { SchemeAnswer, SchemeRequest } from '../../platform/host.ts';
 import { mimeType } from '../media-types.ts';
 import { mostPixels, pixelsOf } from '../resource-policy.ts';
-import { type AssetRecord, findAsset } from './assets.ts';
+import { intactAsset } from './intact.ts';
 import { type Sight, shownOf } from './safe-drawings.ts';
 import type { Stills } from './stills.ts';
 
@@ -20,19 +20,14 @@ const part = 256 * 1024;
 /**
  * Answers "pelmedia://asset/<id>", and with "?fit=512" a still of a picture that is larger than so many pixels; of an
  * animated one "&time=800" is the frame that shows after so many milliseconds, and "&part=0,0,4000,3000" cuts it out of
- * a large one. `rescue` may find a file again that has gone, or whose drive doesn't answer. `sightOf` says what pages may
- * see of it.
+ * a large one. `sightOf` says what pages may see of a file.
  */
-export function pelmedia(
-  stills: Stills,
-  rescue: (asset: AssetRecord) => Promise<boolean>,
-  sightOf: (path: string) => Promise<Sight>,
-) {
-  return async function answer(request: SchemeRequest): Promise<SchemeAnswer> {
+export function pelmedia(stills: Stills, sightOf: (path: string) => Promise<Sight>) {
+  return async (request: SchemeRequest): Promise<SchemeAnswer> => {
     const { host, pathname, searchParams } = new URL(request.url);
-    const asset = host === 'asset' ? findAsset(pathname.slice(1)) : undefined;
+    const asset = host === 'asset' ? await intactAsset(pathname.slice(1)) : undefined;
     if (!asset) return missing('Missing media');
-    const response = await onDrivesOf([asset.path], async () => {
+    return onDrivesOf([asset.path], async () => {
       const sight = await sightOf(asset.path);
       if (sight === 'nothing') return unsafe;
       if (sight !== 'whole') return pictureResponse(await shownOf(asset.path, sight), 'image/svg+xml');
@@ -45,7 +40,6 @@ export function pelmedia(
         ? missing('No still')
         : mediaResponse(still || asset.path, request);
     }).catch(() => missing('Media not found'));
-    return response.status === 404 && (await rescue(asset)) ? answer(request) : response;
   };
 }
 
@@ -55,11 +49,13 @@ const patience = 3000;
 /** Many small stills at a time, as data addresses; null for a picture that has none yet. */
 export function stillAddresses(stills: Stills, wanted: unknown): Promise<(string | null)[]> {
   const late = wait(patience, undefined, { ref: false });
+  const stillOf = async (id: unknown, fit: number): Promise<string | undefined> => {
+    const asset = await intactAsset(id);
+    return asset && stills.of(asset.path, fit);
+  };
   return Promise.all(
     (Array.isArray(wanted) ? wanted : []).map(async ([id, fit]) => {
-      const asset = findAsset(id);
-      const isThere = asset && !isOn(lostDrives(), asset.path);
-      const still = isThere && (await Promise.race([stills.of(asset.path, fit), late]));
+      const still = await Promise.race([stillOf(id, fit), late]);
       const bytes = still && (await readFile(still).catch(() => undefined));
       return bytes ? `data:${mimeType(extname(still))};base64,${bytes.toString('base64')}` : null;
     }),

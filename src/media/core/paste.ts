@@ -9,8 +9,9 @@ import type { Asset } from '../../model/scene.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import type { PasteResult, RichText } from '../incoming.ts';
 import { assetType } from '../media-types.ts';
-import { findAsset, registerAsset } from './assets.ts';
+import { registerAsset } from './assets.ts';
 import { isLocalFile, registerFiles } from './import-files.ts';
+import { intactAsset } from './intact.ts';
 import { pngOf } from './png.ts';
 import type { Sight } from './safe-drawings.ts';
 
@@ -61,7 +62,7 @@ export async function copyImage(
   id: unknown,
   sightOf: (path: string) => Promise<Sight> = async () => 'whole',
 ): Promise<true> {
-  const asset = findAsset(id);
+  const asset = await intactAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
   return onDrivesOf([asset.path], async () => {
     const sight = await sightOf(asset.path);
@@ -99,7 +100,7 @@ export async function copyRichText(clipboard: Clipboard, data: unknown): Promise
 
 /** Copies the file itself, to be pasted in the system's file manager. */
 export async function copyAssetFile(clipboard: Clipboard, id: unknown): Promise<true> {
-  const asset = findAsset(id);
+  const asset = await intactAsset(id);
   if (!asset) throw new Error('Asset unavailable.');
   if (!(await onDrivesOf([asset.path], () => isLocalFile(asset.path)))) throw new Error('Asset file unavailable.');
   await clipboard.writeFile(asset.path);

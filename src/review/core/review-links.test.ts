@@ -37,7 +37,7 @@ function start(key = 'key') {
       clipboard: { write: async (formats) => void (copied = String(formats.get('text/plain'))) },
       openLink: async (address) => void opened.push(address),
       origin: async () => service.origin,
-      findAsset: (id): AssetRecord | undefined => {
+      findAsset: async (id): Promise<AssetRecord | undefined> => {
         const path = join(profile, 'media', String(id));
         return existsSync(path) ? { id: String(id), path, name: String(id), type: 'image' } : undefined;
       },

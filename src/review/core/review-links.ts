@@ -38,7 +38,7 @@ export type ReviewsOptions = {
   openLink(address: string): Promise<void>;
   /** Where the online service is. */
   origin(): Promise<string>;
-  findAsset(id: unknown): AssetRecord | undefined;
+  findAsset(id: unknown): Promise<AssetRecord | undefined>;
   /** A small picture of an image, as a data address. */
   stillOf(assetId: string): Promise<string | null>;
   /** False on a team board that the user may only view. */
@@ -174,7 +174,7 @@ async function snapshot(
     const note = text.slice(0, reviewLimits.note);
     return { shown: { ...known, type: 'note', mime: 'text/plain', size: 0, note } };
   }
-  const asset = findAsset(assetId);
+  const asset = await findAsset(assetId);
   const extension = extname(asset?.path ?? '');
   if (!asset || !canPublish(extension))
     throw new Error('Use PNG/JPG/GIF/WebP/AVIF/BMP, MP4/WebM, PDFs or notes for browser reviews.');

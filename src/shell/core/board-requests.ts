@@ -25,9 +25,10 @@ import { answer, answerActions, answerWindow } from '../../core/answers.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import { answerHosting } from '../../hosting/core/requests.ts';
 import { sourceImports } from '../../imports/core/source-requests.ts';
-import type { AssetRecord } from '../../media/core/assets.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
+import { copyInto } from '../../media/core/held-files.ts';
 import { importFiles } from '../../media/core/import-files.ts';
+import { searchWith } from '../../media/core/intact.ts';
 import { pelmedia, stillAddresses } from '../../media/core/media.ts';
 import {
   copyAssetFile,
@@ -101,7 +102,9 @@ export function answerBoardRequests(
     ...{ initialize: teams.initialize, take: teams.take },
   });
   const stills = stillStore(join(cacheDir, 'stills'));
-  answerMediaRequests(host, cacheDir, stills, async (asset) => (await saver.rescue(asset)) || teams.restore(asset));
+  copyInto(cacheDir);
+  searchWith(async (asset) => (await saver.rescue(asset)) || (await teams.restore(asset)) || saver.takeNew(asset));
+  answerMediaRequests(host, cacheDir, stills);
   answer(boardBridge.open, opener.open);
   answer(boardBridge.nextDrawings, opener.nextDrawings);
   answer(boardBridge.newScene, opener.newScene);
@@ -119,15 +122,10 @@ export function answerBoardRequests(
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
 }
 
-function answerMediaRequests(
-  host: Host,
-  cacheDir: string,
-  stills: Stills,
-  rescue: (asset: AssetRecord) => Promise<boolean>,
-): void {
+function answerMediaRequests(host: Host, cacheDir: string, stills: Stills): void {
   const { dialogs, clipboard } = host;
   const sightOf = safeDrawings(join(cacheDir, 'safe-drawings'), host.drawings);
-  host.serve('pelmedia', pelmedia(stills, rescue, sightOf));
+  host.serve('pelmedia', pelmedia(stills, sightOf));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.importDropped, (data, name) => importDropped(cacheDir, data, name));

@@ -5,7 +5,7 @@ import { openBoard } from '../../boards/core/open-board.ts';
 import type { ApiSetting } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answerActions } from '../../core/answers.ts';
-import { findAsset } from '../../media/core/assets.ts';
+import { intactAsset } from '../../media/core/intact.ts';
 import { stillAddresses } from '../../media/core/media.ts';
 import type { Stills } from '../../media/core/stills.ts';
 import type { Host } from '../../platform/host.ts';
@@ -27,7 +27,7 @@ export function answerReviewRequests({ host, setting, session, canvas, stills }:
       clipboard: host.clipboard,
       openLink: host.openLink,
       origin: setting.address.origin,
-      findAsset,
+      findAsset: intactAsset,
       stillOf: async (id) => (await stillAddresses(stills, [[id, stillSize]]))[0] ?? null,
       canShare: () => openBoard().team?.access !== 'viewer',
       progress: (progress) => canvas.window().tell(boardBridge.onReviewShareProgress.channel, progress),

@@ -133,7 +133,13 @@ test('originals go up in parts: one that fails is named, and the next follows', 
   });
   const progress: unknown[] = [];
   const send = (ids: unknown, to: unknown) =>
-    upload({ api, ids, folder: to, getAsset: (id) => assets[id as string], progress: (news) => progress.push(news) });
+    upload({
+      api,
+      ids,
+      folder: to,
+      getAsset: async (id) => assets[id as string],
+      progress: (news) => progress.push(news),
+    });
 
   for (const wrong of ['Lamps', '/a/../b', '/a\\b', '/a\nb'])
     await expect(send(['a'], wrong)).rejects.toThrow('Choose files and a valid Dropbox folder.');

@@ -62,7 +62,7 @@ export async function upload({
   progress,
 }: {
   api: Api;
-  getAsset(id: unknown): Pick<AssetRecord, 'path' | 'name'> | undefined;
+  getAsset(id: unknown): Promise<Pick<AssetRecord, 'path' | 'name'> | undefined>;
   ids: unknown;
   /** Of Dropbox; "" is its root. */
   folder: unknown;
@@ -74,7 +74,7 @@ export async function upload({
   );
   const assets = await Promise.all(
     ids.map(async (id) => {
-      const asset = getAsset(id);
+      const asset = await getAsset(id);
       const isThere =
         asset && (await onDrivesOf([asset.path], () => stat(asset.path)).catch(() => undefined))?.isFile();
       demand(!!isThere, 'A selected file is unavailable.');

@@ -55,6 +55,8 @@ function obey(command: Command): unknown {
       return setOpening(false);
     case 'cloud-board':
       return takeBoard(command.value);
+    case 'media-overwritten':
+      return toast(`“${command.value}” was changed before it could be kept. The board has its new version.`, true);
   }
 }
 

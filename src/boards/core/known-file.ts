@@ -1,18 +1,8 @@
-// Tells whether a file is still the one it was.
+// Tells what other programs have done to a board's file.
 
-import { closeSync, openSync, readSync, type Stats, statSync } from 'node:fs';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { crc32 } from 'node:zlib';
-
-export const versionOf = (status: Stats): string => `${status.size}:${status.mtimeMs}`;
-
-/** Undefined when there is no such file, or none that we may see. For threads that may wait. */
-export function fileStatus(path: string): Stats | undefined {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
-}
+import { fileStatus, versionOf } from '../../core/file-version.ts';
 
 /** A board's file as it was when it was last read or written here. */
 export type KnownFile = {
