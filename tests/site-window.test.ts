@@ -57,6 +57,7 @@ const home: WindowOptions = {
   ...common,
   page: 'home',
   size: { w: 700, h: 500 },
+  least: { w: 640, h: 480 },
   bridge: { name: 'welcome', members },
   site: {
     ...{ origin, partition: 'service', bridge: { name: 'desk', members } },
@@ -87,6 +88,9 @@ test.runIf(process.platform === 'linux')('what the service has stored is there a
     const window = await host.open(home);
     await window.loaded;
     await expect.poll(() => window.bounds()).toMatchObject({ w: 700, h: 500 });
+    // As the frame of the system may do, which knows of no least size.
+    await window.setBounds({ ...(await window.bounds()), w: 300 });
+    await expect.poll(() => window.bounds()).toMatchObject({ w: 640, h: 500 });
     await window.load(`${origin}/account`);
     await expect.poll(() => window.evaluate('document.title')).toContain('desk');
     visits.push(await window.evaluate('localStorage.visits'));

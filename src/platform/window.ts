@@ -34,6 +34,8 @@ const pulse = 5000;
 const patience = 15_000;
 /** In milliseconds. */
 const shrinking = 500;
+/** For so many milliseconds, nobody has resized the window. */
+const resting = 150;
 
 export class BrowserWindow implements HostWindow {
   readonly loaded: Promise<void>;
@@ -56,6 +58,7 @@ export class BrowserWindow implements HostWindow {
   #closing = false;
   #pull: { from: { x: number; y: number }; bounds: Promise<Rect> } | undefined;
   #pulse: NodeJS.Timeout | undefined;
+  #growing: NodeJS.Timeout | undefined;
   #silentSince = 0;
   #isLoading = false;
   #hung = false;
@@ -336,7 +339,19 @@ export class BrowserWindow implements HostWindow {
     this.#state = state;
     if (state.focused !== before.focused) this.announce(state.focused ? 'focus' : 'blur');
     if (!state.visible && before.visible) this.announce('minimize');
-    if (state.width !== before.width || state.height !== before.height) this.announce('resize');
+    if (state.width === before.width && state.height === before.height) return;
+    this.announce('resize');
+    clearTimeout(this.#growing);
+    this.#growing = setTimeout(() => this.#growBack().catch(() => {}), resting).unref();
+  }
+
+  /** The system's own frame knows of no least size. */
+  async #growBack(): Promise<void> {
+    const { least } = this.options;
+    if (!least || !this.#open) return;
+    const { state, ...now } = await this.bounds();
+    if (state !== 'normal' || (now.w >= least.w && now.h >= least.h)) return;
+    await this.setBounds({ ...now, w: Math.max(now.w, least.w), h: Math.max(now.h, least.h) });
   }
 
   /** The page shows something, and so may its window. */

@@ -3,10 +3,11 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { isColor } from '../../../model/colors.ts';
-import { demand, type Fields, fields, isObject } from '../../../model/reading.ts';
+import { type Fields, fields } from '../../../model/reading.ts';
 import type { Host, HostWindow } from '../../../platform/host.ts';
 import type { SurfaceNews } from '../../bridge.ts';
 import type { Routes } from '../requests.ts';
+import { requireMovable } from '../view.ts';
 
 export type SurfaceOptions = {
   host: Pick<Host, 'open'>;
@@ -27,8 +28,6 @@ export type Surface = {
   route(owner: string, request: Routes['surface']['sent']): Promise<Routes['surface']['answered']>;
 };
 
-/** In characters of its JSON. */
-const largestView = 32_000_000;
 /** In milliseconds, so that the page has its answer before it is closed. */
 const farewell = 50;
 
@@ -46,8 +45,7 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
   let isMoving = false;
 
   const keep = (given: unknown): void => {
-    const fits = isObject(given) && JSON.stringify(given).length <= largestView;
-    demand(fits, 'Assistant view is too large to move. Remove an attachment first.');
+    requireMovable(given);
     view = given;
   };
 

@@ -293,4 +293,49 @@ test('the board hears what its bar has to show', async () => {
   expect(await told('collapse')).toEqual([]);
   await field().press('Escape');
   await expect.poll(() => told('collapse')).toHaveLength(1);
+  await field().press('Control+Shift+M');
+  const chord = async () => (await told('chord')).at(-1);
+  await expect.poll(chord).toMatchObject({ press: { key: 'M', ctrlKey: true, shiftKey: true } });
+});
+
+test('a right press offers what can be done with the text there', async () => {
+  const { core, page, assistant } = await start({
+    framed: true,
+    prepare: async (core) => (await core.conversations()).push(conversationOf('Lamps', [{ text: 'Take **brass**.' }])),
+  });
+  const offered = () => texts('[aria-label=Text] button:enabled');
+  const choose = (entry: string) => assistant.click(`[aria-label=Text] >> text=${entry}`);
+  await assistant.locator('strong', { hasText: 'brass' }).dblclick();
+  await assistant.locator('strong', { hasText: 'brass' }).click({ button: 'right' });
+  expect(await offered()).toEqual(['Copy', 'Select All']);
+  await choose('Copy');
+  await expect.poll(() => core.now.clipboard).toMatchObject({ text: 'brass', html: expect.stringContaining('brass') });
+
+  await field().fill('Thin rim');
+  await field().click({ button: 'right' });
+  expect(await offered()).toEqual(['Paste', 'Select All']);
+  await choose('Select All');
+  await field().click({ button: 'right' });
+  await choose('Cut');
+  await expect.poll(written).toBe('');
+  expect(core.now.clipboard).toMatchObject({ text: 'Thin rim' });
+  await field().click({ button: 'right' });
+  await choose('Paste');
+  await expect.poll(written).toBe('Thin rim');
+  await page.keyboard.press('Control+z');
+  expect(await written()).toBe('');
+});
+
+test('a conversation that is too large to move stays, and says why', async () => {
+  const { page } = await start({
+    prepare: ({ now }) => {
+      const attachments = [{ kind: 'text', name: 'rail.md', text: 'x'.repeat(32_000_000) }];
+      Object.assign(now, { view: { attachments }, isDetached: true });
+    },
+  });
+  await page.waitForSelector('.attachment');
+  const sentence = 'Assistant view is too large to move. Remove an attachment first.';
+  // As the core asks when the window is to close.
+  await expect(page.evaluate('assistantSurface.snapshot()')).rejects.toThrow(sentence);
+  await expect.poll(() => texts('#banner')).toEqual([sentence]);
 });

@@ -18,6 +18,7 @@ import { installSurface, moveSurface, restoreSurface } from './hand-over/surface
 import { installNotices, notify, told } from './notices.ts';
 import { installSettings, openSettings } from './settings/dialog.ts';
 import { installUnshown } from './settings/unshown.ts';
+import { installTextMenu } from './text-menu.ts';
 import { installTranscript } from './transcript/transcript.ts';
 
 async function start(): Promise<void> {
@@ -29,6 +30,7 @@ async function start(): Promise<void> {
   installApprovals();
   installSettings();
   installUnshown();
+  installTextMenu();
   const compose = (text: unknown): void => void told(sendFor)(String(text ?? ''));
   installSurface(compose);
   installDock({

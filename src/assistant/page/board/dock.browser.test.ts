@@ -137,6 +137,15 @@ test('it opens, and makes way for the board', async () => {
   await expect.poll(classes).toEqual(['is-open']);
   await say('collapse');
   await expect.poll(classes).toEqual([]);
+
+  // With the keyboard in the conversation, its page alone hears the keys that open and close it.
+  await page.keyboard.press('Control+Shift+M');
+  await expect.poll(classes).toEqual(['is-open']);
+  for (const key of ['H', 'M']) {
+    expect(await classes()).toEqual(['is-open']);
+    await say('chord', { press: { key, ctrlKey: true, shiftKey: true } });
+  }
+  await expect.poll(classes).toEqual([]);
 });
 
 test('the page hears once of boards that change quickly', async () => {

@@ -3,6 +3,8 @@
 
 import { boardLoaded } from '../../../canvas/page/board/scene.ts';
 import { viewportElement } from '../../../canvas/page/view/world.ts';
+import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
+import type { KeyPress } from '../../../chrome/shortcut-table.ts';
 import { fields, isText } from '../../../model/reading.ts';
 import { make } from '../../../page/elements.ts';
 import { onEscape } from '../../../page/escape.ts';
@@ -247,7 +249,9 @@ function hear({ source, origin: from, data }: MessageEvent): void {
     post('layout', { embedded: true, expanded: isExpanded });
     if (isOpen()) showPage();
   } else if (message['type'] === 'quillfen-collapse') collapseWorkbench();
-  else if (message['type'] === 'quillfen-popout-request') post('popout');
+  else if (message['type'] === 'quillfen-chord') {
+    if (shortcutAction(message['press'] as KeyPress) === 'toggle-kestle') collapseWorkbench();
+  } else if (message['type'] === 'quillfen-popout-request') post('popout');
   else if (message['type'] === 'quillfen-expand') {
     const { expanded = !isExpanded } = message;
     isExpanded = expanded === true;

@@ -5,17 +5,8 @@ import { byId } from '../../../../page/elements.ts';
 import { placeBeside } from '../../../../page/floating.ts';
 import { ask } from '../ask.ts';
 import { told } from '../notices.ts';
-import { prompt } from './drafts.ts';
+import { paste } from '../text-menu.ts';
 import { attach } from './files.ts';
-
-async function paste(): Promise<void> {
-  const { image, text = '' } = await ask('clipboard', { action: 'read' });
-  const field = prompt();
-  if (image) attach(image);
-  else field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end');
-  field.focus();
-  field.dispatchEvent(new Event('input'));
-}
 
 async function attachBoard(row: HTMLButtonElement): Promise<void> {
   row.disabled = true;
@@ -43,5 +34,8 @@ export function installAttachMenu(): void {
     if (row.value) void told(attachBoard)(row);
   });
   byId('attachFile').addEventListener('click', () => byId('files').click());
-  byId('paste').addEventListener('click', told(paste));
+  byId('paste').addEventListener(
+    'click',
+    told(() => paste()),
+  );
 }

@@ -41,6 +41,12 @@ export function installDock(heard: Heard): void {
     // It closes what is open in this page first, and ends what is being written in another alphabet.
     const isTaken =
       event.defaultPrevented || event.isComposing || document.querySelector('dialog[open], :popover-open');
-    if (event.key === 'Escape' && !isTaken) tellDock('collapse');
+    if (isTaken) return;
+    if (event.key === 'Escape') tellDock('collapse');
+    // Only the board knows which keys the user has given to its panels.
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
+    const isChord = ctrlKey || metaKey || altKey || /^F\d/.test(key);
+    if (isChord && !event.getModifierState('AltGraph'))
+      tellDock('chord', { press: { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey } });
   });
 }

@@ -5,6 +5,7 @@ import { byId } from '../../../../page/elements.ts';
 import type { ListPlace } from '../../../../page/follow-end.ts';
 import { painted } from '../../../../page/frames.ts';
 import type { Attachment } from '../../conversation.ts';
+import { requireMovable } from '../../view.ts';
 import { ask } from '../ask.ts';
 import { prompt, saveDraft, showDraft, written } from '../composer/drafts.ts';
 import { isPreparing } from '../composer/files.ts';
@@ -49,7 +50,7 @@ function snapshot(): View {
   const { current, attachments } = state;
   const field = prompt();
   const place = transcriptPlace();
-  return {
+  const view: View = {
     ...{ current, attachments, place, theme: currentTheme(), draft: field.value },
     historyOpen: classes.contains('history-open'),
     scroll: byId('transcript').scrollTop,
@@ -60,6 +61,14 @@ function snapshot(): View {
     activityOpen: [...openActivities].filter((key) => key.startsWith(`${current}:`)).slice(-mostOpen),
     sidebarHidden: classes.contains('sidebar-hidden'),
   };
+  try {
+    requireMovable(view);
+  } catch (error) {
+    // Nobody else tells why the window stays when it is to close.
+    notify(error);
+    throw error;
+  }
+  return view;
 }
 
 export async function moveSurface(action: 'dock' | 'popout'): Promise<void> {
