@@ -107,7 +107,9 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   copyFileSync(oak, scan);
   truncateSync(scan, 80 * 1024 * 1024 + 1);
   await addPicture(ilse, scan);
-  await expect.poll(() => toast(ilse)).toBe('The first collaboration version supports files up to 80 MB.');
+  await expect
+    .poll(() => toast(ilse))
+    .toBe('The first collaboration version supports files up to 80 MB. “Scan.png” is larger.');
   await writeNote(ilse, 'Elm');
   await expect.poll(() => notes(mara)).toContain('Elm');
   expect(await pictures(ilse)).toEqual([300, 301]);
@@ -146,7 +148,7 @@ test('a board is hosted, joined with a code, worked on from both sides, and kept
   const copy = join(folder, 'copy.pelliton');
   ilse.answerDialog([copy]);
   await ilse.page.keyboard.press('Control+Shift+s');
-  await expect.poll(() => toast(ilse)).toBe('Local copy saved.');
+  await expect.poll(() => toast(ilse)).toContain('Local copy saved.');
   expect(statSync(copy).size).toBeGreaterThan(1000);
 
   await share(ilse);
@@ -192,4 +194,40 @@ test('what records are linked to can still be deleted, though the tables stay as
   await mara.page.keyboard.press('Control+a');
   await mara.page.keyboard.press('Delete');
   await expect.poll(() => notes(mara)).toEqual([]);
+
+  // Whoever comes back to his own board has his tables there, and his file.
+  await writeNote(mara, 'Elm');
+  await share(mara);
+  await mara.page.click('#collab-leave');
+  await expect.poll(() => toast(mara)).toContain('Left the shared board.');
+  await mara.page.click('#collab-close');
+  await mara.page.keyboard.press('Control+n');
+  await expect.poll(() => notes(mara)).toEqual([]);
+  await share(mara);
+  await mara.page.click('#collab-resume');
+  await expect.poll(() => status(mara)).toContain('owner');
+  await mara.page.click('#collab-close');
+  await expect.poll(() => notes(mara)).toEqual(['Elm']);
+  await expect.poll(() => mara.page.title()).toContain('trees.pelliton');
+  await mara.page.click('#organize-tab');
+  await mara.page.locator('text=Trees >> visible=true').first().waitFor();
+  await mara.page.click('#board-tab');
+  await writeNote(mara, 'Fir');
+  await mara.page.keyboard.press('Control+s');
+  await expect.poll(() => toast(mara)).toBe('Board saved.');
+});
+
+test('a board that its host can not take stays as it was, and can still be undone', async () => {
+  const scan = join(folder, 'Scan.png');
+  copyFileSync(oak, scan);
+  truncateSync(scan, 80 * 1024 * 1024 + 1);
+  await addPicture(mara, scan);
+  await expect.poll(() => pictures(mara)).toEqual([300]);
+  await share(mara);
+  await mara.page.fill('#collab-name', 'Mara');
+  await mara.page.click('#collab-host');
+  await expect.poll(() => toast(mara)).toContain('“Scan.png” is larger.');
+  await mara.page.click('#collab-close');
+  await mara.page.keyboard.press('Control+z');
+  await expect.poll(() => pictures(mara)).toEqual([]);
 });

@@ -24,7 +24,10 @@ export type BoardLoad = {
   drawings?: string;
   /** "local": opened as a copy of its own, so that nothing online is touched. */
   recovery?: 'resume' | 'local' | 'completed' | 'server';
-} & ({ cloud?: false } | { cloud: true; boardId: string; access: Access; liveCanvas?: true; canvasRevision?: number });
+} & (
+  | { cloud?: false; boardId?: string }
+  | { cloud: true; boardId: string; access: Access; liveCanvas?: true; canvasRevision?: number }
+);
 
 /** Where a board that has no file yet is to be saved. */
 export type SaveChoice = { name: string; destination: 'local' | 'cloud'; accountId?: string };

@@ -1,6 +1,7 @@
 // What the board's page asks the core about hosted boards, through `board.collaborate(action, data)`, and what it hears of
 // the one that it shows.
 
+import type { BoardLoad } from '../boards/board-files.ts';
 import type { News } from '../cloud/live.ts';
 import type { Change, Shared } from '../model/changes.ts';
 import type { Asset } from '../model/scene.ts';
@@ -17,6 +18,8 @@ export type HostedBoard = {
   hosting: boolean;
   /** The host was started for it, so nobody else is there. */
   isNewHost?: boolean;
+  /** The user's own board that was shared, as it lies in his file: with its tables, and whatever else others don't get. */
+  own?: BoardLoad;
 };
 
 export type HostingActions = {
@@ -27,6 +30,8 @@ export type HostingActions = {
   resume(): HostedBoard | null;
   /** Fails for a medium that the host doesn't take. */
   admit(data: string): true;
+  /** Makes a recovery copy of the user's own file, before what others did takes its place. */
+  keepOwn(): true;
   /** Sends the media first that the host lacks of `assets`. */
   publish(data: { id: string; changes: readonly Change[]; assets: readonly string[] }): { id: string };
   /** `server` is the address that others reach the host at. Answers the code for one person. */

@@ -155,13 +155,21 @@ export function boardOpener(options: OpeningOptions) {
   async function openUntitled<Board>(find: () => Promise<Board>): Promise<Board | null> {
     if (!(await confirmDiscard())) return null;
     return replaceBoard(async () => {
+      const last = openBoard();
       const found = await find();
+      if (openBoard() !== last) return found;
       await preserveUntitled();
       buildOn();
       switchBoard(null);
       return found;
     });
   }
+
+  /** Within `find` of `openUntitled`: the board has a file after all, or a copy that it begins as. */
+  const openOwn = async (path: string, isCopy: boolean): Promise<BoardLoad> =>
+    isCopy
+      ? openCopy(path, 'Untitled board', true)
+      : openFile(path, (await library.identify(path))?.name ?? basename(path));
 
   async function openRecovery(id: unknown): Promise<BoardLoad | false> {
     if (!(await confirmDiscard())) return false;
@@ -221,6 +229,7 @@ export function boardOpener(options: OpeningOptions) {
     nextDrawings,
     newScene,
     openUntitled,
+    openOwn,
     openRecovery,
     recover,
     openLocal,

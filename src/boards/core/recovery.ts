@@ -3,7 +3,7 @@
 
 import { createHash, randomUUID } from 'node:crypto';
 import { constants, createReadStream, existsSync, renameSync } from 'node:fs';
-import { copyFile, link, mkdir } from 'node:fs/promises';
+import { copyFile, link, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileFailure } from '../../core/file-failure.ts';
@@ -33,6 +33,14 @@ export async function preserveRecovery(file: string, folder: string, name: strin
   } catch (error) {
     throw fileFailure(error, 'keep a recovery copy');
   }
+}
+
+/** Gives the file a second name, in the place of what had it before. Answers false if there is no file. */
+export async function keepAs(file: string, name: string): Promise<boolean> {
+  if (!existsSync(file)) return false;
+  await rm(name, { force: true });
+  await link(file, name).catch(() => copyFile(file, name));
+  return true;
 }
 
 async function copyWhole(file: string, copy: string): Promise<void> {

@@ -14,7 +14,7 @@ import { clearLeftovers, clearUnfinished, clearUnpacked } from './leftovers.ts';
 import { openToSave } from './open-archive.ts';
 import { type PackedText, packText } from './packed-text.ts';
 import { type DrawingsText, drawingsText, readWithoutPoints, sizeOf } from './points-text.ts';
-import { preserveRecovery } from './recovery.ts';
+import { keepAs, preserveRecovery } from './recovery.ts';
 import { preserveStartup } from './recovery-startup.ts';
 import { rescue, rescueRemoved } from './rescue.ts';
 import { saveArchives } from './save-archive.ts';
@@ -107,6 +107,7 @@ export const jobs = {
   rescue,
   preserveStartup,
   preserveRecovery,
+  keepAs,
 };
 export type Jobs = typeof jobs;
 

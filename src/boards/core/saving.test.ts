@@ -65,7 +65,18 @@ beforeEach(async () => {
   const saveToCloud = () =>
     Promise.reject(new Error('Your account changed or cannot create cloud boards. Save locally or sign in again.'));
   const isHosted = () => false;
-  saver = boardSaver({ profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted });
+  saver = boardSaver({
+    profile,
+    cacheDir,
+    dialogs,
+    library,
+    account,
+    canvas,
+    showDialog,
+    saveToCloud,
+    isHosted,
+    movedTo: async () => {},
+  });
   opener = boardOpener({
     profile,
     cacheDir,

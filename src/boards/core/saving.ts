@@ -42,6 +42,8 @@ export type SavingOptions = {
   saveToCloud: (scene: BoardText, choice: SaveChoice) => Promise<Saved>;
   /** Is the open board shared through a host? Then it can't become a team's as well. */
   isHosted(): boolean;
+  /** Hears where a hosted board lies from now on. */
+  movedTo(path: string): Promise<void>;
 };
 
 export type BoardSaver = ReturnType<typeof boardSaver>;
@@ -49,7 +51,7 @@ export type BoardSaver = ReturnType<typeof boardSaver>;
 const sceneFilter = { name: 'Quillfen scene', extensions: ['pelliton'] };
 
 export function boardSaver(options: SavingOptions) {
-  const { profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted } = options;
+  const { profile, cacheDir, dialogs, library, account, canvas, showDialog, saveToCloud, isHosted, movedTo } = options;
   let earlier: EarlierSaves = { profile, archives: [] };
   /** As the last autosave had them. */
   let lastDrawings: readonly PackedDrawings[] = [];
@@ -203,6 +205,7 @@ export function boardSaver(options: SavingOptions) {
     const file = await saveInBackground(path, scene, own);
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     const moved = !board.place && board.path !== null && board.path !== path;
+    if (board.path !== path && isHosted()) await movedTo(path).catch(console.error);
     Object.assign(board, { path, file });
     await markUnnamed(profile, false);
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry), ...(moved && { moved }) };

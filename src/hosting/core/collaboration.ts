@@ -34,6 +34,8 @@ type Session = {
   token: string;
   /** This computer hosts the board. */
   hosting: boolean;
+  /** The file of the board that is hosted. */
+  own?: string | undefined;
   /** Somebody else's board that this user was on before. The invitation to it has been used up. */
   before?: Session | undefined;
 };
@@ -77,7 +79,7 @@ export class Collaboration {
     return (this.#revival = reviveHost(this.#options.localHost).catch(() => {}));
   }
 
-  async host({ name, user }: Data<'host'>): Promise<HostedBoard> {
+  async host({ name, user }: Data<'host'>, own?: string): Promise<HostedBoard> {
     this.#requireNone('Leave the current shared board first.');
     await this.#revival;
     const { server, admin, isNew } = await runningHost(this.#options.localHost);
@@ -85,7 +87,7 @@ export class Collaboration {
       headers: { 'X-Host-Secret': admin },
       data: { name, user },
     });
-    return { ...(await this.#begin({ ...created, server, hosting: true })), isNewHost: isNew };
+    return { ...(await this.#begin({ ...created, server, hosting: true, own })), isNewHost: isNew };
   }
 
   async join({ code, name }: Data<'join'>): Promise<HostedBoard> {
@@ -102,6 +104,13 @@ export class Collaboration {
     const last = await this.#last();
     if (last.hosting) await requireOwnHost(this.#options.localHost);
     return this.#begin(last);
+  }
+
+  /** The board that this computer hosts, or did last, lies there now. */
+  async movedTo(own: string): Promise<void> {
+    if (this.session?.hosting) this.session.own = own;
+    const last = await this.#last().catch(() => undefined);
+    if (last?.hosting && last.own !== own) await this.#keep({ ...last, own });
   }
 
   async #last(): Promise<Session> {

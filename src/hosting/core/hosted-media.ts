@@ -26,10 +26,13 @@ type Options = {
 /** Refuses what would take everybody's board from the host as soon as it had to go there. */
 export async function requireHostable(id: string): Promise<true> {
   const { path = '', name = '' } = (await intactAsset(id)) ?? {};
+  if (path && !isHostable(extname(path).toLowerCase()))
+    throw new Error(`Shared boards take pictures, videos, audio and PDFs. “${name}” is none of these.`);
   const { size } = await onDrivesOf([path], () => stat(path)).catch((error) => {
     throw fileFailure(error, `send ${name}`);
   });
-  if (size > largestMedium) throw new Error('The first collaboration version supports files up to 80 MB.');
+  if (size > largestMedium)
+    throw new Error(`The first collaboration version supports files up to 80 MB. “${name}” is larger.`);
   return true;
 }
 

@@ -1,16 +1,56 @@
 // What the board's page asks about hosted boards.
 
+import { join } from 'node:path';
+import { inBackground } from '../../boards/core/in-background.ts';
+import { type OpenBoard, openBoard } from '../../boards/core/open-board.ts';
 import type { BoardOpener } from '../../boards/core/opening.ts';
+import { autosaveFile, nameOfCopy, recoveryFolder, untitled } from '../../boards/core/recovery-startup.ts';
 import { answerActions } from '../../core/answers.ts';
 import { hostingMembers } from '../bridge.ts';
 import type { Collaboration } from './collaboration.ts';
 import { requireHostable } from './hosted-media.ts';
 
-export function answerHosting(collaboration: Collaboration, opener: Pick<BoardOpener, 'openUntitled'>): void {
+export type HostingParts = {
+  profile: string;
+  collaboration: Collaboration;
+  opener: Pick<BoardOpener, 'openUntitled' | 'openOwn'>;
+};
+
+export function answerHosting({ profile, collaboration, opener }: HostingParts): void {
+  /** What a board without a file was as it began to be hosted. Its tables stay as they are until that ends. */
+  const untitledFile = join(profile, 'shared-own.pelliton');
+
+  /** The board that was shared last. Should it get a file later, that is where it goes on. */
+  let last: OpenBoard | undefined;
+
+  async function ownFile(): Promise<string | undefined> {
+    last = openBoard();
+    if (last.path) return last.path;
+    return (await inBackground([untitledFile], 'keepAs', autosaveFile(profile), untitledFile))
+      ? untitledFile
+      : undefined;
+  }
+
   answerActions(hostingMembers.collaborate, {
-    host: (data) => collaboration.host(data),
+    host: async (data) => collaboration.host(data, await ownFile()),
     join: (data) => opener.openUntitled(() => collaboration.join(data)),
-    resume: () => opener.openUntitled(() => collaboration.resume()),
+    resume: () =>
+      opener.openUntitled(async () => {
+        const board = await collaboration.resume();
+        const { hosting, own: known } = collaboration.session ?? {};
+        const file = hosting ? (last?.path ?? known) : undefined;
+        // Without the file there is still all that the others have.
+        const own = file && (await opener.openOwn(file, file === untitledFile).catch(() => undefined));
+        if (!own) return board;
+        last = openBoard();
+        return { ...board, own };
+      }),
+    async keepOwn(): Promise<true> {
+      const { path } = openBoard();
+      if (path)
+        await inBackground([path], 'preserveRecovery', path, recoveryFolder(profile), nameOfCopy(path) ?? untitled);
+      return true;
+    },
     admit: (id) => requireHostable(id),
     publish: (edit) => collaboration.publish(edit),
     invite: (data) => collaboration.invite(data),

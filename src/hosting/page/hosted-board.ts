@@ -1,20 +1,22 @@
 // The board on this page, as long as others share it through a host. The host may be this computer or another; when it can't
 // be reached any more the board stays, to be looked at and saved, and can be edited again once it has been left.
 
+import type { BoardLoad } from '../../boards/board-files.ts';
 import { accessChanged, refusals, viewOnly } from '../../canvas/page/board/access.ts';
-import { markQuietly } from '../../canvas/page/board/edits.ts';
-import { boardLeaves } from '../../canvas/page/board/scene.ts';
+import { markQuietly, receive, standing } from '../../canvas/page/board/edits.ts';
+import { assets, boardLeaves } from '../../canvas/page/board/scene.ts';
 import { setSteps } from '../../canvas/page/board/steps.ts';
 import { ties } from '../../canvas/page/commands/boards.ts';
 import { admissions } from '../../canvas/page/commands/import.ts';
-import { loadScene } from '../../canvas/page/commands/load.ts';
+import { loaded, loadScene } from '../../canvas/page/commands/load.ts';
 import { beforeSaving } from '../../canvas/page/commands/settle.ts';
 import { updateMedia } from '../../canvas/page/kinds/awaited.ts';
 import { marks, notices, noticesChanged } from '../../canvas/page/panels/status.ts';
 import { fitBoard } from '../../canvas/page/view/focus.ts';
 import type { Sent } from '../../cloud/live.ts';
 import { type InStep, keepInStep } from '../../cloud/page/in-step.ts';
-import { mediaIn } from '../../model/changes.ts';
+import { diff, mediaIn, type Shared } from '../../model/changes.ts';
+import type { Asset } from '../../model/scene.ts';
 import { announcement } from '../../page/announcement.ts';
 import { call } from '../../page/results.ts';
 import { toast } from '../../page/toast.ts';
@@ -80,7 +82,7 @@ export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boo
   early = [];
   try {
     const hosted = await ask();
-    if (hosted) beginLive(hosted, hosting);
+    if (hosted) await beginLive(hosted, hosting);
     return hosted;
   } catch (error) {
     // Nobody could leave a board that the core has joined and the page doesn't show.
@@ -94,10 +96,16 @@ export async function begin(ask: () => Promise<HostedBoard | null>, hosting: boo
 }
 
 /** With `hosting`, the page keeps its board, and all that lies on it goes to the host; otherwise the host's is shown. */
-function beginLive({ member, name, revision, scene, assets, ...data }: HostedBoard, hosting: boolean): void {
+async function beginLive(
+  { id, member, name, revision, scene, assets, own, ...data }: HostedBoard,
+  hosting: boolean,
+): Promise<void> {
   setSteps();
-  if (!hosting) {
-    loadScene({ scene: { ...scene, camera: { x: 0, y: 0, z: 1 } } as never, assets, name });
+  if (own) await comeBack(own, scene, assets);
+  else if (!hosting) {
+    // Colours and the like are kept by the board's id, and there again for whoever comes back.
+    const view = { colorLibraryId: id, camera: { x: 0, y: 0, z: 1 } };
+    loadScene({ scene: { ...scene, ...view } as never, assets, name, boardId: id });
     fitBoard();
   }
   const edits = keepInStep(scene, revision, {
@@ -112,6 +120,20 @@ function beginLive({ member, name, revision, scene, assets, ...data }: HostedBoa
   syncShared();
   // From now on there is a copy here, whatever becomes of the host.
   if (!hosting) markQuietly();
+}
+
+/** Shows the user's own board with what was done on it meanwhile. All that others never get is as he has left it. */
+async function comeBack(own: BoardLoad, scene: Shared, media: readonly Asset[]): Promise<void> {
+  loadScene(own);
+  await loaded();
+  for (const asset of media) assets.set(asset.id, asset);
+  // Media get other ids whenever a file is opened.
+  const compared = (board: Shared): Shared => ({
+    ...board,
+    items: board.items.map((item) => ({ ...item, assetId: undefined })) as unknown as Shared['items'],
+  });
+  if (diff(compared(standing()), compared(scene)).length) await call(board.collaborate('keepOwn'));
+  receive(scene);
 }
 
 /** Resolves when all that was done here so far has gone to the host, or can't. */

@@ -2,8 +2,9 @@
 
 import { sentence } from '../../bridge/bridge.ts';
 import { sceneAccess } from '../../canvas/page/board/access.ts';
-import { sceneName } from '../../canvas/page/board/scene.ts';
-import { setSteps } from '../../canvas/page/board/steps.ts';
+import { sceneName, thisBoard } from '../../canvas/page/board/scene.ts';
+import { future, past, setSteps } from '../../canvas/page/board/steps.ts';
+import { saveAll } from '../../canvas/page/commands/autosave.ts';
 import { loaded } from '../../canvas/page/commands/load.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
@@ -32,12 +33,17 @@ const actions: Readonly<Record<string, () => Promise<unknown>>> = {
   async host() {
     const user = ownName();
     await loaded();
+    // Whoever comes back to it later finds it as it is now.
+    await saveAll();
+    const isHere = thisBoard();
+    const steps = [past, future] as const;
     const hosted = await begin(() => call(board.collaborate('host', { name: sceneName, user })), true);
     await sent();
     const reason = live?.offline;
     // What a host doesn't take keeps nobody from working on the board alone, and no host at work for nothing.
     if (reason) {
       await leave(hosted?.isNewHost ? 'stop' : 'leave');
+      if (isHere()) setSteps(...steps);
       throw new Error(reason);
     }
     toast('Board hosted. Add an HTTPS address to invite your friend.');

@@ -78,6 +78,7 @@ export function answerBoardRequests(
     account: (signal) => ask(api, accountRoutes.me, {}, { signal }),
     saveToCloud: (scene, choice) => saveToCloud(scene, choice),
     isHosted,
+    movedTo: (path) => collaboration.movedTo(path),
   });
   answer(boardBridge.save, (scene, as, choice) => saver.save(scene as Promise<BoardText>, as, choice));
   answer(boardBridge.autosave, (scene, drawings) =>
@@ -93,7 +94,7 @@ export function answerBoardRequests(
     ...{ profile, cacheDir, dialogs, library, canvas, showDialog, isHosted },
     buildOn: saver.buildOn,
   });
-  answerHosting(collaboration, opener);
+  answerHosting({ profile, collaboration, opener });
   // The board may have been chosen on Home, which lies over the canvas.
   const chooseRecovery = recoveryQuestions(() => host.focused() ?? canvas.window(), showDialog);
   const teams = teamBoards({ profile, session, canvas, saver, opener, chooseRecovery });
