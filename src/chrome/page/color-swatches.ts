@@ -5,8 +5,8 @@ import { hearDrag, make } from '../../page/elements.ts';
 import { type IconName, icon, iconButton } from '../../page/icons.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { importLibrary, type NamedPalette, readLibrary, withoutDuplicates } from '../color-library.ts';
+import { colorStorage, colorsOf } from './color-storage.ts';
 
-const storageKey = 'vq-color-library';
 const dragType = 'text/vq-color';
 
 type Swatches = {
@@ -40,9 +40,9 @@ export function plus(label: string, action: () => void): HTMLButtonElement {
 }
 
 export function colorSwatches(boardKey: string, current: () => string, set: (color: string) => void): Swatches {
-  const key = `${storageKey}:${boardKey}`;
+  const key = colorsOf(boardKey);
   const library = readLibrary(kept(key));
-  const earlier = kept(storageKey);
+  const earlier = kept(colorStorage);
 
   const swatches = make('div', { className: 'color-row' });
   const palettes = make('div', { className: 'color-palettes' });

@@ -7,6 +7,7 @@ import { installAutosave, unfinished } from '../../canvas/page/commands/autosave
 import { installBoards } from '../../canvas/page/commands/boards.ts';
 import { installClipboard } from '../../canvas/page/commands/clipboard.ts';
 import { readers } from '../../canvas/page/commands/import.ts';
+import { installOwnViews } from '../../canvas/page/commands/own-view.ts';
 import { beforeSaving, installSettling } from '../../canvas/page/commands/settle.ts';
 import { doubleClicks, installDoubleClick } from '../../canvas/page/gestures/double-click.ts';
 import { installGestures, interaction, settleInteraction } from '../../canvas/page/gestures/gesture.ts';
@@ -120,6 +121,7 @@ export function start(): void {
   beforeSaving.add(settleInteraction);
   installBoards();
   installSettling();
+  installOwnViews();
   installLiveEntry();
   later(
     () => import('../../cloud/page/team-controls.ts'),

@@ -13,6 +13,7 @@ import { applyCamera, camera } from '../board/camera.ts';
 import { dirty, markChanged, markSaved, takeDrawings } from '../board/edits.ts';
 import { assets, replaceScene, thisBoard } from '../board/scene.ts';
 import { fitBoard } from '../view/focus.ts';
+import { withView } from './own-view.ts';
 import { beforeSaving } from './settle.ts';
 
 /** A live team board has arrived: `scene` is how the online service has it. */
@@ -25,7 +26,10 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
   const live = result.cloud && result.liveCanvas && { id: result.boardId, revision: result.canvasRevision ?? 0 };
   // What is put right on the way in has to be told to the others.
   const scene = live && shared(result.scene);
-  replaceScene(upToDate({ ...result.scene, ...(view && { camera: view }) }), result.name, () => {
+  // Before it goes, the last board has its own view kept.
+  const next = upToDate({ ...result.scene, ...(view && { camera: view }) });
+  replaceScene(next, result.name, () => {
+    next.items = withView(result.boardId, next.items);
     assets.clear();
     for (const asset of result.assets) assets.set(asset.id, asset);
     if (result.cloud) setAccess(result.access, result.boardId);

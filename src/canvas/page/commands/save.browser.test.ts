@@ -4,6 +4,7 @@ import { prepare } from '../../../../tests/page.ts';
 import { item } from '../../../../tests/small-scene.ts';
 import { holdWaits } from '../../../../tests/waits.ts';
 import type { SaveChoice } from '../../../boards/board-files.ts';
+import type { Item, Scene } from '../../../model/scene.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
 declare const notation: typeof import('../../../../tests/notation.ts');
@@ -37,8 +38,10 @@ await prepare(page, () => {
     },
     save: async (text: Blob, _: boolean, choice?: SaveChoice) => {
       chosen.push(choice);
+      // What belongs to this computer goes nowhere.
+      const { items, ...scene } = JSON.parse(await text.text()) as Scene;
       const opened = {
-        scene: JSON.parse(await text.text()),
+        scene: { ...scene, colorLibraryId: 'b', items: items.map(({ page, playback, ...item }) => item) },
         assets: [],
         name: choice?.name,
         cloud: true,
@@ -84,6 +87,35 @@ test('a board that is first saved to the cloud keeps its history', async () => {
   expect(await page.title()).toBe('Salt & Clay - Quillfen');
   await page.keyboard.press('Control+z');
   expect(await canvas.text()).toBe('a0 b200');
+});
+
+test('films, PDFs, the selection and colours are as before once a board is in the cloud', async () => {
+  const film = {
+    type: 'video',
+    assetId: 'film',
+    playback: { time: 4, muted: false, loop: true, paused: true, volume: 1 },
+  };
+  const plan = { type: 'pdf', assetId: 'plan', page: 3 };
+  await canvas.show({
+    colorLibraryId: 'local',
+    items: [item('film', film as Partial<Item>), item('plan', plan as Partial<Item>)],
+  });
+  const look = () =>
+    page.evaluate(() => ({
+      pages: boardScene.scene.items.map((item) => item.page),
+      films: boardScene.scene.items.map(({ playback }) => playback?.time),
+      chosen: document.querySelectorAll('.reference.selected').length,
+      colors: localStorage.getItem(`vq-color-library:${boardScene.scene.colorLibraryId}`),
+    }));
+  await page.evaluate(() => localStorage.setItem('vq-color-library:local', '{"swatches":["#112233"]}'));
+  await page.keyboard.press('Control+a');
+  const before = await look();
+  expect(before).toMatchObject({ pages: [undefined, 3], films: [4, undefined], chosen: 2 });
+  await page.keyboard.press('Control+s');
+  await page.fill('#save-board-name', 'Salt & Clay');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.evaluate(() => boardScene.scene.colorLibraryId)).toBe('b');
+  await expect.poll(look).toEqual(before);
 });
 
 test('a board that is saved while one asset is in view opens as a whole', async () => {

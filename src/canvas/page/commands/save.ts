@@ -1,6 +1,7 @@
 // Saving on the user's command: to the board's own file, to another one, or for the first time.
 
 import type { SaveChoice } from '../../../boards/board-files.ts';
+import { takeColorsAlong } from '../../../chrome/page/color-storage.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
@@ -12,11 +13,21 @@ import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess } from '../board/access.ts';
 import { cameraToKeep } from '../board/camera.ts';
 import { markSaved, markUnsaved, revision } from '../board/edits.ts';
-import { renameBoard, sceneName, thisBoard } from '../board/scene.ts';
+import { renameBoard, scene, sceneName, thisBoard } from '../board/scene.ts';
+import {
+  groupSelection,
+  selectAnnotations,
+  selected,
+  selectedAnnotation,
+  selectedAnnotations,
+  setSelection,
+  updateSelection,
+} from '../board/selection.ts';
 import { future, past, setSteps } from '../board/steps.ts';
 import { snapshot } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
+import { rememberView } from './own-view.ts';
 import { settle } from './settle.ts';
 
 /**
@@ -61,8 +72,14 @@ async function save(as: boolean): Promise<void> {
     if ('opened' in saved && saved.opened) {
       const steps = [past, future] as const;
       const putBack = [...belongings].map((takeDown) => takeDown());
+      const [items, groups, drawings, drawing] = [selected, groupSelection, selectedAnnotations, selectedAnnotation];
+      rememberView(saved.opened.boardId!);
+      takeColorsAlong(scene.colorLibraryId, saved.opened.scene.colorLibraryId);
       loadScene(saved.opened, cameraToKeep());
       setSteps(...steps);
+      setSelection(items, groups);
+      selectAnnotations(drawings, drawing);
+      updateSelection();
       for (const belonging of putBack) await belonging();
     } else if (!(as && sceneAccess)) {
       // (Of a team board, a file is only a copy.)
