@@ -22,6 +22,8 @@ export type BoardLoad = {
   name: string;
   /** The scene comes without its drawings, which the page then fetches by this name. */
   drawings?: string;
+  /** It is saved where it came from, without a question. */
+  hasPlace?: true;
   /** "local": opened as a copy of its own, so that nothing online is touched. */
   recovery?: 'resume' | 'local' | 'completed' | 'server';
 } & (

@@ -15,6 +15,10 @@ export function onEscape(element: Element, close: () => void): () => void {
   };
 }
 
+/** Escape first closes what is open above the page, and ends what is being written in another alphabet. */
+export const isForPage = (event: KeyboardEvent): boolean =>
+  !event.defaultPrevented && !event.isComposing && !document.querySelector('dialog[open], :popover-open');
+
 /** Closes the newest of those in view. Answers whether there was one. */
 export function closeNewest(): boolean {
   const newest = open.findLast(({ element }) => element.checkVisibility({ visibilityProperty: true }));

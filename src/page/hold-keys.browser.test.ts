@@ -21,3 +21,22 @@ test('what is typed into a field while keys are held is written as it would have
     await expect.poll(text).toBe('abcde');
   }
 });
+
+test('from the first key that only the browser can press, the rest is dropped', async () => {
+  const field = page.locator('textarea');
+  await field.fill('');
+  await field.focus();
+  await page.evaluate(() => {
+    void keys.holdKeys(new Promise((done) => addEventListener('end', done, { once: true })), 60_000);
+  });
+  for (const key of ['a', 'Tab', 'b', 'c']) await page.keyboard.press(key);
+  await page.evaluate(() => dispatchEvent(new Event('end')));
+  await expect.poll(() => field.inputValue()).toBe('a');
+  // Nothing waits any more.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('d');
+      return field.inputValue();
+    })
+    .toMatch(/^ad+$/);
+});

@@ -1,7 +1,8 @@
-// Keys that come before what they are meant for: the name for a dialog that is about to open, Delete for what was just
-// pasted. They wait, and are pressed again once it is there.
+// Keys that come before what they are meant for, such as Delete for what was just pasted. They wait, and are pressed again
+// once it is there. Not all can be: what follows one that can't would go astray, and is dropped. So dialogs, in which people
+// go on with Tab, never wait: they open at once, and are filled later.
 
-const waiting: KeyboardEvent[] = [];
+let waiting: KeyboardEvent[] = [];
 let holds = 0;
 
 /** Answers what `coming` does. Keys wait for it, but no longer than `patience`, in milliseconds. */
@@ -26,37 +27,46 @@ export async function holdKeys<T>(coming: Promise<T>, patience = 1000): Promise<
 function hold(event: KeyboardEvent): void {
   const { key, isComposing, ctrlKey, metaKey } = event;
   // Nobody but the browser can copy and paste, or compose letters.
-  const isBrowsers =
-    isComposing || key === 'Process' || key === 'Dead' || ((ctrlKey || metaKey) && /^[cvx]$/i.test(key));
-  if (isBrowsers || event === pressed) return;
-  waiting.push(event);
+  const isComposed = isComposing || key === 'Process' || key === 'Dead';
+  if (event === pressed) return;
+  if (isComposed) isAstray = true;
+  if (isComposed || ((ctrlKey || metaKey) && /^[cvx]$/i.test(key))) return;
+  // Whoever lets go of a key has to be heard.
+  if (!isAstray || event.type === 'keyup') waiting.push(event);
   event.preventDefault();
   event.stopImmediatePropagation();
 }
 
 let pressed: KeyboardEvent | undefined;
+/** One of the keys could not wait, or not be pressed again. */
+let isAstray = false;
 
 async function release(): Promise<void> {
   // One of the keys may ask for something else that the others have to wait for.
   while (holds === 1 && waiting.length) {
-    press(waiting.shift()!);
+    if (!press(waiting.shift()!)) {
+      isAstray = true;
+      waiting = waiting.filter(({ type }) => type === 'keyup');
+    }
     await new Promise((done) => setTimeout(done));
   }
   holds--;
+  if (!holds) isAstray = false;
   if (!holds) for (const type of ['keydown', 'keyup'] as const) removeEventListener(type, hold, true);
 }
 
-/** Presses a key where the focus is, as a user does. */
-export function press(event: KeyboardEvent): void {
+/** Presses a key where the focus is, as a user does. Answers whether it could. */
+export function press(event: KeyboardEvent): boolean {
   const target = document.activeElement ?? document.body;
   pressed = new KeyboardEvent(event.type, event);
   const isDone = !target.dispatchEvent(pressed);
   pressed = undefined;
   const { key, ctrlKey, metaKey, altKey } = event;
-  if (isDone || event.type !== 'keydown' || ctrlKey || metaKey || altKey) return;
-  const step = steps[key];
+  if (isDone || event.type !== 'keydown' || /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key)) return true;
   // What the browser does by itself only for keys that come from it.
   const to = document.activeElement;
+  if ((ctrlKey || metaKey || altKey) && !event.getModifierState('AltGraph')) return !to?.matches(':read-write');
+  const step = steps[key];
   if (to instanceof HTMLButtonElement && (key === 'Enter' || key === ' ')) to.click();
   else if (key === 'Enter' && to instanceof HTMLInputElement) to.form?.requestSubmit(submitOf(to.form));
   else if (key === 'Escape') to?.closest('dialog')?.requestClose();
@@ -65,6 +75,8 @@ export function press(event: KeyboardEvent): void {
   else if (key === 'Delete') document.execCommand('forwardDelete');
   else if (step) getSelection()?.modify(event.shiftKey ? 'extend' : 'move', ...step);
   else if ([...key].length === 1) document.execCommand('insertText', false, key);
+  else return false;
+  return true;
 }
 
 /** Of the caret. */

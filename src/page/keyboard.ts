@@ -1,27 +1,79 @@
-// Who has the keyboard once the element with the focus is gone: a field that was saved, a button that was pressed, a
-// dialog. The browser would give it to the board, where Backspace deletes what is selected.
+// Who has the keyboard. Keys that go astray would be the board's, where letters change tools and Backspace deletes what is
+// selected. So elements call `focus()` only to move it within themselves, and all else follows three rules:
+// What the user opens takes the keyboard (`takeKeyboard`); what the application opens by itself, only if nobody is writing.
+// What goes away gives it back: to the panel it was in, which puts the cursor where the user writes (`keepKeyboard`), or to
+// where it was before that panel had it.
+// A button that was pressed with the pointer doesn't keep it from the panel's text.
 
 import { beforeNextKey } from './next-key.ts';
 
 /** Does the key write something? Some write two letters at once, as on Arabic keyboards. */
 export const writes = ({ key }: { readonly key: string }): boolean => key.length === 1 || key > '\u007f';
 
-const panels = new Map<Element, () => void>();
+type Panel = { readonly take: () => void /** Where the keyboard was. */; before?: Element };
+
+const panels = new Map<Element, Panel>();
 /** The panel that was used last, unless the user has gone on elsewhere. */
 let current: Element | undefined;
 /** Has the focus only because something else lost it. */
 let substitute: Element | null = null;
+/** What was pressed with the pointer last, until the user moves the focus by key; and who has the keyboard then. */
+let pointed: Element | null = null;
+let next = (): void => {};
 
-/** The keyboard stays in this panel as long as it is seen and nothing beside it is pressed. */
-export function keepKeyboard(panel: HTMLElement, take = () => panel.focus({ preventScroll: true })): void {
-  if (!panels.size) follow();
-  panels.set(panel, take);
+/**
+ * The keyboard stays in this panel as long as it is seen and nothing beside it is pressed. `write` puts the cursor where the
+ * user writes there: what is typed on a button is meant for that place, too.
+ */
+export function keepKeyboard(panel: HTMLElement, write?: () => void): void {
+  follow();
+  panels.set(panel, { take: write ?? (() => panel.focus({ preventScroll: true })) });
+  if (!write) return;
+  panel.addEventListener('keydown', (event) => {
+    const { target, key, ctrlKey, metaKey, altKey } = event;
+    const isLetter = key !== ' ' && writes(event) && !ctrlKey && !metaKey && !altKey;
+    if (isLetter && !(target as Element).closest(fields)) write();
+  });
+  handOn('button, [role=button]', write, panel);
 }
+
+/** Controls that were pressed with the pointer leave the keyboard to `to`, also when it comes back from what they opened. */
+export function handOn(controls: string, to: () => void, within: EventTarget = window): void {
+  follow();
+  within.addEventListener('click', (event) => {
+    const { target, detail } = event as MouseEvent;
+    const control = target instanceof Element && target.closest(controls);
+    if (!detail || !control) return;
+    [pointed, next] = [control, to];
+    if (control === document.activeElement) to();
+  });
+}
+
+/** These know what to do with letters. */
+const fields = 'input, textarea, select, [contenteditable]:not([contenteditable=false]), dialog, [popover]';
+
+/** For what the user has just opened, perhaps from a dialog that is still to close. `write` puts the cursor there. */
+export function takeKeyboard(panel: HTMLElement, write = () => panel.focus({ preventScroll: true })): void {
+  const above = document.querySelector('dialog:modal');
+  if (above && !above.contains(panel))
+    above.addEventListener('close', () => takeKeyboard(panel, write), { once: true });
+  else write();
+}
+
+/** What opens by itself leaves the keyboard to whoever does, also to the assistant. */
+export const isWriting = (): boolean => {
+  const { activeElement: now } = document;
+  return now !== substitute && !!now?.matches(':read-write, iframe');
+};
 
 /** Nobody has chosen what has the focus now: whoever closes may give it back to where it was. */
 export const isKeyboardFree = (): boolean => [document.body, substitute].includes(document.activeElement);
 
+let isFollowing = false;
+
 function follow(): void {
+  if (isFollowing) return;
+  isFollowing = true;
   const note = ({ target }: Event): void => {
     if (!(target instanceof Element)) return;
     const panel = [...panels.keys()].find((each) => each.contains(target));
@@ -29,14 +81,27 @@ function follow(): void {
     if (panel || !target.closest('dialog, [popover]')) current = panel;
   };
   const hold = (): void => {
-    if (document.activeElement !== document.body || !current?.checkVisibility() || current.closest('[inert]')) return;
-    panels.get(current)!();
+    if (document.activeElement !== document.body || !current) return;
+    const { take, before } = panels.get(current)!;
+    if (isUsable(current)) take();
+    else if (before instanceof HTMLElement && isUsable(before)) before.focus({ preventScroll: true });
     substitute = document.activeElement;
   };
-  addEventListener('pointerdown', note, true);
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      pointed = null;
+      note(event);
+    },
+    true,
+  );
+  addEventListener('keydown', ({ key }) => /^(Tab|Arrow)/.test(key) && (pointed = null), true);
   addEventListener('focusin', (event) => {
+    if (event.target === pointed) return next();
     substitute = null;
     note(event);
+    const { relatedTarget: before } = event;
+    if (current && before instanceof Element && !current.contains(before)) panels.get(current)!.before = before;
   });
   // A frame has the focus a moment after the element before it has lost it.
   addEventListener('focusout', () => setTimeout(hold));
@@ -45,8 +110,10 @@ function follow(): void {
   beforeNextKey(() => {
     const { activeElement: last } = document;
     // The browser takes the focus away in the next frame.
-    if (last instanceof HTMLElement && (!last.checkVisibility() || last.matches(':disabled, [inert], [inert] *')))
-      last.blur();
+    if (last instanceof HTMLElement && !isUsable(last)) last.blur();
     hold();
   });
 }
+
+const isUsable = (element: Element): boolean =>
+  element.checkVisibility() && !element.matches(':disabled, [inert], [inert] *');

@@ -47,11 +47,14 @@ export function rowList(
     const shown = new Map<string, number>();
     for (let at = first; at < (after < 0 ? rows.length : Math.min(after, rows.length)); at++)
       shown.set(rows[at]!.key, at);
+    /** Where the row stood that has gone with the focus. */
+    let left: string | undefined;
     for (const [key, element] of elements) {
       if (shown.has(key)) continue;
       const at = isInHand(element) ? rows.findIndex((row) => row.key === key) : -1;
       if (at >= 0) shown.set(key, at);
       else {
+        if (element.contains(document.activeElement)) left = element.style.translate;
         elements.delete(key);
         element.remove();
       }
@@ -68,6 +71,8 @@ export function rowList(
       if (next !== element) put(room, element, next);
       before = element;
     }
+    const all = [...room.children] as HTMLElement[];
+    if (left !== undefined) enter(all.find(({ style }) => style.translate === left) ?? all.at(-1));
   };
 
   const scroll = { draw: () => fill(false) };
@@ -102,5 +107,8 @@ function walk(event: KeyboardEvent): void {
   const next = key === 'ArrowDown' ? row?.nextElementSibling : key === 'ArrowUp' ? row?.previousElementSibling : null;
   if (!next) return;
   event.preventDefault();
-  (next.querySelector<HTMLElement>('.row-name') ?? next.querySelector<HTMLElement>('button:enabled'))?.focus();
+  enter(next);
 }
+
+const enter = (row: Element | undefined): void =>
+  (row?.querySelector<HTMLElement>('.row-name') ?? row?.querySelector<HTMLElement>('button:enabled'))?.focus();

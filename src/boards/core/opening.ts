@@ -124,7 +124,7 @@ export function boardOpener(options: OpeningOptions) {
   async function openFile(path: string, name: string): Promise<BoardLoad> {
     const { board, file } = await load(path, name);
     switchBoard(path, { file });
-    return board;
+    return { ...board, hasPlace: true };
   }
 
   /** Opens a scene file as an unsaved board without one. */
@@ -218,7 +218,8 @@ export function boardOpener(options: OpeningOptions) {
       }
       const { load, path = null, ...known } = found;
       switchBoard(path, { ...known, dirty: load.recovery === 'resume' });
-      canvas.sendCommand({ type: 'cloud-board', value: load });
+      const hasPlace = path || known.place;
+      canvas.sendCommand({ type: 'cloud-board', value: { ...load, ...(hasPlace && { hasPlace: true }) } });
       return true;
     });
   }

@@ -43,8 +43,6 @@ function cardOf({ id, title, kind, details }: Approval): HTMLElement {
       const answers = Object.fromEntries(asked.map(({ key, field }) => [key, givenIn(field)]));
       await ask('approval', { id, allow, answers });
       change({ approvals: state.approvals.filter((approval) => approval.id !== id) });
-      // The button goes away, and the keyboard must not go with it.
-      byId('prompt').focus({ preventScroll: true });
     } catch (error) {
       button.disabled = false;
       throw error;

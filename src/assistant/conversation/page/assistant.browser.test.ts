@@ -2,6 +2,7 @@ import type { Route } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { type AssistantPage, openAssistant } from '../../../../tests/assistant-page.ts';
 import { call } from '../../../../tests/model.ts';
+import { walk } from '../../../../tests/walk.ts';
 import type { Attachment, Message, StoredConversation } from '../conversation.ts';
 import type { Approval } from '../requests.ts';
 
@@ -338,4 +339,34 @@ test('a conversation that is too large to move stays, and says why', async () =>
   // As the core asks when the window is to close.
   await expect(page.evaluate('assistantSurface.snapshot()')).rejects.toThrow(sentence);
   await expect.poll(() => texts('#banner')).toEqual([sentence]);
+});
+
+test('whatever was pressed, the next word is written whole', { timeout: 300_000 }, async () => {
+  const { assistant, page, core } = await start();
+  core.now.clipboard = { text: 'brass' };
+  const all = await core.conversations();
+  const faults = await walk({
+    ...{ page, frame: assistant, within: 'body', isWritten: true, leaveOut: /^(Pop out|Dock|Collapse|Link)/ },
+    async reset() {
+      const said = [{ role: 'user', text: 'Hi' }, { text: 'The bowl' }] as const;
+      all.splice(0, all.length, conversationOf('Halden', [...said]), conversationOf('Oak', []));
+      await page.reload();
+      await assistant.click('#prompt:enabled');
+    },
+  });
+  expect(faults).toEqual([]);
+});
+
+test('Escape closes the list that lies over the conversation, and then the assistant', async () => {
+  const { assistant, page, told } = await start({ framed: true });
+  await assistant.click('#toggleSidebar');
+  await page.keyboard.type('oak');
+  expect(await assistant.inputValue('#search')).toBe('oak');
+  await page.keyboard.press('Escape');
+  expect(await assistant.isVisible('#search')).toBe(false);
+  expect(await told('collapse')).toEqual([]);
+  await page.keyboard.type('Hi');
+  expect(await written()).toBe('Hi');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => told('collapse')).toHaveLength(1);
 });

@@ -2,6 +2,8 @@
 
 import { setChildren } from '../../../page/children.ts';
 import { byId, make } from '../../../page/elements.ts';
+import { isForPage } from '../../../page/escape.ts';
+import { keepKeyboard } from '../../../page/keyboard.ts';
 import { renameField } from '../../../page/rename-field.ts';
 import type { ShownConversation } from '../conversation.ts';
 import { ask } from './ask.ts';
@@ -102,13 +104,26 @@ export function toggleList(isOpen = !classes.contains('history-open')): void {
   if (isOpen) tellDock('expand', { expanded: true });
 }
 
+/** Puts the cursor where the user writes. */
+export const write = (): void => (isListAbove() ? byId('search') : prompt()).focus({ preventScroll: true });
+
 export function installConversations(): void {
   whenChanged(drawList);
   whenChanged(drawTitle);
   byId('search').addEventListener('input', drawList);
   byId('new').addEventListener('click', told(startAnew));
   byId('title').addEventListener('click', rename);
-  byId('toggleSidebar').addEventListener('click', () => toggleList());
+  byId('toggleSidebar').addEventListener('click', () => {
+    toggleList();
+    if (classes.contains('history-open')) byId('search').focus();
+  });
+  addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || !isListAbove() || !isForPage(event)) return;
+    event.preventDefault();
+    toggleList(false);
+    write();
+  });
+  for (const panel of [byId('sidebar'), document.querySelector('main')!]) keepKeyboard(panel, write);
   // What lies under the open list is there to be pressed.
   document.querySelector('main')!.addEventListener('click', ({ target, currentTarget }) => {
     if (target === currentTarget && isListAbove()) toggleList(false);

@@ -149,6 +149,31 @@ test('waits until the user has let go of what he drags', async () => {
   expect((await view.scene()).items.find(({ id }) => id === 'a')!.x).toBe(360);
 });
 
+test('whoever writes to the assistant writes on while it looks at the board, however often at once', async () => {
+  const panel = page.locator('#ai-panel');
+  await page.evaluate(() => {
+    const panel = Object.assign(document.createElement('aside'), { id: 'ai-panel' });
+    panel.append(document.createElement('textarea'));
+    document.body.append(panel);
+    const core = board;
+    const seen: string[] = [];
+    const ai = async () => ({ ok: true, value: seen.push(getComputedStyle(panel).opacity) });
+    const answers = { get: (_: object, name: string) => (name === 'ai' ? ai : core[name as keyof typeof core]) };
+    Object.assign(globalThis, { board: new Proxy({}, answers), seen });
+  });
+  await panel.locator('textarea').focus();
+  const looks = page.evaluate(() => {
+    const look = { boardKey: null, operation: 'capture', args: {} } as const;
+    return Promise.all(['a', 'b'].map((runId) => host.answerAssistant({ runId, ...look } as never)));
+  });
+  await page.keyboard.type('brass');
+  expect(await looks).toEqual([1, 2].map((value) => ({ ok: true, value })));
+  expect(await page.evaluate(() => (globalThis as unknown as { seen: string[] }).seen)).toEqual(['0', '0']);
+  expect(await panel.locator('textarea').inputValue()).toBe('brass');
+  expect(await panel.evaluate((it) => getComputedStyle(it).opacity)).toBe('1');
+  await panel.evaluate((it) => it.remove());
+});
+
 test('who may only look can have things selected, and nothing else', async () => {
   await page.evaluate(() => access.setAccess('viewer'));
   const run = await look();

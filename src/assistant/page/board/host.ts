@@ -14,6 +14,7 @@ import { groupBounds } from '../../../model/layout.ts';
 import { fields } from '../../../model/reading.ts';
 import { type Collection, collections, type Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
+import { painted } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
@@ -175,16 +176,20 @@ async function open(id: string): Promise<NativeAnswer> {
   return { ok: true, value: undefined };
 }
 
-/** The picture shows the board, not the conversation about it. */
+/** How many are looking. */
+let looks = 0;
+
+/** The picture shows the board, not the conversation about it, in which the user may be writing: it only turns clear. */
 async function capture(): Promise<unknown> {
-  const panel = document.getElementById('ai-panel');
-  const { visibility = '' } = panel?.style ?? {};
-  if (panel) panel.style.visibility = 'hidden';
+  const show = (): void => document.getElementById('ai-panel')?.style.setProperty('opacity', looks ? '0' : '');
+  looks++;
+  show();
   try {
-    for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame);
+    for (let frames = 0; frames < 2; frames++) await painted();
     return await call(board.ai('workbench-capture'));
   } finally {
-    if (panel) panel.style.visibility = visibility;
+    looks--;
+    show();
   }
 }
 

@@ -18,6 +18,9 @@ export const emptyScene = (): Scene => ({
 
 export let scene: Scene = emptyScene();
 export let sceneName = 'Untitled board';
+/** Without one, saving asks for its name. */
+export let hasPlace = false;
+export const setPlace = (has: boolean): void => void (hasPlace = has);
 
 /** Media known to this page, by asset id. Each board that is opened brings all that it needs. */
 export const assets = new Map<string, Asset>();
@@ -43,6 +46,7 @@ export function replaceScene(next: Scene, name: string, settle?: () => void): vo
   board++;
   scene = next;
   sceneName = name;
+  hasPlace = false;
   settle?.();
   boardLoaded.tell();
 }

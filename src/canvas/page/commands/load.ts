@@ -11,7 +11,7 @@ import { call, run } from '../../../page/results.ts';
 import { boardSettled, setAccess, setOpening } from '../board/access.ts';
 import { applyCamera, camera } from '../board/camera.ts';
 import { dirty, markChanged, markSaved, takeDrawings } from '../board/edits.ts';
-import { assets, replaceScene, thisBoard } from '../board/scene.ts';
+import { assets, replaceScene, setPlace, thisBoard } from '../board/scene.ts';
 import { fitBoard } from '../view/focus.ts';
 import { withView } from './own-view.ts';
 import { beforeSaving } from './settle.ts';
@@ -32,6 +32,7 @@ export function loadScene(result: BoardLoad, view?: Camera): void {
     next.items = withView(result.boardId, next.items);
     assets.clear();
     for (const asset of result.assets) assets.set(asset.id, asset);
+    setPlace(!!result.hasPlace);
     if (result.cloud) setAccess(result.access, result.boardId);
     else setAccess(undefined);
     setOpening(!!result.drawings, 'drawings');

@@ -5,31 +5,30 @@ import { startOf } from '../../../model/start-of.ts';
 import { showDialog } from '../../../page/dialog.ts';
 import { byId, make } from '../../../page/elements.ts';
 
-type Places = Extract<SaveOptions, { needsName: true }>;
-
-const hints = {
+const hints: Readonly<Record<string, string>> = {
   cloud: 'Saved privately to My boards on Home. Syncs with your account.',
   local: 'Saved to My boards on Home, on this device.',
-} as const;
+};
 
-/** Answers nothing when the user cancels, or when another board arrives. */
+/**
+ * Answers nothing when the user cancels, or when another board arrives. Whoever knows what he wants needn't wait for the
+ * options: they only say what the first place of the list is.
+ */
 export async function chooseSaveBoard({
   name,
-  options: { cloud, accountId, workspace },
+  options,
 }: {
   name: string;
-  options: Places;
+  options: Promise<SaveOptions>;
 }): Promise<SaveChoice | undefined> {
   const dialog = byId<HTMLDialogElement>('save-board-dialog');
   const field = byId<HTMLInputElement>('save-board-name');
   const place = byId<HTMLSelectElement>('save-board-place');
+  const form = dialog.querySelector('form')!;
   field.value = suggestedName(name);
-  place.replaceChildren(
-    ...(cloud ? [make('option', { value: 'cloud' }, `Cloud · ${workspace}`)] : []),
-    make('option', { value: 'local' }, 'On this device'),
-  );
-  const destination = (): SaveChoice['destination'] => (place.value === 'cloud' ? 'cloud' : 'local');
-  const hint = (): void => void (byId('save-board-hint').textContent = hints[destination()]);
+  const first = make('option', { value: '' }, 'Looking for your workspace…');
+  place.replaceChildren(first, make('option', { value: 'local' }, 'On this device'));
+  const hint = (): void => void (byId('save-board-hint').textContent = hints[place.value] ?? '\u00a0');
   hint();
 
   const listening = new AbortController();
@@ -38,13 +37,38 @@ export async function chooseSaveBoard({
   const check = (): void => field.setCustomValidity(field.value.trim() ? '' : 'Name your board.');
   check();
   field.addEventListener('input', check, { signal });
+  let isAwaited = false;
+  form.addEventListener(
+    'submit',
+    (event) => {
+      isAwaited = !place.value;
+      if (isAwaited) event.preventDefault();
+    },
+    { signal },
+  );
+  const closed = new Promise((close) => dialog.addEventListener('close', close, { signal }));
+  dialog.returnValue = '';
   showDialog(dialog);
   field.focus();
   field.select();
-  await new Promise((closed) => dialog.addEventListener('close', closed, { signal }));
+
+  let accountId: string | undefined;
+  void options
+    .catch(() => undefined)
+    .then((found) => {
+      if (signal.aborted) return;
+      if (found?.needsName) accountId = found.accountId;
+      if (found?.needsName && found.cloud) {
+        Object.assign(first, { value: 'cloud', text: `Cloud · ${found.workspace}` });
+      } else first.remove();
+      hint();
+      if (isAwaited) form.requestSubmit(form.querySelector<HTMLElement>('[type=submit]'));
+    });
+  await closed;
   listening.abort();
   if (dialog.returnValue !== 'save') return undefined;
-  return { name: field.value.trim(), destination: destination(), ...(accountId && { accountId }) };
+  const destination = place.value === 'cloud' ? 'cloud' : 'local';
+  return { name: field.value.trim(), destination, ...(accountId && { accountId }) };
 }
 
 /** A board that nobody has named yet starts with an empty field. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { pressAtOnce } from '../../../../tests/at-once.ts';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
 import { item } from '../../../../tests/small-scene.ts';
@@ -144,18 +145,24 @@ test.each([
   await expect.poll(() => page.isDisabled('#save')).toBe(false);
 });
 
+test.each([
+  ['on this device', 'Tab o Tab Tab Enter', 'local', false],
+  ['where boards usually go', 'Enter', 'cloud', true],
+])('a board is named and saved %s at once, while the account is still asked', async (_, keys, destination, waits) => {
+  await canvas.show('a300,300 b600,300');
+  await canvas.click('a');
+  const answer = await delayAnswers();
+  await pressAtOnce(page, 'Control+s', ...'S a x Backspace l t'.split(' '), ...keys.split(' '));
+  if (waits) await answer();
+  await expect.poll(() => page.evaluate(() => chosen.at(-1))).toMatchObject({ name: 'Salt', destination });
+  await answer();
+  await expect.poll(() => page.isDisabled('#save')).toBe(false);
+});
+
 test('keys that come too early wait for what they are meant for', async () => {
   await canvas.show('a300,300 b600,300');
   await canvas.click('a');
-  let answer = await delayAnswers();
-  await page.keyboard.press('Control+s');
-  for (const key of ['S', 'a', 'x', 'Backspace', 'l', 't', 'Enter']) await page.keyboard.press(key);
-  await answer();
-  await expect.poll(() => page.evaluate(() => chosen.at(-1)?.name)).toBe('Salt');
-  await expect.poll(() => page.isDisabled('#save')).toBe(false);
-
-  await canvas.click('a');
-  answer = await delayAnswers();
+  const answer = await delayAnswers();
   await page.evaluate(() => document.getElementById('paste')!.click());
   await page.keyboard.press('Delete');
   await page.keyboard.press('Control+a');

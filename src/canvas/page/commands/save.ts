@@ -5,15 +5,13 @@ import { takeColorsAlong } from '../../../chrome/page/color-storage.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { openList } from '../../../page/announcement.ts';
 import { make } from '../../../page/elements.ts';
-import { holdKeys } from '../../../page/hold-keys.ts';
 import { inSlices } from '../../../page/json-in-slices.ts';
-import { later } from '../../../page/later.ts';
 import { call } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { opening, sceneAccess } from '../board/access.ts';
 import { cameraToKeep } from '../board/camera.ts';
 import { markSaved, markUnsaved, revision } from '../board/edits.ts';
-import { renameBoard, scene, sceneName, thisBoard } from '../board/scene.ts';
+import { hasPlace, renameBoard, scene, sceneName, setPlace, thisBoard } from '../board/scene.ts';
 import {
   groupSelection,
   selectAnnotations,
@@ -24,10 +22,12 @@ import {
   updateSelection,
 } from '../board/selection.ts';
 import { future, past, setSteps } from '../board/steps.ts';
+import { finishTyping } from '../text/typing.ts';
 import { snapshot } from './autosave.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { rememberView } from './own-view.ts';
+import { chooseSaveBoard } from './save-dialog.ts';
 import { settle } from './settle.ts';
 
 /**
@@ -36,15 +36,9 @@ import { settle } from './settle.ts';
  */
 export const belongings = openList<() => () => unknown>();
 
-const saveDialog = later(() => import('./save-dialog.ts'));
-
-/** In milliseconds. The core waits three seconds for a service that doesn't answer. */
-const patience = 4000;
-
 /** `as`: to another file, which the user chooses. */
 export const saveScene = oneAtATime(async (as: boolean = false) => {
   if (opening) throw new Error('Wait until the board has opened.');
-  await holdKeys(settle());
   const release = holdButton();
   try {
     await save(as);
@@ -55,12 +49,14 @@ export const saveScene = oneAtATime(async (as: boolean = false) => {
 
 async function save(as: boolean): Promise<void> {
   const isHere = thisBoard();
-  // Who has never saved the board may type its name at once.
-  const options = as ? undefined : await holdKeys(call(board.saveBoardOptions()), patience);
-  const choice = options?.needsName
-    ? await (await saveDialog()).chooseSaveBoard({ name: sceneName, options })
+  finishTyping();
+  const isFirst = !as && !hasPlace;
+  const choice = isFirst
+    ? await chooseSaveBoard({ name: sceneName, options: call(board.saveBoardOptions()) })
     : undefined;
-  if ((options?.needsName && !choice) || !isHere()) return;
+  if ((isFirst && !choice) || !isHere()) return;
+  await settle();
+  if (!isHere()) return;
 
   const saving = revision;
   const hideProgress = choice && showProgress(choice);
@@ -69,13 +65,14 @@ async function save(as: boolean): Promise<void> {
     if (!isHere()) return;
     const saved = await call(board.save(text, as, choice));
     if (!saved || !isHere()) return;
+    setPlace(true);
     if ('opened' in saved && saved.opened) {
       const steps = [past, future] as const;
       const putBack = [...belongings].map((takeDown) => takeDown());
       const [items, groups, drawings, drawing] = [selected, groupSelection, selectedAnnotations, selectedAnnotation];
       rememberView(saved.opened.boardId!);
       takeColorsAlong(scene.colorLibraryId, saved.opened.scene.colorLibraryId);
-      loadScene(saved.opened, cameraToKeep());
+      loadScene({ ...saved.opened, hasPlace: true }, cameraToKeep());
       setSteps(...steps);
       setSelection(items, groups);
       selectAnnotations(drawings, drawing);

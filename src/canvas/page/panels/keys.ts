@@ -5,6 +5,7 @@ import { defaultChord, shortcutAction } from '../../../chrome/page/shortcuts.ts'
 import { type ActionId, chord, type KeyPress } from '../../../chrome/shortcut-table.ts';
 import { findBesideBoard } from '../../../page/elements.ts';
 import { closeNewest } from '../../../page/escape.ts';
+import { handOn } from '../../../page/keyboard.ts';
 import { run } from '../../../page/results.ts';
 import { isViewer, viewOnly } from '../board/access.ts';
 import { press } from '../board/command-table.ts';
@@ -60,10 +61,7 @@ export function installKeys(): void {
   addEventListener('blur', () => hold(false));
   // What was used with the mouse must not keep the keys: Space would press the tool's button again, and not pan once
   // the brush has another size.
-  addEventListener('click', ({ target, detail }) => {
-    const control = target instanceof Element && target.closest(mouseControls);
-    if (detail && control && control === document.activeElement) viewportElement().focus({ preventScroll: true });
-  });
+  handOn(mouseControls, () => viewportElement().focus({ preventScroll: true }));
 }
 
 function boardKeydown(event: KeyboardEvent): void {

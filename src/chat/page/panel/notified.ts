@@ -4,7 +4,7 @@ import type { MemberNotification } from '../../../cloud/notification.ts';
 import { notificationOpened } from '../../../people/page/news.ts';
 import { showMessage } from '../messages/jump.ts';
 import { canvasBoard, context, place, runInChat, setContext, stateChanged } from '../state.ts';
-import { isElsewhere } from './panel.ts';
+import { isElsewhere, writeInChat } from './panel.ts';
 
 export function installNotified(): void {
   let wanted: MemberNotification | undefined;
@@ -15,6 +15,7 @@ export function installNotified(): void {
     // In another window, perhaps, which has heard of it, too.
     if (isElsewhere({})) return;
     if (context?.id !== canvasBoard.id) setContext(canvasBoard);
+    writeInChat();
     await showMessage({ messageId: message_id, ...(parent_id && { parentId: parent_id }) });
   });
   notificationOpened.hear((notification) => {

@@ -4,7 +4,7 @@
 import { shortcutAction } from '../../../chrome/page/shortcuts.ts';
 import { openList } from '../../../page/announcement.ts';
 import { hearDrag, make } from '../../../page/elements.ts';
-import { keepKeyboard, writes } from '../../../page/keyboard.ts';
+import { keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { call } from '../../../page/results.ts';
 import { kindOf } from '../../naming.ts';
 import { type Composer, makeComposer } from '../composer/composer.ts';
@@ -110,19 +110,9 @@ function makePanel(): Panel {
     } else if (place !== 'window') closeBoardChat();
   });
   takeFiles(element);
-  takeLetters(element, composer);
-  return { element, feed: messages, composer };
-}
-
-/** Letters are meant for the message wherever the focus is in the chat, and never for the board behind it. */
-function takeLetters(element: HTMLElement, composer: Composer): void {
-  element.addEventListener('keydown', (event) => {
-    const { target, key, ctrlKey, metaKey, altKey } = event;
-    const isWritten = (target as Element).closest('input, textarea, select, [contenteditable="true"]');
-    if (!isWritten && writes(event) && key !== ' ' && !ctrlKey && !metaKey && !altKey) composer.focus();
-  });
   // Over the list of conversations nothing is written.
   keepKeyboard(element, () => (isListOpen || !context ? element.focus({ preventScroll: true }) : composer.focus()));
+  return { element, feed: messages, composer };
 }
 
 /** Files that are dropped here are attached to what is being written, and none of the board's business. */
@@ -170,7 +160,7 @@ export function openPanel({ isHover = false, isInstant = false, isBeside = false
     panel = makePanel();
     for (const part of panelParts) part(panel.element);
   }
-  const { element, feed, composer } = panel;
+  const { element, feed } = panel;
   clearTimeout(leaving);
   element.inert = false;
   element.classList.remove('leaving');
@@ -183,8 +173,13 @@ export function openPanel({ isHover = false, isInstant = false, isBeside = false
   if (!context) showStatus('Local scenes do not have team chat.');
   feed.opened();
   // Whoever opens the chat is about to write.
-  if (!isHover && !isInstant && !isBeside) composer.focus();
+  if (!isHover && !isInstant && !isBeside) writeInChat();
   void refresh();
+}
+
+/** For whoever was led here. */
+export function writeInChat(): void {
+  if (panel && isOpen()) takeKeyboard(panel.element, panel.composer.focus);
 }
 
 /** What is typed stays. News go on arriving. */
@@ -228,5 +223,5 @@ conversationWanted.hear((conversation) => {
   setContext(conversation);
   if (isOpen()) void refresh();
   else openPanel({ isInstant: true });
-  panel?.composer.focus();
+  writeInChat();
 });

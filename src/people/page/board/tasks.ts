@@ -17,6 +17,7 @@ import { barTools } from '../../../canvas/page/text/format-bar.ts';
 import { finishTyping } from '../../../canvas/page/text/typing.ts';
 import { center } from '../../../canvas/page/view/center.ts';
 import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
+import { editable } from '../../../canvas/page/view/targets.ts';
 import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { members } from '../../../model/layout.ts';
@@ -62,7 +63,9 @@ export function installTasks(): void {
 
 function openBoardTask(target?: TaskTarget, focus?: string, boardId = liveBoard()): void {
   finishTyping();
-  (document.activeElement as HTMLElement | null)?.blur();
+  const { activeElement } = document;
+  // From a button it comes back there.
+  if (editable(activeElement)) (activeElement as HTMLElement).blur();
   taskPanel({ boardId, target, focus, canEdit: canEdit(), onLocate: locateTask });
 }
 

@@ -8,7 +8,7 @@ import { clamp } from '../../../model/clamp.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, hearDrag, make } from '../../../page/elements.ts';
 import { nextFrame } from '../../../page/frames.ts';
-import { keepKeyboard } from '../../../page/keyboard.ts';
+import { isWriting, keepKeyboard, takeKeyboard } from '../../../page/keyboard.ts';
 import { dayBegan } from '../../../page/new-day.ts';
 import { run } from '../../../page/results.ts';
 import { counted } from '../../../text/counted.ts';
@@ -133,7 +133,7 @@ export function installShell(): void {
     panel.hidden = !isOpen;
     document.body.classList.toggle('project-table-open', isOpen);
     showOrganize({ available: true, open: isOpen });
-    if (isOpen) panel.focus({ preventScroll: true });
+    if (isOpen && !isWriting()) takeKeyboard(panel);
     else views.stop();
     nextFrame(work);
   });

@@ -6,7 +6,6 @@ import { icon, iconButton } from '../../../../page/icons.ts';
 import type { Attachment } from '../../conversation.ts';
 import { change, state } from '../state.ts';
 import { pictureOf, videoButton } from '../transcript/attached.ts';
-import { prompt } from './drafts.ts';
 
 const chips = new WeakMap<Attachment, HTMLElement>();
 
@@ -27,10 +26,9 @@ function chipOf(attachment: Attachment): HTMLElement {
   const { kind, name } = attachment;
   const remove = iconButton(make('button', { type: 'button' }), 'close', `Remove ${name}`)!;
   remove.classList.add('small');
-  remove.addEventListener('click', () => {
-    change({ attachments: state.attachments.filter((each) => each !== attachment) });
-    prompt().focus();
-  });
+  remove.addEventListener('click', () =>
+    change({ attachments: state.attachments.filter((each) => each !== attachment) }),
+  );
   const label = make('span', { dir: 'auto', title: name }, name);
   if (kind === 'video') return make('div', { className: 'attachment' }, videoButton(attachment), remove);
   const sign = kind === 'image' ? pictureOf(attachment) : icon('file');

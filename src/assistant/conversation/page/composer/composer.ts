@@ -72,10 +72,8 @@ function draw(): void {
   const field = prompt();
   field.disabled = !state.isRestored;
   const [sendButton, stop] = [byId('send'), byId('stop')];
-  const hadFocus = [sendButton, stop].includes(document.activeElement as HTMLElement);
   sendButton.hidden = isWorking;
   stop.hidden = !isWorking;
-  if (hadFocus) (isWorking ? stop : sendButton).focus();
   readiness.draw();
   drawAttachments();
 }
@@ -95,11 +93,6 @@ export function installComposer(): void {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     void told(send)();
-  });
-  // The page may have the keyboard before its field has.
-  addEventListener('keydown', ({ target, key, ctrlKey, metaKey, altKey }) => {
-    const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-    if (isLetter && target === document.body) field.focus({ preventScroll: true });
   });
   byId('send').addEventListener('click', told(send));
   byId('stop').addEventListener(

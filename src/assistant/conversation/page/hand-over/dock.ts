@@ -1,6 +1,7 @@
 // What passes between this page and the board that holds it in a frame.
 
 import { byId } from '../../../../page/elements.ts';
+import { isForPage } from '../../../../page/escape.ts';
 import { prompt, written } from '../composer/drafts.ts';
 import { changed, state } from '../state.ts';
 import { currentTheme, themed } from './appearance.ts';
@@ -38,10 +39,7 @@ export function installDock(heard: Heard): void {
   byId('expandAssistant').addEventListener('click', () => tellDock('expand'));
   byId('collapseAssistant').addEventListener('click', () => tellDock('collapse'));
   addEventListener('keydown', (event) => {
-    // It closes what is open in this page first, and ends what is being written in another alphabet.
-    const isTaken =
-      event.defaultPrevented || event.isComposing || document.querySelector('dialog[open], :popover-open');
-    if (isTaken) return;
+    if (!isForPage(event)) return;
     if (event.key === 'Escape') tellDock('collapse');
     // Only the board knows which keys the user has given to its panels.
     const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;

@@ -1,7 +1,7 @@
 // One message. Its element lives as long as the message is on screen.
 
 import { setChildren } from '../../../../page/children.ts';
-import { byId, make } from '../../../../page/elements.ts';
+import { make } from '../../../../page/elements.ts';
 import { icon } from '../../../../page/icons.ts';
 import { appendError } from '../../../page/error-copy.ts';
 import type { Attachment, Message } from '../../conversation.ts';
@@ -91,7 +91,6 @@ function makeActions(message: () => Message) {
       undo.disabled = true;
       try {
         await ask('undo', { id: state.current, requestId });
-        writeOn();
       } finally {
         undo.disabled = false;
       }
@@ -99,9 +98,6 @@ function makeActions(message: () => Message) {
   );
   return { copy, undo };
 }
-
-/** The button that was pressed goes away, and the keyboard must not go with it. */
-const writeOn = (): void => byId('prompt').focus({ preventScroll: true });
 
 /** In milliseconds. */
 const copiedFor = 2000;
@@ -159,7 +155,6 @@ function errorParts(element: HTMLElement, { attachments = [] }: Message): ErrorP
     told(async () => {
       if (!state.current) return;
       await ask('resume', { id: state.current, contextMode: 'automatic' });
-      writeOn();
     }),
   );
   const parts = { told: '', copy: make('div'), resume };
