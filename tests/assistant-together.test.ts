@@ -94,7 +94,7 @@ test('on a team’s board its changes reach a colleague, who may take away what 
       await expect.poll(() => notes(hers)).toEqual(['Brass']);
     },
   );
-  expect(refused).toContain('A reference is missing or locked.');
+  expect(refused).toContain('Nothing was changed by this action.');
   expect(await notes(hers)).toEqual(['Brass']);
 
   const moved = await placeOf(theirs, 'Brass');
@@ -103,6 +103,42 @@ test('on a team’s board its changes reach a colleague, who may take away what 
   expect(await assistant.undo()).toEqual({});
   for (const app of [hers, theirs]) await expect.poll(() => notes(app)).toEqual(['Brass']);
   expect(await placeOf(theirs, 'Brass')).toEqual(moved);
+});
+
+test('what the user and a colleague write while it thinks stays, until it has read that', async () => {
+  const { id } = (await ask(mara, boardRoutes.createBoard, { body: { name: 'Chairs', visibility: 'private' } })).board;
+  const colleague = service.member('Ilse');
+  setRole(service.service, { id, owner: mara.id } as never, colleague.id, 'editor');
+  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
+  for (const { page } of [hers, theirs]) await page.evaluate((id) => board.openLinkedBoard(id), id);
+  const assistant = await converse(hers);
+  await assistant.edit([{ kind: 'note', text: 'Bras lamp', x: 0, y: 0 }]);
+  await expect.poll(() => notes(theirs)).toEqual(['Bras lamp']);
+  const ids = [await idOf(hers, 'Bras lamp')];
+
+  const writeOn = async ({ page }: App, words: string) => {
+    await page.locator('.reference').dblclick();
+    await page.keyboard.press('Control+End');
+    await page.keyboard.type(words);
+    await page.keyboard.press('Escape');
+  };
+  const correct = { kind: 'update', collection: 'items', ids, patch: { text: 'Brass lamp' } };
+  for (const [app, words] of [
+    [hers, ' by the door'],
+    [theirs, ', and another'],
+  ] as const) {
+    const told = await assistant.edit([correct], async () => {
+      await writeOn(app, words);
+      await expect.poll(async () => (await notes(hers)).join()).toContain(words);
+    });
+    expect(told).toContain('STALE_TARGET');
+    expect(await assistant.edit([{ kind: 'delete', collection: 'items', ids }], () => writeOn(app, '!'))).toContain(
+      'STALE',
+    );
+  }
+  await expect.poll(() => notes(theirs)).toEqual(['Bras lamp by the door!, and another!']);
+  expect(await assistant.edit([correct])).toContain('executed');
+  await expect.poll(() => notes(theirs)).toEqual(['Brass lamp']);
 });
 
 test('on a hosted board its note reaches the guest, whose own assistant may only select', async () => {

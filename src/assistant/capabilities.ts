@@ -2,9 +2,9 @@
 // and limits exactly as the program knows them: change both together.
 
 import { type Fields, fields } from '../model/reading.ts';
+import { commands, kindsOf } from './plan/actions.ts';
 import { layoutKinds } from './plan/arrangement.ts';
 import { objectKinds, objectProperties } from './plan/creation.ts';
-import { commands, tableKinds } from './plan/kinds.ts';
 
 export const capabilitiesTool = {
   type: 'function',
@@ -68,7 +68,11 @@ export const capabilities = (context: Fields) => ({
     'select, delete, duplicate, update, ungroup and stack name a collection and exact ids. The patch of an update may change styles, text, geometry, group membership, widget code, checklist content, locks and visibility, never identity, asset or type. Items are stacked among those of their own layer: to raise one that is alone on its layer, stack the layer.',
   creation:
     'note, checklist, widget, drawing, reference from a registered assetId, group from memberIds, and palette. Query the new ids before follow-up edits.',
-  table: { enabled: !!fields(context['table'])['enabled'], operations: tableKinds, instructions: tableInstructions },
+  table: {
+    enabled: !!fields(context['table'])['enabled'],
+    operations: kindsOf('table'),
+    instructions: tableInstructions,
+  },
   commands,
   boundaries:
     'Native permissions, locked objects, the identity of the board, the user’s transfer decisions and Undo stay in force. File pickers, sharing, account, publication and other interactive commands only open the existing controls. There is no arbitrary file system or shell access, no access to credentials, no sending of email and no hidden account change. Explain a missing capability precisely, and never invent success.',

@@ -13,14 +13,26 @@ export type NativeOperations = {
   capture: { args: Record<string, never>; value: Capture };
   'open-board': { args: { boardKey: string }; value: undefined };
   undo: { args: { guard: string }; value: { undone: true } };
-  execute: { args: { callId: string; plan: Plan }; value: Executed };
+  execute: { args: { callId: string; plan: Plan; known?: Known | undefined }; value: Executed };
 };
 export type Look = {
   /** The name alone, or also the tables, where the objects aren't needed: there may be thousands. */
   only?: 'name' | 'tables';
   /** Waits until nobody drags or types, since a change comes next. */
   whenFree?: true;
+  /** The conversation whose model is told of it. */
+  toldTo?: string;
 };
+
+/** What a model has seen of the things that it names. */
+export type Known = {
+  conversation: string;
+  /** By their ids, the look that it was last told of them by. */
+  looks: Readonly<Record<string, number>>;
+  /** The first look of its request, for whatever it was never told of. */
+  first: number;
+};
+
 export type NativeOperation = keyof NativeOperations;
 
 export type NativeRequest = {
@@ -50,6 +62,8 @@ export type NativeAnswer<Value = unknown> =
 export type Inspected = {
   boardKey: string;
   revision: number;
+  /** Of what a model is told: by this, it can say later what it has seen. */
+  look?: number;
   /** Names the objects as they are now. */
   state?: string | undefined;
   data: Fields;

@@ -5,6 +5,7 @@ import { askPage } from '../../core/answers.ts';
 import type { HostWindow } from '../../platform/host.ts';
 import { assistantMembers } from '../bridge.ts';
 import type { Inspected, Native, NativeAnswer, NativeRequest, Stretch } from '../native.ts';
+import { isTransfer } from '../plan/actions.ts';
 import { boardReader } from './board-reader.ts';
 
 /** In milliseconds: how long the page may say nothing, and how long a transfer may take. */
@@ -22,7 +23,6 @@ type Waiting = {
 };
 
 const late = 'The native action did not respond in time. It may have completed; inspect the board before retrying.';
-const transfers = ['import-media', 'dropbox-upload'];
 
 export function nativeRequests(getWindow: () => HostWindow | undefined): Native {
   const waiting = new Set<Waiting>();
@@ -41,11 +41,10 @@ export function nativeRequests(getWindow: () => HostWindow | undefined): Native 
     const window = getWindow();
     if (!window?.isOpen()) throw new Error('The board window closed. Completed edits remain saved.');
     const sent = { runId, boardKey, operation, args } as NativeRequest;
-    const isTransfer =
-      sent.operation === 'execute' && sent.args.plan.actions.some(({ kind }) => transfers.includes(kind));
+    const isLong = sent.operation === 'execute' && sent.args.plan.actions.some(isTransfer);
     const entry: Waiting = {
-      ...{ runId, isTransfer, timer: undefined, giveUp: () => {} },
-      deadline: Date.now() + (isTransfer ? longestTransfer : idle),
+      ...{ runId, isTransfer: isLong, timer: undefined, giveUp: () => {} },
+      deadline: Date.now() + (isLong ? longestTransfer : idle),
     };
     const lost = new Promise<never>((_, reject) => {
       entry.giveUp = () => reject(Object.assign(new Error(late), { isUnknown: true }));

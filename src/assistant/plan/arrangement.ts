@@ -15,10 +15,11 @@ import { isOneOf, isWithin } from '../../model/reading.ts';
 import type { Group, Point, Rect, Scene } from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
 import { sceneIndex, withSceneIndex } from '../../model/scene-index.ts';
+import { type KindOf, kindsOf } from './actions.ts';
 import { type Action, areIds } from './plan.ts';
 import { nameOf, objectLocked, type Target } from './targets.ts';
 
-export const layoutKinds = ['fit-groups', 'arrange-grid', 'arrange-media', 'align', 'distribute'] as const;
+export const layoutKinds = kindsOf('layout');
 
 const alignments = ['left', 'right', 'top', 'bottom', 'center-x', 'center-y'] as const;
 const axes = ['x', 'y'] as const;
@@ -34,7 +35,7 @@ export const layoutProperties = {
 } as const;
 
 type LayoutAction = {
-  readonly kind: (typeof layoutKinds)[number];
+  readonly kind: KindOf<'layout'>;
   readonly itemIds?: readonly string[];
   readonly groupIds?: readonly string[];
   readonly columns?: number;

@@ -5,23 +5,15 @@ import { isColor } from '../../model/colors.ts';
 import { fields, isList, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { limits, shapes } from '../../model/scene.ts';
 import { validate as validateWidget } from '../../widgets/widget.ts';
-import { layoutKinds, layoutProperties, validateLayout } from './arrangement.ts';
-import { editKinds, editProperties, validateEdit } from './edit-check.ts';
+import { kindsOf } from './actions.ts';
+import { layoutProperties, validateLayout } from './arrangement.ts';
+import { editProperties, validateEdit } from './edit-check.ts';
 import { type Action, isId } from './plan.ts';
 
 /** All kinds that `validateObjectAction` checks. */
-export const objectKinds = [
-  ...layoutKinds,
-  ...editKinds,
-  'widget',
-  'checklist',
-  'drawing',
-  'group',
-  'reference',
-  'palette',
-  'import-media',
-  'dropbox-upload',
-] as const;
+export const objectKinds = kindsOf('layout', 'edit', 'creation', 'import', 'upload').filter(
+  (kind) => kind !== 'note' && kind !== 'move',
+);
 
 const drawingShapes = [...shapes, 'line', 'arrow', 'pen', 'highlighter', 'text'] as const;
 const text = { type: 'string' } as const;

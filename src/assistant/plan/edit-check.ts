@@ -4,9 +4,10 @@
 import { isColor } from '../../model/colors.ts';
 import { isFlag, isObject, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import type { Collection } from '../../model/scene.ts';
+import { kindsOf } from './actions.ts';
 import { type Action, areIds } from './plan.ts';
 
-export const editKinds = ['select', 'delete', 'duplicate', 'update', 'ungroup', 'stack'] as const;
+export const editKinds = kindsOf('edit');
 /** In the order in which models are told of them. "annotations" are drawings and canvas texts. */
 export const editCollections: readonly Collection[] = ['items', 'annotations', 'groups', 'layers'];
 export const directions = ['up', 'down', 'front', 'back'] as const;

@@ -1,13 +1,13 @@
 // The board that a plan was made for. The user goes on working while the model thinks, so before a plan is carried out
 // it is asked whether it still means what it meant.
 
-import { isOneOf } from '../../model/reading.ts';
 import type { Collection, Scene } from '../../model/scene.ts';
 import { listsBy, sceneIndex } from '../../model/scene-index.ts';
 import { type Shared, shared } from '../../model/shared.ts';
 import { Refusal } from '../refusal.ts';
-import { type EditAction, editKinds } from './edit-check.ts';
-import type { Plan } from './plan.ts';
+import { actionRow } from './actions.ts';
+import type { EditAction } from './edit-check.ts';
+import type { Action, Plan } from './plan.ts';
 
 export type PlanIdentity = {
   /** The board's own object, which is another one after each load. */
@@ -40,17 +40,22 @@ export function refreshAssistantState(
     throw new Error('You switched boards. Return to the original board or ask on this board.');
   if (identity.scene === scene && identity.revision === revision) return identity;
   const { snapshot } = identity;
-  if (!snapshot || !plan.actions.every(({ kind }) => kind === 'move' || isOneOf(kind, editKinds)))
+  if (!snapshot || !plan.actions.every(({ kind }) => kind === 'move' || actionRow(kind).family === 'edit'))
     throw stale('The board changed while this action was being prepared. Retry to read its current state.');
   const now = shared(scene, snapshot);
-  if (!isSame(affected(plan, snapshot), affected(plan, now)))
-    throw stale(
-      'The requested objects or their group contents changed. Nothing was changed by this action. Check the targets and retry.',
-    );
+  requireSame(plan.actions, snapshot, now);
   return { scene, revision, boardKey, table, snapshot: now };
 }
 
-const stale = (message: string): Refusal => new Refusal(message, 'STALE_TARGET', 409);
+/** Refuses actions whose objects, or what these lie in, were others when they were seen. */
+export function requireSame(actions: readonly Action[], seen: Shared, now: Shared): void {
+  if (seen !== now && !isSame(affected(actions, seen), affected(actions, now)))
+    throw stale(
+      'The requested objects or their group contents changed. Nothing was changed by this action. Check the targets and retry.',
+    );
+}
+
+export const stale = (message: string): Refusal => new Refusal(message, 'STALE_TARGET', 409);
 
 /** The links of any record of the board. */
 type Linked = {
@@ -62,7 +67,7 @@ type Linked = {
 };
 
 /** What the plan names and all that lies around it, by collection and id; of what it deletes also what lies within. */
-function affected(plan: Plan, board: Shared): ReadonlyMap<string, Linked> {
+function affected(actions: readonly Action[], board: Shared): ReadonlyMap<string, Linked> {
   const found = new Map<string, Linked>();
   const { itemById: items, groupById: groups, layerById: layers } = sceneIndex(board);
   const byId: Record<'items' | 'groups' | 'layers', ReadonlyMap<string, Linked>> = { items, groups, layers };
@@ -80,7 +85,7 @@ function affected(plan: Plan, board: Shared): ReadonlyMap<string, Linked> {
   const addAll = (collection: 'items' | 'annotations', link: keyof Linked, ids: ReadonlySet<unknown>): void => {
     for (const record of board[collection] as readonly Linked[]) if (ids.has(record[link])) add(collection, record);
   };
-  for (const { kind, collection, ids, id } of plan.actions as readonly EditAction[]) {
+  for (const { kind, collection, ids, id } of actions as readonly EditAction[]) {
     if (kind === 'move') add('items', items.get(id as string));
     else if (collection === 'annotations') addAll('annotations', 'id', new Set(ids));
     else {

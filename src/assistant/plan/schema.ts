@@ -1,8 +1,8 @@
 // How a model is told what it may propose: a JSON Schema of plans. What comes back is checked by `validatePlan` all
 // the same.
 
+import { actionKinds, commands } from './actions.ts';
 import { objectProperties } from './creation.ts';
-import { actionKinds, commands } from './kinds.ts';
 import { offeredFieldTypes, tableBatchSchema } from './table-batch-schema.ts';
 
 const text = { type: 'string' } as const;

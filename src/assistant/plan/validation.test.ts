@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { actionKinds } from './kinds.ts';
+import { actionKinds } from './actions.ts';
 import { validatePlan } from './validation.ts';
 
 const plan = (...actions: unknown[]) => ({ summary: 'Tidy up', actions });

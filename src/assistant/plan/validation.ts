@@ -4,8 +4,8 @@
 import { demand, isList, isObject, isOneOf, isText, isWithin } from '../../model/reading.ts';
 import { isFieldType } from '../../tables/validation/field-settings.ts';
 import { isFilled } from '../../tables/validation/refusal.ts';
+import { actionKinds, commands } from './actions.ts';
 import { validateObjectAction } from './creation.ts';
-import { actionKinds, commands } from './kinds.ts';
 import { type Action, isId, type Plan } from './plan.ts';
 
 /** The plan itself, if it may be carried out. */

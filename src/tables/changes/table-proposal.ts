@@ -2,6 +2,7 @@
 // saved here, and much is left to the check that every table passes when it is.
 
 import { type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
+import type { TableKind } from '../assistant-actions.ts';
 import { optionTypes, readonlyTypes } from '../field-types.ts';
 import { deleteColumns } from '../formulas/column-delete.ts';
 import { renameColumn } from '../formulas/column-rename.ts';
@@ -33,9 +34,9 @@ export function proposeTable(
 ): Table {
   const copy = copyTable(table ?? { name: 'Table', columns: [{ id: 'name', name: 'Name', type: 'text' }], rows: [] });
   for (const action of actions) {
-    const change = changes.get(action.kind);
-    if (!change) throw new Error('Apply table changes separately from canvas changes.');
-    change(copy, action, { members, newId });
+    const { kind } = action;
+    if (!Object.hasOwn(changes, kind)) throw new Error('Apply table changes separately from canvas changes.');
+    changes[kind as keyof typeof changes](copy, action, { members, newId });
   }
   return copy;
 }
@@ -45,20 +46,20 @@ type Means = { readonly members: readonly Member[]; readonly newId: () => string
 /** Changes the table given. */
 type Change = (table: Table, action: Fields, means: Means) => void;
 
-const changes = new Map<string, Change>([
-  ['table-column', addColumn],
-  ['table-row', addRow],
-  ['table-update-row', updateRow],
-  ['table-move-rows', moveRows],
-  ['table-reorder-sections', reorderSections],
-  ['table-delete-row', deleteRows],
-  ['table-update-column', updateColumn],
-  ['table-delete-column', (table, action) => Object.assign(table, deleteColumns(table, action))],
-  ['table-section', addSection],
-  ['table-update-section', updateSection],
-  ['table-delete-section', deleteSections],
-  ['table-settings', changeSettings],
-]);
+const changes: Readonly<Record<TableKind<'records'>, Change>> = {
+  'table-column': addColumn,
+  'table-row': addRow,
+  'table-update-row': updateRow,
+  'table-move-rows': moveRows,
+  'table-reorder-sections': reorderSections,
+  'table-delete-row': deleteRows,
+  'table-update-column': updateColumn,
+  'table-delete-column': (table, action) => Object.assign(table, deleteColumns(table, action)),
+  'table-section': addSection,
+  'table-update-section': updateSection,
+  'table-delete-section': deleteSections,
+  'table-settings': changeSettings,
+};
 
 function addColumn(
   table: Table,

@@ -8,19 +8,6 @@ import { assertViewConfig } from '../validation/view-validation.ts';
 import { mergeViews, storedViews, visibleViews } from './saved-views.ts';
 import { effectiveView, normalizedViewConfig, type ViewConfig } from './view-config.ts';
 
-/** The assistant's actions on tables that change no record and no field by themselves. */
-export const settingsActions = [
-  'table-view-save',
-  'table-view-delete',
-  'table-view-apply',
-  'table-view-settings',
-  'table-template-save',
-  'table-template-apply',
-  'table-template-delete',
-  'table-undo',
-  'table-redo',
-] as const;
-
 type Stored = Table & { readonly id: string };
 
 /** What became of one saved view. */

@@ -14,6 +14,7 @@ import { read } from '../transcript.ts';
 import { addOutput, type Call, failed } from './model-input.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
 import type { Questions } from './questions.ts';
+import { noteTold } from './seen.ts';
 import type { Showing } from './showing.ts';
 import { isRequest, sourceOf } from './tools/tools.ts';
 
@@ -53,6 +54,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     const end = (status: 'completed' | 'failed' | 'interrupted', result: ToolResult) => {
       Object.assign(job, { status, result, finished: Date.now() });
       const said = result.content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
+      noteTold(run, said);
       Object.assign(message, { status, result: said });
       show(owner, session);
       return answer(toolResult(name, args, result));
@@ -65,6 +67,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       // Before it begins: after a crash we must know that it may have been carried out.
       if (isChange) await store.save(owner, session);
       run.callId = id;
+      delete run.look;
       const value = await (own[name]?.(run, args) ?? tools.execute(run, name, args));
       return end('completed', asResult(await keepGuard(run, id, value)));
     } catch (error) {
@@ -207,6 +210,7 @@ function settleOn(run: ActiveRun, boardKey: string, data: Fields) {
   const boardName = String(data['boardName'] ?? '');
   run.session.boardKey = boardKey;
   Object.assign(run, { boardKey, boardName, boardChangePending: false });
+  delete run.firstLook;
   return { boardKey, boardName, instruction: 'Inspect this board afresh. Ids of other boards mean nothing here.' };
 }
 

@@ -51,6 +51,9 @@ export type ActiveRun = Run & {
   requestId: string;
   /** The call that is being carried out. */
   callId?: string;
+  /** The first look at the board of which its model was told, and the last if the model is yet to be told of it. */
+  firstLook?: number;
+  look?: number;
   /** Texts alone: no tools. */
   basic?: boolean;
   /** The small model works on it. */

@@ -13,6 +13,7 @@ import { instructions } from './instructions.ts';
 import { inputOf, isSaid, newerHalf, openCalls, plainInput, repeatable, withoutThoughts } from './model-input.ts';
 import type { Model, ModelRequest, Say } from './models/model.ts';
 import type { ActiveRun, Tools } from './parts.ts';
+import { noteTold } from './seen.ts';
 
 /** Answers of the model to one request. */
 const longestRun = 100;
@@ -40,7 +41,9 @@ export async function converse(run: ActiveRun, model: Model, means: Means): Prom
     if (run.board && shownBoard !== run.boardKey) {
       const board = await tools.inspect(run, { only: 'tables' });
       shownBoard = run.boardKey;
-      inputOf(session).push({ role: 'developer', content: `${boardSnapshotLine}\n${snapshot(board)}` });
+      const seen = snapshot(board);
+      noteTold(run, seen);
+      inputOf(session).push({ role: 'developer', content: `${boardSnapshotLine}\n${seen}` });
     }
     const request = (): ModelRequest => {
       session.input = [...boundToolResults(refresh(inputOf(session), session, run), session)];

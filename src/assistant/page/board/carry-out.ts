@@ -4,38 +4,51 @@
 import { isViewer, requireEdit, viewOnly } from '../../../canvas/page/board/access.ts';
 import { busy } from '../../../canvas/page/board/busy.ts';
 import { press } from '../../../canvas/page/board/command-table.ts';
-import { editTo } from '../../../canvas/page/board/edits.ts';
+import { editTo, standing } from '../../../canvas/page/board/edits.ts';
 import { prefs } from '../../../canvas/page/board/preferences.ts';
 import { assets, scene } from '../../../canvas/page/board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
 import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
 import { layerBranch } from '../../../model/layers.ts';
-import { demand, isOneOf } from '../../../model/reading.ts';
+import { demand } from '../../../model/reading.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Scene } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
 import { sameFields } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
-import { applyLayout, type LayoutResult, layoutKinds } from '../../plan/arrangement.ts';
+import type { Known } from '../../native.ts';
+import { actionRow, commandControls } from '../../plan/actions.ts';
+import { applyLayout, type LayoutResult } from '../../plan/arrangement.ts';
 import { applyCreations } from '../../plan/created.ts';
-import { type EditAction, editKinds } from '../../plan/edit-check.ts';
+import type { EditAction } from '../../plan/edit-check.ts';
 import { type PlanIdentity, refreshAssistantState } from '../../plan/identity.ts';
-import { commandControls } from '../../plan/kinds.ts';
 import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 import { validateTargets } from '../../plan/targets.ts';
 import { boardKey, changeCount } from './context.ts';
 import { boardInSight } from './in-sight.ts';
+import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
 import { uploadFiles } from './upload-files.ts';
 
-/** Answers what came of it, for the model to read. What it refuses has changed nothing. */
-export async function carryOut(plan: Plan, seen: PlanIdentity): Promise<unknown> {
+/** The board as it is now, and the conversation whose model changes it. */
+type Place = PlanIdentity & { readonly by?: string | undefined };
+
+/**
+ * Answers what came of it, for the model to read. What it refuses has changed nothing. `latest` is the last look at the
+ * board, `known` what the model has seen of it: that alone it may change or delete.
+ */
+export async function carryOut(plan: Plan, latest: PlanIdentity, known?: Known): Promise<unknown> {
+  const tables = await assistantTables();
   await handsOff();
-  const table = (await assistantTables())?.identity();
-  const identity = refreshAssistantState(plan, seen, scene, changeCount, boardKey(), table);
+  const table = tables && { ...tables.identity(), ...(known && { known: tablesKnownTo(known) }) };
+  const identity: Place = {
+    ...refreshAssistantState(plan, latest, scene, changeCount, boardKey(), table),
+    ...(known && { by: known.conversation, table }),
+  };
+  if (known) requireKnown(plan.actions, known, standing());
   if (!plan.actions.some(({ kind }) => kind === 'import-media')) return apply(plan.actions, identity);
   demand(!plan.actions.some(isUpload), uploadsAlone);
   demand(!plan.actions.some(isOfTables), 'Import files separately from table edits.');
@@ -51,12 +64,16 @@ export async function carryOut(plan: Plan, seen: PlanIdentity): Promise<unknown>
   return actions.length ? apply(actions, { ...identity, revision: changeCount }, outcome) : outcome;
 }
 
-const isOfTables = ({ kind }: Action): boolean => kind.startsWith('table-');
-const isUpload = ({ kind }: Action): boolean => kind === 'dropbox-upload';
+const isOf =
+  (family: ReturnType<typeof actionRow>['family']) =>
+  ({ kind }: Action): boolean =>
+    actionRow(kind).family === family;
+const isOfTables = isOf('table');
+const isUpload = isOf('upload');
 const uploadsAlone = 'Apply Dropbox uploads separately from board edits.';
 
 /** `imported` tells what an import has brought just before. */
-async function apply(actions: readonly Action[], identity: PlanIdentity, imported?: string): Promise<unknown> {
+async function apply(actions: readonly Action[], identity: Place, imported?: string): Promise<unknown> {
   const some = (belongs: (action: Action) => boolean, sentence: string): boolean => {
     if (!actions.some(belongs)) return false;
     demand(actions.every(belongs), sentence);
@@ -73,13 +90,13 @@ async function apply(actions: readonly Action[], identity: PlanIdentity, importe
     return tables.apply(actions, identity.table as never);
   }
   requireUnchanged(identity, 'The board changed. Ask again on this board.');
-  if (some(({ kind }) => isOneOf(kind, layoutKinds), 'Run layout separately from other edits.')) {
+  if (some(isOf('layout'), 'Run layout separately from other edits.')) {
     requireEdit();
     const { scene: next, results } = applyLayout(scene, actions);
     replace(next, identity, 'The board changed. Inspect its current state before arranging.');
     return results.map(told).join(' ');
   }
-  if (some(({ kind }) => isOneOf(kind, editKinds), 'Apply object editing separately from creation or commands.'))
+  if (some(isOf('edit'), 'Apply object editing separately from creation or commands.'))
     return editObjects(actions as readonly EditAction[], identity);
   const created = await create(actions, identity);
   return imported ?? created;
@@ -104,7 +121,7 @@ function requireUnchanged(identity: PlanIdentity, sentence: string): void {
 }
 
 /** Puts the board that was worked out in place, if it could be saved and nobody has changed anything meanwhile. */
-function replace(next: Scene, identity: PlanIdentity, sentence: string): void {
+function replace(next: Scene, identity: Place, sentence: string): void {
   requireUnchanged(identity, sentence);
   // Drawings that stay as they are were looked at when they came: they hold most of a full board.
   const { localTables, annotations, ...rest } = next;
@@ -112,7 +129,9 @@ function replace(next: Scene, identity: PlanIdentity, sentence: string): void {
   const changed = annotations.filter((drawing) => !sameFields(drawing, known.get(drawing.id) ?? {}));
   requireRoom({ items: [], annotations: [], groups: [], layers: [] }, { annotations: annotations.length });
   validateScene({ ...rest, annotations: changed });
+  const before = standing();
   editTo(next);
+  learn(identity.by, before, standing());
 }
 
 function told(result: LayoutResult): string {
@@ -124,7 +143,7 @@ function told(result: LayoutResult): string {
 
 const byBoard = ['select', 'delete', 'duplicate'];
 
-async function editObjects(actions: readonly EditAction[], identity: PlanIdentity): Promise<string> {
+async function editObjects(actions: readonly EditAction[], identity: Place): Promise<string> {
   for (const action of actions) validateTargets(scene, action);
   const [{ kind }] = actions as [EditAction];
   if (actions.some((action) => byBoard.includes(action.kind))) {
@@ -135,8 +154,15 @@ async function editObjects(actions: readonly EditAction[], identity: PlanIdentit
     if (kind !== 'select') requireEdit();
     const count = select(actions);
     if (kind === 'select') return `Selected ${count} objects.`;
-    if (kind === 'delete') return remove();
+    const before = standing();
+    if (kind === 'delete') {
+      const removed = await remove();
+      // Others may have worked on meanwhile.
+      learn(identity.by, before, standing(), (change) => 'remove' in change);
+      return removed;
+    }
     duplicateSelected();
+    learn(identity.by, before, standing());
     return 'Duplicated selected objects.';
   }
   requireEdit();
@@ -182,10 +208,10 @@ async function remove(): Promise<string> {
 
 const counted = (count: number, name: string) => (count ? `${count} ${name}${count === 1 ? '' : 's'}` : '');
 
-async function create(actions: readonly Action[], identity: PlanIdentity): Promise<string> {
+async function create(actions: readonly Action[], identity: Place): Promise<string> {
   demand(!isViewer(), viewOnly);
   requireEdit();
-  const isCommand = ({ kind }: Action): boolean => kind === 'command';
+  const isCommand = isOf('command');
   if (actions.some(isCommand)) {
     demand(actions.every(isCommand), 'Run commands separately from object creation.');
     for (const { command } of actions) press(commandControls[command as keyof typeof commandControls]);

@@ -13,6 +13,7 @@ import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Look, NativeOperations, Stretch } from '../../native.ts';
 import { drawingContext, withoutDrawings } from '../../plan/board-context.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
+import type { Seen } from './knowledge.ts';
 
 export const boardKey = (): string => liveBoard() ?? scene.colorLibraryId;
 
@@ -28,7 +29,7 @@ export function countChanges(): void {
   boardLoaded.hear(rise);
 }
 
-export type BoardLook = { identity: PlanIdentity; data: Fields; state?: string };
+export type BoardLook = { identity: PlanIdentity; data: Fields; state?: string; seen: Seen };
 
 /** The board's name alone, or also its tables, or everything. */
 export async function lookAtBoard({ only }: Look = {}): Promise<BoardLook> {
@@ -37,13 +38,14 @@ export async function lookAtBoard({ only }: Look = {}): Promise<BoardLook> {
     ...{ scene, revision: changeCount, boardKey: boardKey() },
     ...{ table: tables?.identity(), snapshot: standing() },
   };
+  const seen = { board: identity.snapshot, table: tables?.seen() };
   const data = {
     ...{ boardName: sceneName, access: isViewer() ? 'viewer' : sceneAccess },
     ...(only !== 'name' && { table: tables?.context() }),
   };
-  if (only) return { identity, data };
+  if (only) return { identity, data, seen };
   const { state, rest } = objectsNow();
-  return { identity, data: { ...data, ...rest, ...selection() }, state };
+  return { identity, data: { ...data, ...rest, ...selection() }, state, seen };
 }
 
 const selection = () => ({

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
-import type { Executed, NativeAnswer } from '../../native.ts';
+import type { Executed, Known, NativeAnswer } from '../../native.ts';
 import type { Action } from '../../plan/plan.ts';
 
 declare const host: typeof import('./host.ts');
@@ -18,6 +18,14 @@ const view = await openBoard({
 const { page } = view;
 
 let last = 0;
+/** The model of a conversation is told of the board. Answers the number of the look. */
+const tell = async (toldTo = 'talk', runId = 'telling') => {
+  const answer = await page.evaluate(
+    ({ runId, toldTo }) => host.answerAssistant({ runId, boardKey: null, operation: 'inspect', args: { toldTo } }),
+    { runId, toldTo },
+  );
+  return (answer as { value: { look: number } }).value.look;
+};
 /** A run that has just looked at the board. */
 const look = async () => {
   const runId = `run${++last}`;
@@ -27,14 +35,14 @@ const look = async () => {
   );
   return runId;
 };
-const carryOut = (runId: string, actions: object[], callId = `call${++last}`) =>
+const carryOut = (runId: string, actions: object[], callId = `call${++last}`, known?: Known) =>
   page.evaluate(
-    ({ runId, callId, actions }) =>
+    ({ runId, callId, actions, known }) =>
       host.answerAssistant({
         ...{ runId, boardKey: boardScene.scene.colorLibraryId, operation: 'execute' },
-        args: { callId, plan: { summary: '', actions: actions as Action[] } },
+        args: { callId, plan: { summary: '', actions: actions as Action[] }, known },
       }),
-    { runId, callId, actions },
+    { runId, callId, actions, known },
   ) as Promise<NativeAnswer<Executed>>;
 const takeBack = (guard: string) =>
   page.evaluate(
@@ -194,4 +202,32 @@ test('tells what has changed, groups around it included', async () => {
     items: { created: [], removed: [], updated: ['a'] },
     groups: { updated: [group!.id] },
   });
+});
+
+test('changes and deletes only what nobody else has changed since its model saw it', async () => {
+  const first = await tell();
+  /** As the tools do: they look again right before, and tell the model nothing of it. */
+  const change = async (action: object, looks: Record<string, number> = {}) => {
+    const known = { conversation: 'talk', looks, first };
+    return result(await carryOut(await look(), [action], undefined, known));
+  };
+  const stale = /objects or their group contents changed/;
+  const rename = (id: string, name: string) => ({ kind: 'update', collection: 'items', ids: [id], patch: { name } });
+
+  await view.drag('a', 50, 0);
+  expect(await change(rename('a', 'Stair'))).toMatch(stale);
+  expect(await change({ kind: 'delete', collection: 'items', ids: ['a'] })).toMatch(stale);
+  expect(await change(rename('b', 'Lamp'))).toBe('Updated 1 objects.');
+  // Its own change is no news to it, nor what it makes of both together.
+  expect(await change(rename('b', 'Brass lamp'))).toBe('Updated 1 objects.');
+  expect(await change({ kind: 'align', itemIds: ['a', 'b'], alignment: 'top' })).toMatch(/^Arranged 2/);
+  expect(await change(rename('a', 'Stair'))).toMatch(stale);
+
+  // Told of one, it still doesn't know the other.
+  const second = await tell();
+  await view.drag('b', 0, 70);
+  const third = await tell();
+  expect(await change(rename('a', 'Stair'), { a: second, b: second })).toBe('Updated 1 objects.');
+  expect(await change(rename('b', 'Lamp'), { a: third, b: second })).toMatch(stale);
+  expect(await change(rename('b', 'Lamp'), { b: third })).toBe('Updated 1 objects.');
 });

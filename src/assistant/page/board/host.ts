@@ -18,11 +18,13 @@ import { painted } from '../../../page/frames.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
-import type { Created, Executed, NativeAnswer, NativeRequest } from '../../native.ts';
+import type { Created, Executed, Known, NativeAnswer, NativeRequest } from '../../native.ts';
+import { actionRow } from '../../plan/actions.ts';
 import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
 import { carryOut, handsOff } from './carry-out.ts';
 import { boardKey, changeCount, countChanges, lookAtBoard, readObjects } from './context.ts';
+import { forgetLooks, remember } from './knowledge.ts';
 
 /** A request of the user: the board as it last saw it, and what came of its calls. */
 type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
@@ -45,6 +47,7 @@ export function installAssistantNative(): void {
   };
   boardChanged.hear(forget);
   boardLeaves.hear(() => (guard = undefined));
+  boardLeaves.hear(forgetLooks);
 }
 
 export async function answerAssistant(request: NativeRequest): Promise<NativeAnswer> {
@@ -74,17 +77,21 @@ async function answer(request: NativeRequest): Promise<NativeAnswer> {
     if (wanted === null && request.args.only === 'name')
       return { ok: true, value: { boardKey: boardKey(), revision: changeCount, data: { boardName: sceneName } } };
     if (request.args.whenFree) await handsOff();
-    const { identity, data, state } = await lookAtBoard(request.args);
+    const { identity, data, state, seen } = await lookAtBoard(request.args);
+    const { toldTo } = request.args;
+    const look = toldTo && remember(toldTo, seen);
     recordOf(runId, identity).identity = identity;
-    return { ok: true, value: { boardKey: identity.boardKey, revision: identity.revision, state, data } };
+    const { revision } = identity;
+    const value = { boardKey: identity.boardKey, revision, state, data, ...(look && { look }) };
+    return { ok: true, value };
   }
   if (wanted === null) throw new Error('Bind editing to a specific board first.');
   if (operation === 'open-board') return open(request.args.boardKey);
   if (operation === 'undo') return takeBack(request.args.guard);
   if (operation !== 'execute') throw new Error('Unsupported native request.');
-  const { callId, plan } = request.args;
+  const { callId, plan, known } = request.args;
   const record = runs.get(runId) ?? recordOf(runId, (await lookAtBoard({ only: 'name' })).identity);
-  return record.results.get(callId) ?? execute(record, callId, plan);
+  return record.results.get(callId) ?? execute(record, callId, plan, known);
 }
 
 function recordOf(runId: string, identity: PlanIdentity): RunRecord {
@@ -97,7 +104,7 @@ function recordOf(runId: string, identity: PlanIdentity): RunRecord {
   return record;
 }
 
-async function execute(record: RunRecord, callId: string, plan: Plan): Promise<NativeAnswer> {
+async function execute(record: RunRecord, callId: string, plan: Plan, known?: Known): Promise<NativeAnswer> {
   const unknown = 'This action is already running or its result is uncertain. Inspect the board before continuing.';
   // Before anything waits. It stays if this fails: nobody may carry the plan out a second time.
   record.results.set(callId, { ok: false, error: unknown, recoverable: true, instruction });
@@ -105,14 +112,14 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
   const tables = (await assistantTables())?.signature();
   const before = { board: standing(), frames: groupFrames(), step: past.at(-1), tables, revision };
   const earlier = guard?.run === record && guard.step === before.step && isSame(guard.tables, tables) && guard;
-  const result = await carryOut(plan, record.identity);
+  const result = await carryOut(plan, record.identity, known);
   const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
   if (boardKey() !== key)
     throw new Error('The board changed during execution. Earlier completed actions are preserved.');
 
   const now = await assistantTables();
   const tablesNow = now?.signature();
-  const kind = plan.actions.every((action) => action.kind.startsWith('table-')) ? 'table' : 'board';
+  const kind = plan.actions.every((action) => actionRow(action.kind).family === 'table') ? 'table' : 'board';
   const isChanged =
     kind === 'board' ? step !== before.step : !isSame(tables, tablesNow) || revision !== before.revision;
   const value: Executed = {
@@ -123,7 +130,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
     ...(now && { table: now.summary() }),
   };
   const isLast = standing() === after;
-  if (isChanged && isLast && plan.actions.length > 0 && !plan.actions.some((action) => lasting.has(action.kind))) {
+  if (isChanged && isLast && plan.actions.length > 0 && !plan.actions.some((action) => actionRow(action.kind).lasts)) {
     const { id, kinds } = earlier || { id: uid(), kinds: [] };
     guard = { id, run: record, kinds: [...kinds, kind], tables: tablesNow, step };
     value.undoGuard = guard.id;
@@ -139,12 +146,6 @@ async function execute(record: RunRecord, callId: string, plan: Plan): Promise<N
   record.results.set(callId, answer);
   return answer;
 }
-
-/** What no step of the board's or the tables' history takes back. */
-const lasting: ReadonlySet<string> = new Set([
-  ...['command', 'select', 'import-media', 'dropbox-upload', 'table-select', 'table-work-policy'],
-  ...['table-share-records', 'table-revoke-sharing', 'table-undo', 'table-redo'],
-]);
 
 async function takeBack(id: string): Promise<NativeAnswer> {
   const tables = await assistantTables();

@@ -8,11 +8,14 @@ import type { Action } from '../../../assistant/plan/plan.ts';
 declare const context: typeof import('./context.ts');
 declare const edits: typeof import('./edits.ts');
 declare const tableState: typeof import('../state/tables.ts');
+/** The table as a model has seen it. */
+declare let seen: ReturnType<typeof tableState.table>;
 declare const tableView: typeof import('../state/view.ts');
 
 const tables = await openTables({
   context: '../src/tables/page/assistant/context.ts',
   edits: '../src/tables/page/assistant/edits.ts',
+  tableState: '../src/tables/page/state/tables.ts',
   tableView: '../src/tables/page/state/view.ts',
 });
 const { page } = tables;
@@ -52,6 +55,27 @@ test('it changes nothing but what it saw', async () => {
     return edits.applyTableAssistant([rename], seen).catch((error: Error) => error.message);
   });
   expect(answer).toBe('The intended table changed. Inspect current tables and select the intended table again.');
+});
+
+test('it neither writes over nor deletes what somebody has changed since its model saw it', async () => {
+  await tables.show(shots());
+  const change = (action: object) =>
+    page.evaluate((action) => {
+      const known = { seen: () => seen, learn: (_: unknown, after: typeof seen) => (seen = after) };
+      const identity = { ...context.tableIdentity(), known };
+      return edits.applyTableAssistant([action as Action], identity).catch((error: Error) => error.message);
+    }, action);
+  await page.evaluate(() => Object.assign(globalThis, { seen: tableState.table() }));
+  await tables.write('r1', 'Takes', '9');
+  const stale = 'This table changed. Inspect its current records before editing.';
+  expect(await change({ kind: 'table-update-row', id: 'r1', values: { Takes: '12' } })).toBe(stale);
+  expect(await change({ kind: 'table-delete-row', ids: ['r1'] })).toBe(stale);
+  expect(await change({ kind: 'table-delete-column', ids: ['Takes'] })).toBe(stale);
+  const rename = (Name: string) => ({ kind: 'table-update-row', id: 'r1', values: { Name } });
+  expect(await change(rename('Stairs'))).toMatchObject({ verified: true });
+  expect(await change(rename('The stairs'))).toMatchObject({ verified: true });
+  expect(await change({ kind: 'table-row', values: { Name: 'Lamp' } })).toMatchObject({ verified: true });
+  expect(await tables.rows()).toEqual([{ Name: 'The stairs', Takes: 9 }, { Name: 'Lamp' }]);
 });
 
 for (const [name, actions, sentence] of [

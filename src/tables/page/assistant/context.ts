@@ -1,6 +1,7 @@
 // What the assistant knows of the board's tables, and which of them it saw.
 
 import { sentence } from '../../../bridge/bridge.ts';
+import type { StoredTable } from '../../changes/requests.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { withCalculationCache } from '../../formulas/calculation-scope.ts';
 import type { Table } from '../../table.ts';
@@ -15,6 +16,15 @@ export type TableIdentity = {
   readonly epoch: number;
   readonly tableId: string;
   readonly revision: number;
+  readonly known?: KnownTables;
+};
+
+/** What the assistant's model has seen. */
+export type KnownTables = {
+  /** The table that was open when it was last told of the record, field or table with this id. */
+  seen(id: string): StoredTable | undefined;
+  /** It has made this change itself. */
+  learn(before: StoredTable, after: StoredTable): void;
 };
 
 export const tableIdentity = (): TableIdentity => ({

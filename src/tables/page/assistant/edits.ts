@@ -1,13 +1,14 @@
 // What the assistant changes in the board's tables: only in those that it saw, and it reports only what storage has
 // afterwards.
 
-import { demand, fields, isText } from '../../../model/reading.ts';
+import { demand, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
+import { type TableKind, tableActionRow } from '../../assistant-actions.ts';
 import { isSameTable } from '../../changes/canonical-table.ts';
+import { canonicalText } from '../../changes/canonical-text.ts';
 import type { NewGrant, StoredTable } from '../../changes/requests.ts';
 import { proposeTable, type TableAction } from '../../changes/table-proposal.ts';
 import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable } from '../../table.ts';
-import { settingsActions } from '../../views/view-actions.ts';
 import { placeKey } from '../board/key.ts';
 import { getWorkspace, isStale, place, refresh, selectTable, state, tableStored } from '../state/tables.ts';
 import { viewForTable } from '../state/view.ts';
@@ -15,10 +16,8 @@ import { type TableIdentity, tableIdentity } from './context.ts';
 import { applyTableSettings, applyViewBatch } from './settings.ts';
 
 const intended = 'The intended table changed. Inspect current tables and select the intended table again.';
-const security = ['table-work-policy', 'table-share-records', 'table-revoke-sharing'];
-const whole = ['table-create', 'table-select', 'table-delete', 'table-reorder'];
-const ownViews = ['table-view-apply', 'table-view-settings'];
-const viewBatch = ['table-view-save', 'table-view-delete'];
+
+type Only<Of extends ReturnType<typeof tableActionRow>['sort']> = TableAction & { readonly kind: TableKind<Of> };
 
 /** Carries out actions that belong together, or fails with a sentence. Answers what the assistant may report. */
 export async function applyTableAssistant(actions: readonly TableAction[], identity: TableIdentity): Promise<unknown> {
@@ -27,32 +26,37 @@ export async function applyTableAssistant(actions: readonly TableAction[], ident
   demand(!!place && !isStale() && placeKey() === now.id && isIntended, intended);
   const from = getWorkspace();
   const { access } = await from.refresh();
-  const kinds = actions.map(({ kind }) => kind);
-  const all = (allowed: readonly string[]): boolean => kinds.every((kind) => allowed.includes(kind));
-  const only = (group: readonly string[], sentence: string): TableAction | undefined => {
-    if (!kinds.some((kind) => group.includes(kind))) return undefined;
+  const sorts = actions.map(({ kind }) => tableActionRow(kind).sort);
+  type Sort = (typeof sorts)[number];
+  const all = (allowed: Sort): boolean => sorts.every((sort) => sort === allowed);
+  /** The only action, if there is one of these sorts. */
+  const only = <Of extends Sort>(group: readonly Of[], sentence: string): Only<Of> | undefined => {
+    if (!sorts.some((sort) => isOneOf(sort, group))) return undefined;
     demand(actions.length === 1, sentence);
-    return actions[0];
+    return actions[0] as Only<Of>;
   };
-  if (access === 'viewer' && !all(ownViews)) throw refusal('This board is view only.', 403, 'PERMISSION');
+  if (access === 'viewer' && !all('view')) throw refusal('This board is view only.', 403, 'PERMISSION');
   demand(
     from.status.pending === 0 || !!from.refused,
     'Resolve the retained table draft before Assistant edits. Retry uncertain saves; do not recreate records.',
   );
 
   try {
-    if (actions.length > 1 && all(viewBatch)) return await applyViewBatch(actions);
-    const setting = only(settingsActions, 'Change one saved view, template or history entry at a time.');
+    if (actions.length > 1 && all('views')) return await applyViewBatch(actions);
+    const setting = only(
+      ['views', 'view', 'templates', 'history'],
+      'Change one saved view, template or history entry at a time.',
+    );
     if (setting) return await applyTableSettings(setting);
-    const batch = only(['table-batch'], 'Create a table batch separately from other actions.');
+    const batch = only(['batch'], 'Create a table batch separately from other actions.');
     if (batch) return await from.createBatch(batch['batch']);
-    const rule = only(security, 'Configure one security policy or sharing grant at a time, then inspect it.');
+    const rule = only(['security'], 'Configure one security policy or sharing grant at a time, then inspect it.');
     if (rule) return await configure(rule, identity);
     const table = only(
-      whole,
+      ['tables'],
       'Create, select, reorder or delete one table, inspect its result, then edit its records.',
     );
-    if (table) return await changeTables(table);
+    if (table) return await changeTables(table, identity);
     return await editRecords(actions, identity);
   } finally {
     await seeAnew();
@@ -77,7 +81,7 @@ const refusal = (sentence: string, status: number, code: string): Error =>
   Object.assign(new Error(sentence), { status, code });
 
 /** Who may work on what, and what other boards may read: read back, as everything else. */
-async function configure({ kind, tableId, id, column }: TableAction, identity: TableIdentity): Promise<string> {
+async function configure({ kind, tableId, id, column }: Only<'security'>, identity: TableIdentity): Promise<string> {
   const ask = place?.askTeam;
   demand(!!ask, 'This operation needs a cloud board.');
   const config = fields(column);
@@ -106,7 +110,8 @@ async function configure({ kind, tableId, id, column }: TableAction, identity: T
   return 'Verified security configuration saved through the same owner-checked operation as the UI.';
 }
 
-async function changeTables({ kind, name, tableId, ids }: TableAction): Promise<string> {
+async function changeTables(action: Only<'tables'>, identity: TableIdentity): Promise<string> {
+  const { kind, name, tableId, ids } = action;
   const from = getWorkspace();
   const failed = (otherwise: string): string => from.status.error || otherwise;
   if (kind === 'table-create') {
@@ -119,10 +124,27 @@ async function changeTables({ kind, name, tableId, ids }: TableAction): Promise<
     await selectTable(String(tableId));
   } else if (kind === 'table-delete') {
     demand(isText(tableId) && tableId !== '', 'Choose the exact table ID to delete.');
+    const { table } = await from.load(String(tableId), true);
+    if (table) requireSeen(action, table, identity);
     demand(await from.remove(String(tableId)), failed('Deletion cancelled.'));
   } else demand(await from.reorder(ids as readonly string[]), failed('Table changes were not saved.'));
   return `Verified tables: ${from.catalog.tables.map((table) => `${table.name} [${table.id}]`).join(', ')}`;
 }
+
+/** What somebody has changed since the assistant saw it, it neither writes over nor deletes. */
+function requireSeen(action: TableAction, now: StoredTable, { known }: TableIdentity): void {
+  const { overwrites } = tableActionRow(action.kind);
+  if (!known || !overwrites) return;
+  const { id, ids = [id] } = action;
+  for (const name of isList(ids) ? ids : []) {
+    const seen = known.seen(isText(name) ? name : now.id);
+    if (seen?.id !== now.id) continue;
+    const mine = { ...action, ids: [name] };
+    if (canonicalText(overwrites(seen, mine)) !== canonicalText(overwrites(now, mine))) throw changedSince();
+  }
+}
+const changedSince = (): Error =>
+  refusal('This table changed. Inspect its current records before editing.', 409, 'STALE_TARGET');
 
 async function editRecords(actions: readonly TableAction[], identity: TableIdentity): Promise<unknown> {
   const from = getWorkspace();
@@ -135,11 +157,11 @@ async function editRecords(actions: readonly TableAction[], identity: TableIdent
     if (!table) {
       const read = await from.load(id, true);
       demand(!!read.table, 'Choose a current table.');
-      if (id === identity.tableId && read.revision !== identity.revision)
-        throw refusal('This table changed. Inspect its current records before editing.', 409, 'STALE_TARGET');
+      if (!identity.known && id === identity.tableId && read.revision !== identity.revision) throw changedSince();
       before.set(id, read.table!);
       table = copyTable(read.table!) as StoredTable;
     }
+    requireSeen(action, before.get(id)!, identity);
     tables.set(id, proposeTable(table, [action], state?.members ?? []) as StoredTable);
   }
   const changed = [...tables.values()];
@@ -152,6 +174,7 @@ async function editRecords(actions: readonly TableAction[], identity: TableIdent
   demand(await completion, from.status.error || 'Table changes were not saved.');
   for (const table of changed) {
     tableStored.tell({ before: before.get(table.id)!, after: table });
+    identity.known?.learn(before.get(table.id)!, table);
     const stored = await from.load(table.id, true);
     const zone = table.timeZone ?? 'UTC';
     demand(

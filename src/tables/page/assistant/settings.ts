@@ -2,6 +2,7 @@
 
 import { demand, fields, isText } from '../../../model/reading.ts';
 import { kept, keptFields } from '../../../page/storage.ts';
+import type { TableKind } from '../../assistant-actions.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import type { TableAction } from '../../changes/table-proposal.ts';
 import { templateSchema } from '../../changes/templates.ts';
@@ -39,7 +40,9 @@ export async function applyViewBatch(actions: readonly TableAction[]) {
 
 const idOf = (tableId: unknown): string => (isText(tableId) && tableId ? tableId : (state?.tableId ?? ''));
 
-export async function applyTableSettings(action: TableAction): Promise<unknown> {
+type SettingsAction = TableAction & { readonly kind: TableKind<'views' | 'view' | 'templates' | 'history'> };
+
+export async function applyTableSettings(action: SettingsAction): Promise<unknown> {
   const from = getWorkspace();
   switch (action.kind) {
     case 'table-undo':
@@ -58,8 +61,6 @@ export async function applyTableSettings(action: TableAction): Promise<unknown> 
     case 'table-template-delete':
     case 'table-template-apply':
       return changeTemplates(action);
-    default:
-      throw new Error('Unsupported table settings operation.');
   }
 }
 

@@ -8,6 +8,8 @@ export async function tablesForAssistant() {
   await prepare();
   return {
     identity: tableIdentity,
+    /** The open table, which never changes in place. */
+    seen: () => state?.table ?? undefined,
     /** All that a model is told of them. Calculated fields take their time. */
     context: () => assistantTableContext().data,
     summary() {

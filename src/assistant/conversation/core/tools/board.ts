@@ -6,6 +6,7 @@ import { capabilities } from '../../../capabilities.ts';
 import type { Plan } from '../../../plan/plan.ts';
 import { planSchema } from '../../../plan/schema.ts';
 import { validatePlan } from '../../../plan/validation.ts';
+import { knownOf } from '../seen.ts';
 import { schema, type Tool, type ToolCall } from './tool.ts';
 
 export const inspectBoard: Tool = {
@@ -34,7 +35,7 @@ export const appCapabilities: Tool = {
     'The native actions with their arguments, and everything that the app supports. The tools act with the permissions and the Undo of manual editing.',
   inputSchema: schema({}),
   ofBoard: true,
-  use: async ({ run, at }) => capabilities((await at.inspect(run)).data),
+  use: async ({ run, at }) => capabilities((await at.inspect(run, { only: 'tables' })).data),
 };
 
 /** Kinds that have tools of their own, which ask for what they need. */
@@ -79,7 +80,10 @@ export const editBoard: Tool = {
 /** Has the board carry the plan out. Answers its receipt. */
 export async function carryOut({ run, at }: ToolCall, plan: Plan) {
   const { boardKey } = await at.inspect(run, { only: 'name', whenFree: true });
-  const answer = await at.native(run.id, boardKey, 'execute', { callId: run.callId!, plan });
+  const answer = await at.native(run.id, boardKey, 'execute', {
+    ...{ callId: run.callId!, plan },
+    known: knownOf(run, plan),
+  });
   if (answer.ok) return answer.value;
   const { error, status, code } = answer;
   throw Object.assign(new Error(error), { status, code });

@@ -72,12 +72,20 @@ export function createTools(services: {
   const { native, getOwner, legacyBusy } = services;
 
   const inspect: Tools['inspect'] = async (run, look = {}) => {
-    const answer = await native(run.id, run.boardKey || null, 'inspect', look);
+    const isTold = look.only !== 'name';
+    const answer = await native(run.id, run.boardKey || null, 'inspect', {
+      ...look,
+      ...(isTold && { toldTo: run.session.id }),
+    });
     if (!answer.ok) throw Object.assign(new Error(answer.error), { status: answer.status, code: answer.code });
     demand(
       !run.boardKey || answer.value.boardKey === run.boardKey,
       'You switched boards. Return to the original board to continue.',
     );
+    if (answer.value.look !== undefined) {
+      run.look = answer.value.look;
+      run.firstLook ??= run.look;
+    }
     return answer.value;
   };
   /** By conversation, then by import id. */

@@ -1,0 +1,88 @@
+// What the model of each conversation has seen of the board. People work on while it thinks: what anybody has changed
+// since, it may neither change nor delete before it has looked again. Its own changes it knows.
+
+import { apply, exactly, mostChanges, type Shared } from '../../../model/changes.ts';
+import { listsBy } from '../../../model/scene-index.ts';
+import { sharedAfter } from '../../../model/shared.ts';
+import { mergeTableDraft } from '../../../tables/changes/table-merge.ts';
+import type { assistantTables } from '../../../tables/page/panel.ts';
+import type { Known } from '../../native.ts';
+import { actionRow } from '../../plan/actions.ts';
+import type { EditAction } from '../../plan/edit-check.ts';
+import { requireSame, stale } from '../../plan/identity.ts';
+import type { Action } from '../../plan/plan.ts';
+
+type Table = ReturnType<NonNullable<Awaited<ReturnType<typeof assistantTables>>>['seen']>;
+/** The board and the open table as they stood then. */
+export type Seen = { board: Shared; table: Table };
+
+/** By conversation, the newest last. */
+const looks = new Map<string, Map<number, Seen>>();
+const [mostConversations, mostLooks] = [8, 40];
+
+/** No other page of the board has counted this far. */
+let last = Date.now();
+
+/** Answers a number for what a model is about to be told. */
+export function remember(conversation: string, seen: Seen): number {
+  const known = looks.get(conversation) ?? new Map<number, Seen>();
+  looks.delete(conversation);
+  looks.set(conversation, known);
+  known.set(++last, seen);
+  for (const [all, most] of [
+    [looks, mostConversations],
+    [known, mostLooks],
+  ] as const)
+    if (all.size > most) all.delete(all.keys().next().value as never);
+  return last;
+}
+
+/** Another board has come: whatever was seen of this one has to be looked at again. */
+export const forgetLooks = (): void => looks.clear();
+
+/** The board as the model knew it when it was last told of that record. What it was never told of, it knows from the first look. */
+function seenWith(id: string, { conversation, looks: told, first }: Known): Seen | undefined {
+  const all = looks.get(conversation);
+  if (!Object.hasOwn(told, id)) return all?.get(first);
+  const seen = all?.get(told[id]!);
+  if (!seen) throw stale('This board was opened anew since you looked at it. Look at the targets again, and retry.');
+  return seen;
+}
+
+/** Refuses to change or delete what somebody else has changed since the model was told of it. */
+export function requireKnown(actions: readonly Action[], known: Known, now: Shared): void {
+  for (const action of actions as readonly EditAction[]) {
+    const { kind, id, ids = [id as string] } = action;
+    if (!actionRow(kind).overwrites) continue;
+    for (const [seen, alike] of listsBy(ids, (id) => seenWith(id, known)))
+      requireSame([{ ...action, ids: alike, id: alike[0] }], seen.board, now);
+  }
+}
+
+/** The model has made this change itself. What somebody else has changed besides, it still doesn't know. */
+export function learn(
+  conversation: string | undefined,
+  before: Shared,
+  after: Shared,
+  only = (_: object) => true,
+): void {
+  const known = looks.get(conversation ?? '');
+  if (!known || before === after) return;
+  const own = exactly(before, after).filter(only);
+  if (own.length > mostChanges) known.clear();
+  const boards = new Map<Shared, Shared>();
+  for (const seen of known.values()) {
+    const { board } = seen;
+    if (!boards.has(board)) boards.set(board, board === before ? after : sharedAfter(apply(board, own)));
+    seen.board = boards.get(board)!;
+  }
+}
+
+/** The same for the tables. */
+export const tablesKnownTo = (known: Known) => ({
+  seen: (id: string): Table => seenWith(id, known)?.table,
+  learn(before: NonNullable<Table>, after: NonNullable<Table>): void {
+    for (const seen of looks.get(known.conversation)?.values() ?? [])
+      if (seen.table?.id === after.id) seen.table = mergeTableDraft(before, after, seen.table).table ?? undefined;
+  },
+});

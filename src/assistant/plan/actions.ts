@@ -1,0 +1,89 @@
+// All that a plan can ask for: one row for each kind of action says everything that others need to know of it. Its actions
+// are carried out by families: those of one plan belong to one.
+
+import { type ActionTraits, tableActionRow, tableActions } from '../../tables/assistant-actions.ts';
+
+type Family = 'creation' | 'command' | 'table' | 'layout' | 'edit' | 'import' | 'upload';
+type Row = ActionTraits & {
+  readonly family: Family;
+  /** It changes or deletes what is there, which may be nothing but what the model has seen. */
+  readonly overwrites?: true;
+};
+
+const tableRows = Object.fromEntries(
+  Object.keys(tableActions).map((kind) => {
+    const { says, asks, lasts } = tableActionRow(kind);
+    return [kind, { family: 'table', says, ...(asks && { asks }), ...(lasts && { lasts }) }];
+  }),
+) as { readonly [Kind in keyof typeof tableActions]: Row & { readonly family: 'table' } };
+
+/** In the order in which models are told of them. */
+const rows = {
+  note: { family: 'creation', says: ['Add', 'note'] },
+  move: { family: 'creation', says: ['Move', 'object'], overwrites: true },
+  command: { family: 'command', says: 'Use the board’s own buttons', lasts: true },
+  ...tableRows,
+  'fit-groups': { family: 'layout', says: 'Fit groups to their contents' },
+  'arrange-grid': { family: 'layout', says: 'Arrange objects in a grid' },
+  'arrange-media': { family: 'layout', says: 'Arrange pictures and films' },
+  align: { family: 'layout', says: 'Align objects' },
+  distribute: { family: 'layout', says: 'Distribute objects' },
+  select: { family: 'edit', says: ['Select', 'object'], lasts: true },
+  delete: { family: 'edit', says: ['Delete', 'object'], overwrites: true },
+  duplicate: { family: 'edit', says: ['Duplicate', 'object'] },
+  update: { family: 'edit', says: ['Change', 'object'], overwrites: true },
+  ungroup: { family: 'edit', says: ['Ungroup', 'object'], overwrites: true },
+  stack: { family: 'edit', says: ['Restack', 'object'] },
+  widget: { family: 'creation', says: ['Add', 'widget'] },
+  checklist: { family: 'creation', says: ['Add', 'checklist'] },
+  drawing: { family: 'creation', says: ['Add', 'drawing'] },
+  group: { family: 'creation', says: ['Add', 'group'] },
+  reference: { family: 'creation', says: ['Add', 'picture or file'] },
+  palette: { family: 'creation', says: ['Add', 'palette'] },
+  'import-media': { family: 'import', says: ['Add', 'file'], lasts: true },
+  'dropbox-upload': { family: 'upload', says: ['Upload', 'file'], lasts: true },
+} as const satisfies Record<string, Row>;
+
+export type ActionKind = keyof typeof rows;
+export type KindOf<Of extends Family> = {
+  [Kind in ActionKind]: (typeof rows)[Kind]['family'] extends Of ? Kind : never;
+}[ActionKind];
+
+export const actionKinds = Object.keys(rows) as ActionKind[];
+export const kindsOf = <Of extends Family>(...families: Of[]): KindOf<Of>[] =>
+  actionKinds.filter((kind) => (families as Family[]).includes(rows[kind].family)) as KindOf<Of>[];
+
+/** For actions of plans that were checked. */
+export const actionRow = (kind: string): Row => rows[kind as ActionKind];
+/** Files travel, which takes its time. */
+export const isTransfer = ({ kind }: { kind: string }): boolean => kind === 'import-media' || kind === 'dropbox-upload';
+
+/** Each command presses one control of the board's window: here by the id of its element. */
+export const commandControls = {
+  fit: 'fit',
+  arrange: 'arrange',
+  group: 'group',
+  undo: 'undo',
+  redo: 'redo',
+  saver: 'saver-toggle',
+  boards: 'cloud-home',
+  chat: 'board-chat-open',
+  import: 'import',
+  save: 'save',
+  note: 'add-note',
+  layers: 'layers-toggle',
+  settings: 'header-more',
+  review: 'review-links',
+  share: 'collaborate',
+  snip: 'snip',
+  open: 'open',
+  new: 'new',
+  saveAs: 'save-as',
+  help: 'keyboard-settings',
+  lock: 'lock',
+  zoomIn: 'zoom-in',
+  zoomOut: 'zoom-out',
+  zoomReset: 'zoom-reset',
+} as const;
+
+export const commands = Object.keys(commandControls);
