@@ -62,6 +62,44 @@ https://files.example/gone.jpg: The link needs access or did not return a downlo
   expect(await contents()).toBe(6);
 });
 
+test('whatever is done on the board while files are on their way, they are placed, and the view goes or leads to them', async () => {
+  ({ app, bring } = await start());
+  const { page } = app;
+  const inView = (at: number) =>
+    page
+      .locator('.reference:has(img)')
+      .nth(at)
+      .evaluate((item) => {
+        const { left, right, top, bottom } = item.getBoundingClientRect();
+        return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+      });
+  const write = async (text: string) => {
+    app.setClipboard({ formats: { 'text/plain': text } });
+    await page.keyboard.press('Control+v');
+    await page.locator('.reference', { hasText: text }).waitFor();
+  };
+  await write('Mine');
+  sites.file('files.example/first.jpg', { type: 'image/jpeg', body: Buffer.concat([picture, Buffer.from('3')]) });
+  await bring('https://files.example/first.jpg');
+  await expect.poll(() => inView(0)).toBe(true);
+
+  let asked = 0;
+  let send = () => {};
+  sites.answer('files.example/second.jpg', (_, response) => {
+    asked++;
+    send = () => void response.writeHead(200, { 'Content-Type': 'image/jpeg' }).end(picture);
+  });
+  const told = bring('https://files.example/second.jpg');
+  await expect.poll(() => asked).toBe(1);
+  await write('Meanwhile');
+  send();
+  expect(await told).toContain('Imported 1 file(s)');
+  expect(asked).toBe(1);
+  await page.locator('#toast').getByRole('button', { name: 'Show' }).click();
+  await expect.poll(() => inView(1)).toBe(true);
+  expect(await page.locator('.reference', { hasText: 'Meanwhile' }).count()).toBe(1);
+});
+
 test('the user chooses among large files, skips them, or closes the question', async () => {
   const large = Buffer.alloc(101 * 1024 * 1024);
   const links = ['take.zip', 'other.zip'].map((name, at) => {

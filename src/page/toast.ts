@@ -1,6 +1,7 @@
 // The page's one transient message, in the element `toast`. A new message replaces the one that shows.
 
 import { openList } from './announcement.ts';
+import { make } from './elements.ts';
 
 /** Bars at the bottom of the window that a toast must stand clear of. */
 export const bottomBars = openList<() => HTMLElement | null>();
@@ -8,10 +9,24 @@ export const bottomBars = openList<() => HTMLElement | null>();
 let timer = 0;
 let place: ResizeObserver | undefined;
 
-export function toast(message: string, error = false): void {
+/** A way on from what the message says. */
+type Lead = { label: string; go(): void };
+
+export function toast(message: string, error = false, lead?: Lead): void {
   const element = document.getElementById('toast');
   if (!element) return;
+  const end = (): void => {
+    element.hidden = true;
+    place?.disconnect();
+  };
   element.textContent = message;
+  if (lead) {
+    const go = (): void => {
+      end();
+      lead.go();
+    };
+    element.append(' ', make('button', { type: 'button', className: 'quiet', onclick: go }, lead.label));
+  }
   element.classList.toggle('error', error);
   element.role = error ? 'alert' : 'status';
   element.hidden = false;
@@ -21,11 +36,7 @@ export function toast(message: string, error = false): void {
     element.showPopover();
   }
   clearTimeout(timer);
-  const end = (): void => {
-    element.hidden = true;
-    place?.disconnect();
-  };
-  timer = window.setTimeout(end, error ? 7500 : 3500);
+  timer = window.setTimeout(end, error || lead ? 7500 : 3500);
   place?.disconnect();
   // Called at once, and when a bar comes while the message shows.
   place = new ResizeObserver(() => {

@@ -89,6 +89,8 @@ export type Message = {
   presentation?: ErrorCopy;
   /** A widget has written it: changes wait for the user, and it stands for no wish of his in later requests. */
   asks?: true;
+  /** How a request of the user ended that isn't done. */
+  outcome?: 'stopped' | 'declined' | 'failed';
   /** What the user allowed when this was written: a request without that doesn't see the message. */
   permissions?: { email?: boolean; board?: boolean };
 };

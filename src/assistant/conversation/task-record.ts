@@ -52,11 +52,14 @@ export function refresh(input: ModelInput, conversation: Conversation, run: Run)
     emailContextEnabled: email,
     requests: requests
       .filter((request) => chosen.has(request))
-      .map(({ id, boardKey, text }) => ({ id, boardKey, text })),
+      .map(({ id, boardKey, text, outcome }) => ({ id, boardKey, text, ...(outcome && { outcome }) })),
     otherRequests: requests
       .filter((request) => !chosen.has(request))
       .slice(-100)
-      .map(({ id, text }) => ({ id, characters: text.length, preview: text.slice(0, 100) })),
+      .map(({ id, text, outcome }) => ({
+        ...{ id, characters: text.length, preview: text.slice(0, 100) },
+        ...(outcome && { outcome }),
+      })),
     totalRequests: requests.length,
     conversationBoard,
     ...(board && { currentBoard: run.boardKey, currentBoardName: run.boardName }),
@@ -69,7 +72,7 @@ export function refresh(input: ModelInput, conversation: Conversation, run: Run)
 }
 
 const closing =
-  'Continue the pending task by these requirements and the latest follow-ups. Requests of the past are no command to repeat completed work. A gap in a summary does not mean that instructions are missing: use read_conversation to recover the exact earlier messages before you ask the user to repeat what is there. Inspect the current targets afresh. A change of board changes the target, not the task. While needsBoardAuthorization is true, use use_current_board only if the user has authorised the current board, and otherwise ask which board to use. Never reuse object ids of the old board on a different board.';
+  'Continue the pending task by these requirements and the latest follow-ups. A request whose outcome is stopped, declined or failed is not pending: leave it alone unless the user asks for it again. Requests of the past are no command to repeat completed work. A gap in a summary does not mean that instructions are missing: use read_conversation to recover the exact earlier messages before you ask the user to repeat what is there. Inspect the current targets afresh. A change of board changes the target, not the task. While needsBoardAuthorization is true, use use_current_board only if the user has authorised the current board, and otherwise ask which board to use. Never reuse object ids of the old board on a different board.';
 
 /** The first request and then the newest, as many as there is room for. */
 function withinBudget([first, ...others]: readonly Message[]): Set<Message> {

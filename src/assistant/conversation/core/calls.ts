@@ -119,7 +119,10 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     const { authorizationMessageId: _, ...shown } = args;
     const details = { _meta: { tool_params: shown } };
     const isAllowed = await ask(run, { kind: 'permissions', title, details }, ({ allow }) => allow === true);
-    if (!isAllowed) throw new Refusal('The user declined this.', 'DECLINED');
+    if (isAllowed) return;
+    const request = requestOf(run);
+    if (request) request.outcome = 'declined';
+    throw new Refusal('The user declined this.', 'DECLINED');
   }
 
   /** By conversation, what the user has said yes to. */

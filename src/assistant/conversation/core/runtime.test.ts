@@ -201,6 +201,33 @@ test('stopped in the middle, it goes on where it was, and repeats nothing', asyn
   expect(session.pending).toBeUndefined();
 });
 
+test('what the user has stopped or declined is named so to the model, until he asks for it again', async () => {
+  const runtime = await start();
+  state.preferences.approvalMode = 'ask';
+  model.next(note('Never'));
+  await talk(runtime, 'Delete all pictures');
+  const cards = () => events.filter((event) => event.type === 'approval');
+  await vi.waitFor(() => expect(cards()).toHaveLength(1));
+  await runtime.route(owner, 'stop', { id: state.sessions[0]!.id });
+  await idle(runtime);
+  model.next(note('Never'));
+  model.next('As you like.');
+  await talk(runtime, 'Add a note');
+  await vi.waitFor(() => expect(cards()).toHaveLength(2));
+  await runtime.route(owner, 'approval', { id: cards()[1]!.id, allow: false });
+  await idle(runtime);
+  model.next('Three.');
+  await talk(runtime, 'How many notes are there?');
+  await idle(runtime);
+  const records = model.requests
+    .at(-1)!
+    .input.flatMap(({ content }) => (String(content).startsWith('Conversation task record') ? String(content) : []));
+  const { requests } = JSON.parse(records.at(-1)!.split('\n')[1]!);
+  expect(requests.map(({ outcome }: Fields) => outcome)).toEqual(['stopped', 'declined', undefined]);
+  expect(records.at(-1)).toContain('leave it alone unless the user asks for it again');
+  expect(board.plans).toEqual([]);
+});
+
 test('a request that the end of the application has cut short can be gone on with', async () => {
   const earlier = await start();
   model.next(() => new Promise(() => {}));

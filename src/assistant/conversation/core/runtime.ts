@@ -100,6 +100,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     const { aborted } = run.controller.signal;
     const pending = !!run.session.pending;
     const failure = { message, status, code, kind: aborted ? 'stopped' : kind, pending } as Failure;
+    const request = requestOf(run);
+    if (request) request.outcome = aborted ? 'stopped' : 'failed';
     showing.write(run, { role: 'error', text: message, presentation: errorCopy(failure) });
     if (status === 401) publish(run.owner, 'authError', { message, status, ...(code && { code }) });
   }
@@ -109,6 +111,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     if (!pending || active.has(id) || messages.at(-1)?.role === 'error') return;
     const text = 'Quillfen ended before this was done.';
     const presentation = errorCopy({ message: text, pending: true });
+    const request = messages.find(({ id }) => id === pending.requestId);
+    if (request) request.outcome = 'failed';
     messages.push({ id: randomUUID(), ...pending, role: 'error', text, time: Date.now(), boardKey, presentation });
   }
 
@@ -192,6 +196,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       demand(!!requestId && !active.has(session.id), 'There is no unfinished work here.');
       const request = requestOf({ session, requestId });
       demand(!!request, 'There is no unfinished work here.');
+      delete request.outcome;
       closeCalls(session);
       if (session.updated < performance.timeOrigin) inputOf(session).push({ role: 'developer', content: restarted });
       // Under a new id: answers to calls of the old one are remembered elsewhere.

@@ -10,25 +10,28 @@ import { assets, scene } from '../../../canvas/page/board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
 import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
+import { changes, type Shared } from '../../../model/changes.ts';
 import { layerBranch } from '../../../model/layers.ts';
+import { groupBounds, itemBounds } from '../../../model/layout.ts';
 import { demand } from '../../../model/reading.ts';
 import { requireRoom } from '../../../model/room.ts';
-import type { Scene } from '../../../model/scene.ts';
+import type { Rect, Scene } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
 import { sameFields } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
+import { toast } from '../../../page/toast.ts';
 import { assistantTables } from '../../../tables/page/panel.ts';
 import type { Known } from '../../native.ts';
 import { actionRow, commandControls } from '../../plan/actions.ts';
 import { applyLayout, type LayoutResult } from '../../plan/arrangement.ts';
 import { applyCreations } from '../../plan/created.ts';
 import type { EditAction } from '../../plan/edit-check.ts';
-import { type PlanIdentity, refreshAssistantState } from '../../plan/identity.ts';
+import { type PlanIdentity, refreshAssistantState, stale } from '../../plan/identity.ts';
 import { applyObjectEdits } from '../../plan/object-edits.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
 import { validateTargets } from '../../plan/targets.ts';
 import { boardKey, changeCount } from './context.ts';
-import { boardInSight } from './in-sight.ts';
+import { boardInSight, wayTo } from './in-sight.ts';
 import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
 import { uploadFiles } from './upload-files.ts';
@@ -53,16 +56,45 @@ export async function carryOut(plan: Plan, latest: PlanIdentity, known?: Known):
   demand(!plan.actions.some(isUpload), uploadsAlone);
   demand(!plan.actions.some(isOfTables), 'Import files separately from table edits.');
   requireEdit();
-  const { actions, outcome } = await placeImports(plan, {
+  const before = standing();
+  const { actions, outcome, notice, since } = await placeImports(plan, {
     requireSame: (sentence) => requireUnchanged(identity, sentence),
     async replace(next, sentence) {
       await handsOff();
       replace(next, identity, sentence);
     },
   });
-  // What is written about the files is a step of its own.
-  return actions.length ? apply(actions, { ...identity, revision: changeCount }, outcome) : outcome;
+  try {
+    // What is written about the files is a step of its own.
+    return actions.length ? await apply(actions, { ...identity, revision: changeCount }, outcome) : outcome;
+  } finally {
+    show(notice, added(before), workedAt > since);
+  }
 }
+
+/** What has come to the board since, and with it the groups that it lies in. */
+function added(before: Shared): Rect[] {
+  const { items, groups } = changes(before, standing());
+  return [...items.added.map(itemBounds), ...groups.added.map((group) => groupBounds(scene, group))];
+}
+
+/** The view goes to what has come, unless the user is at work elsewhere: then he is told where it is. */
+function show(notice: string, boxes: readonly Rect[], isAtWork: boolean): void {
+  const go = wayTo(boxes);
+  if (go && !isAtWork) go();
+  toast(notice, false, go && isAtWork ? { label: 'Show', go } : undefined);
+}
+
+/** When the user last did anything on the board, the assistant aside. */
+let workedAt = 0;
+for (const type of ['pointerdown', 'wheel', 'keydown'])
+  document.addEventListener(
+    type,
+    ({ target }) => {
+      if (!(target as Element).closest?.('#ai-panel')) workedAt = performance.now();
+    },
+    { capture: true, passive: true },
+  );
 
 const isOf =
   (family: ReturnType<typeof actionRow>['family']) =>
@@ -117,7 +149,7 @@ export async function handsOff(): Promise<void> {
 }
 
 function requireUnchanged(identity: PlanIdentity, sentence: string): void {
-  demand(scene === identity.scene && changeCount === identity.revision, sentence);
+  if (scene !== identity.scene || changeCount !== identity.revision) throw stale(sentence);
 }
 
 /** Puts the board that was worked out in place, if it could be saved and nobody has changed anything meanwhile. */

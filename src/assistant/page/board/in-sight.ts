@@ -1,12 +1,19 @@
 // The part of the board that the user sees: panels stand before the rest.
 
-import { toWorld, viewport } from '../../../canvas/page/board/camera.ts';
+import { moveCamera, toWorld, viewport } from '../../../canvas/page/board/camera.ts';
+import { saveSoon } from '../../../canvas/page/board/edits.ts';
+import { leaveAssetFocus } from '../../../canvas/page/view/focus.ts';
+import { cameraOver, fitted } from '../../../canvas/zooming.ts';
+import { bounds } from '../../../model/layout.ts';
+import { contains } from '../../../model/marquee.ts';
+import { centerOf } from '../../../model/rotation.ts';
 import type { Rect } from '../../../model/scene.ts';
 import { uncovered } from '../../plan/free-place.ts';
 
 const panels = ['#toolbox', '#ai-panel.is-open > .assistant-conversation', '#ai-panel:not(.is-open) > *'];
 
-export function boardInSight(): Rect {
+/** In the viewport's pixels. */
+function seenPart(): Rect {
   const { x, y, w, h, top } = viewport;
   const chat =
     Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--chat-visible-width')) || 0;
@@ -14,7 +21,23 @@ export function boardInSight(): Rect {
     const { left, top, width, height } = panel.getBoundingClientRect();
     return { x: left - x, y: top - y, w: width, h: height };
   });
-  const seen = uncovered({ x: 0, y: top, w: w - chat, h: h - top }, covered);
+  return uncovered({ x: 0, y: top, w: w - chat, h: h - top }, covered);
+}
+
+export function boardInSight(): Rect {
+  const seen = seenPart();
   const [from, to] = [toWorld(seen), toWorld({ x: seen.x + seen.w, y: seen.y + seen.h })];
   return { ...from, w: to.x - from.x, h: to.y - from.y };
+}
+
+/** Whether all of it can be seen, or a way to where it can. */
+export function wayTo(boxes: readonly Rect[]): (() => void) | undefined {
+  if (!boxes.length || contains(boardInSight(), bounds(boxes))) return undefined;
+  return () => {
+    leaveAssetFocus(false);
+    const part = seenPart();
+    const { z } = fitted(boxes, { ...part, top: 0 });
+    moveCamera(cameraOver(centerOf(bounds(boxes)), centerOf(part), Math.min(1, z)));
+    saveSoon.tell();
+  };
 }

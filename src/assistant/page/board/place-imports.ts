@@ -1,9 +1,9 @@
-// Has the core bring files, and puts them onto the board as one step. The user may look around meanwhile; once anybody has
-// changed the board, the files wait for the next try.
+// Has the core bring files, and puts them onto the board as one step. Where anybody has changed the board meanwhile, the
+// files wait here for the next try, which needs no other download.
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { centerPoint } from '../../../canvas/page/board/camera.ts';
-import { assets, scene } from '../../../canvas/page/board/scene.ts';
+import { assets, boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { dimensions, lanes, requireAdmission } from '../../../canvas/page/commands/import.ts';
 import { lanesOf } from '../../../media/lanes.ts';
 import { annotationBounds, bounds, groupBounds, itemBounds } from '../../../model/layout.ts';
@@ -11,10 +11,13 @@ import type { Point, Scene, Size } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { uid } from '../../../page/ids.ts';
 import { call } from '../../../page/results.ts';
-import { toast } from '../../../page/toast.ts';
 import type { ImportedFile, ImportResult } from '../../imported.ts';
 import { placeImported } from '../../plan/placement.ts';
 import type { Action, Plan } from '../../plan/plan.ts';
+
+type Brought = { key: string; since: number; result: ImportResult; prepared?: Awaited<ReturnType<typeof prepared>> };
+let waiting: Brought | undefined;
+boardLeaves.hear(() => (waiting = undefined));
 
 /** Both fail with the sentence once the board has changed since the plan was begun. */
 type Board = {
@@ -23,24 +26,30 @@ type Board = {
   replace(next: Scene, sentence: string): Promise<void>;
 };
 
-/** Answers what came of it, and what is left of the plan. */
+/** Answers what came of it, for the model and in short for the user, what is left of the plan, and when all this began. */
 export async function placeImports(
   plan: Plan,
   { requireSame, replace }: Board,
-): Promise<{ outcome: string; actions: readonly Action[] }> {
+): Promise<{ outcome: string; notice: string; actions: readonly Action[]; since: number }> {
   const imports = plan.actions.filter(({ kind }) => kind === 'import-media');
   const ids = [...new Set(imports.flatMap(({ importIds }) => importIds as string[]))];
   const { excludedImportIds: excluded = [], reviewSources = [], acquisitionPolicy: policy = null } = plan;
-  const brought = await call(board.ai('import-media', { ids, excluded, reviewSources, policy }));
+  const asked = { ids, excluded, reviewSources, policy };
+  const key = JSON.stringify(asked);
+  const brought: Brought =
+    waiting?.key === key
+      ? waiting
+      : { key, since: performance.now(), result: await call(board.ai('import-media', asked)) };
+  waiting = brought;
   requireSame('The board changed while downloading. Files remain staged for recovery.');
 
   const changed = 'Board changed during media preparation. Downloads remain staged.';
-  const { result, sizes } = await prepared(brought);
+  const { result, sizes } = (brought.prepared ??= await prepared(brought.result));
   requireSame(changed);
   const placed = placeImported(scene, plan.actions, result, { uid, origin: besideAll() ?? centerPoint(), sizes });
   await replace(placed.scene, changed);
-  toast(placed.notice);
-  return placed;
+  waiting = undefined;
+  return { ...placed, since: brought.since };
 }
 
 /** What can't be shown stands on the board as a file; what a shared board can't take doesn't come at all. */

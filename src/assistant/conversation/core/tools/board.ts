@@ -78,10 +78,10 @@ export const editBoard: Tool = {
 };
 
 /** Has the board carry the plan out. Answers its receipt. */
-export async function carryOut({ run, at }: ToolCall, plan: Plan) {
+export async function carryOut({ run, at }: ToolCall, plan: Plan, callId = run.callId!) {
   const { boardKey } = await at.inspect(run, { only: 'name', whenFree: true });
   const answer = await at.native(run.id, boardKey, 'execute', {
-    ...{ callId: run.callId!, plan },
+    ...{ callId, plan },
     known: knownOf(run, plan),
   });
   if (answer.ok) return answer.value;

@@ -1,6 +1,7 @@
 // Tools for files that come from elsewhere. A model knows them by the ids that it was given, which are kept for as long as
 // the conversation may need them.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import {
   acquisitionKinds,
   documentFormats,
@@ -8,8 +9,9 @@ import {
   videoQualities,
 } from '../../../../imports/acquisition-policy.ts';
 import { demand, fields, isList, isText } from '../../../../model/reading.ts';
+import type { Plan } from '../../../plan/plan.ts';
 import { carryOut } from './board.ts';
-import { page, paging, schema, type Tool, text } from './tool.ts';
+import { page, paging, schema, type Tool, type ToolCall, text } from './tool.ts';
 
 const texts = (maxItems: number) => ({ type: 'array', items: text, maxItems });
 
@@ -60,6 +62,21 @@ const policySchema = {
     'What to download; everything else stays a link. For PDFs or decks and videos, use the types document and video with the formats [pdf]: documents alone also take plain texts and office files, so the formats must match the request exactly. To import everything, list every type.',
 };
 
+/** In milliseconds: so often somebody may change the board while the files are about to be put there. */
+const [mostTries, pause] = [20, 500];
+
+/** Files that have come are placed, whatever was done on the board while they were on their way. */
+async function placed(call: ToolCall, plan: Plan): Promise<unknown> {
+  const { run } = call;
+  for (let attempt = 1; ; attempt++)
+    try {
+      return await carryOut(call, plan, `${run.callId}-${attempt}`);
+    } catch (error) {
+      if (fields(error)['code'] !== 'STALE_TARGET' || attempt === mostTries) throw error;
+      await wait(pause, undefined, { signal: run.controller.signal });
+    }
+}
+
 export const importSources: Tool = {
   name: 'import_sources',
   description:
@@ -81,7 +98,7 @@ export const importSources: Tool = {
     demand(isList(importIds, 200) && importIds.length > 0, 'Choose up to 200 project files per import.');
     demand(category === undefined || isText(category, 80), 'Invalid import category.');
     call.at.imports.preview(call.run.owner, importIds.map(String));
-    return carryOut(call, {
+    return placed(call, {
       summary: 'Import requested project sources',
       actions: [{ kind: 'import-media', importIds, ...(category && { category }) }],
       acquisitionPolicy: readAcquisitionPolicy(policy),
