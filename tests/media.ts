@@ -9,11 +9,13 @@ import { prepare } from './page.ts';
 
 const types: Record<string, string> = { '.mp4': 'video/mp4', '.gif': 'image/gif', '.png': 'image/png' };
 
-export async function serveMedia(page: Page): Promise<void> {
+/** `made` are files that only this test has. */
+export async function serveMedia(page: Page, made: Record<string, Buffer> = {}): Promise<void> {
   await prepare(page, () => Object.assign(globalThis, { __quillfenSecret: 'test' }));
   await page.route('http://pelmedia.localhost/**', async (route) => {
     const name = new URL(route.request().url()).pathname.replace(/^.*\//, '');
-    const bytes = await readFile(fileURLToPath(new URL(`./media/${name}`, import.meta.url))).catch(() => undefined);
+    const path = fileURLToPath(new URL(`./media/${name}`, import.meta.url));
+    const bytes = made[name] ?? (await readFile(path).catch(() => undefined));
     if (!bytes) return route.fulfill({ status: 404 });
     const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(route.request().headers()['range'] ?? '') ?? [];
     const start = Number(from ?? 0);

@@ -23,6 +23,9 @@ test.each<[number, TimeDisplay, unknown, string]>([
   [1, 'frames', 0, '24'],
   [1, 'frames', 'fast', '24'],
   [60, 'timecode', 23.976, '00:00:59:22'],
+  [1.001, 'timecode', 23.976, '00:00:01:00'],
+  [1.001, 'frames', 29.97, '30'],
+  [3603.6, 'frames', 59.94, '216000'],
   [3600, 'timecode', 29.97, '00:59:56:12'],
 ])('%d s as %s at %s fps reads %s', (seconds, display, fps, text) => {
   expect(timeLabel(seconds, display, fps)).toBe(text);

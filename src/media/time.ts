@@ -13,8 +13,8 @@ const rounding = 0.0000001;
 /** The frame rate to reckon with. */
 export const frameRate = (fps: unknown): number => (Number(fps) > 0 && Number.isFinite(Number(fps)) ? Number(fps) : 24);
 
-/** The frame shown at a time. The small share keeps a time stored as n / fps on its own frame. */
-const frameAt = (time: number, fps: number): number => Math.floor(time * fps + 0.00001);
+/** The frame shown at a time: the one that begins there, however the time was rounded, or began before. */
+const frameAt = (time: number, fps: number): number => frameFrom(time, fps) ?? Math.floor(time * fps);
 
 /** The last frame of a video of that length; without a known length there is none. */
 const lastFrame = (duration: number, fps: number): number =>

@@ -1,37 +1,41 @@
-// A player that goes by frames. A browser's `currentTime` is not the time of the frame that shows: it runs on while frames
-// are still on their way, and at n / fps it may still show the frame before. So whatever is shown or stored of a video's
-// time goes by `playhead`, and each of its moves by `seek`.
+// A player that goes by frames. What is shown or stored of a video's time goes by `playhead`, and each of its moves by
+// `seek`: at n / fps itself browsers often show the frame before.
 
 import { clamp } from '../../model/clamp.ts';
 import { frameTime, seekPoint, stepped } from '../time.ts';
+import { filmBegin, findBegin, isBeginKnown, lastTold, shownTime } from './shown-frames.ts';
 
 type Watched = {
   /** The video in question, if there is one now. */
   player(): HTMLVideoElement | undefined;
-  /** The time of the last frame that it has told of. */
-  shownFrame(player: HTMLVideoElement): number | undefined;
   fps(): number;
   /** Called when it has been moved from here. */
   moved(): void;
 };
 
-/** The last move: as long as the player stands there, it shows the frame of that time. */
 type Move = {
   readonly player: HTMLVideoElement;
   readonly time: number;
-  /** The frame that showed before, and is still the last one told of until the next has come. */
-  readonly from: number | undefined;
   /** Where the player went for it; nowhere yet while it is still on its way to an earlier one. */
   at?: number;
-  /** When the player last set out. */
+  /** When the player last set out, and which frame it had told of. */
   begun: number;
+  from?: number | undefined;
+  /** It has arrived. */
+  isThere?: boolean;
+  /** It has had the time to tell of the frame. */
+  isOver?: boolean;
 };
 
 /** A player that has not arrived after so many milliseconds is told again. */
 const patience = 1000;
+/** Between a player's arrival and its word of the frame that shows then, in milliseconds at most. */
+const word = 50;
 
-export function framePlayer({ player: playerNow, shownFrame, fps, moved }: Watched) {
+export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   let sought: Move | undefined;
+  /** Playing was asked for, and waits for the frame that it begins with. */
+  let willPlay = false;
 
   /** In seconds; none while it isn't known. */
   function duration(): number | undefined {
@@ -43,12 +47,16 @@ export function framePlayer({ player: playerNow, shownFrame, fps, moved }: Watch
   function playhead(): number {
     const player = playerNow();
     if (!player) return 0;
-    const { currentTime } = player;
-    if (sought?.player === player && Math.abs((sought.at ?? currentTime) - currentTime) < 0.0001) return sought.time;
-    const shown = shownFrame(player);
-    const isOld = shown === undefined || shown === sought?.from || player.seeking || player.ended;
-    // A hidden page is told of no frames.
-    return isOld || Math.abs(shown - currentTime) > 0.25 ? currentTime : frameTime(shown, fps());
+    return isUnderWay() && lastTold(player) === undefined ? sought!.time : frameTime(shownTime(player), fps());
+  }
+
+  /** Where the last move leads, until its frame shows. */
+  const destination = (): number => (isUnderWay() ? sought!.time : playhead());
+
+  function isUnderWay(): boolean {
+    if (!sought || sought.isOver || sought.player !== playerNow()) return false;
+    if (sought.isThere && lastTold(sought.player) !== sought.from) return false;
+    return sought.at === undefined || Math.abs(sought.at - sought.player.currentTime) < 0.0001;
   }
 
   /** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
@@ -57,27 +65,45 @@ export function framePlayer({ player: playerNow, shownFrame, fps, moved }: Watch
     if (!player) return;
     const { begun } = sought ?? { begun: 0 };
     const waits = player.seeking && performance.now() - begun < patience;
-    const to = clamp(time, 0, duration() ?? Number.POSITIVE_INFINITY);
-    sought = { player, time: to, from: shownFrame(player), begun };
-    if (!waits) go(sought);
+    const move: Move = { player, time: clamp(time, 0, duration() ?? Number.POSITIVE_INFINITY), begun };
+    sought = move;
+    if (!isBeginKnown(player)) void findBegin(player).then(() => sought === move && go(move));
+    else if (!waits) go(move);
     moved();
   }
 
   function go(move: Move): void {
     const { player, time } = move;
     move.begun = performance.now();
-    player.currentTime = Math.min(seekPoint(time, fps()), player.duration || Number.POSITIVE_INFINITY);
+    move.from = lastTold(player);
+    player.currentTime = Math.min(filmBegin(player) + seekPoint(time, fps()), player.duration || Infinity);
     move.at = player.currentTime;
   }
 
   /** Resolves when the frame that was asked for has come. */
   async function arrived(): Promise<void> {
     const end = performance.now() + patience;
-    const isUnderWay = (): boolean => !!playerNow()?.seeking || (!!sought && sought.at === undefined);
-    while (isUnderWay() && performance.now() < end) await new Promise((next) => setTimeout(next, 10));
+    const isMoving = (): boolean => !!playerNow()?.seeking || (isUnderWay() && sought!.at === undefined);
+    while (isMoving() && performance.now() < end) await new Promise((next) => setTimeout(next, 10));
+  }
+
+  /** Plays, or pauses. */
+  async function toggle(): Promise<void> {
+    const player = playerNow();
+    if (!player) return;
+    if (willPlay || !player.paused) {
+      pause();
+      return;
+    }
+    willPlay = true;
+    await arrived();
+    if (!willPlay || player !== playerNow()) return;
+    willPlay = false;
+    await player.play();
   }
 
   function pause(): void {
+    willPlay = false;
     const player = playerNow();
     if (!player || player.paused) return;
     player.pause();
@@ -91,26 +117,38 @@ export function framePlayer({ player: playerNow, shownFrame, fps, moved }: Watch
   function stay(): void {
     const player = playerNow();
     if (!player?.paused || player.ended || !duration() || sought?.at === player.currentTime) return;
-    const time = playhead();
     // A busy browser may not have told of any frame yet. Then it is the one that belongs there.
-    seek(time === player.currentTime ? stepped(time, 0, duration()!, fps()) : time);
+    seek(lastTold(player) !== undefined ? playhead() : stepped(playhead(), 0, length(), fps()));
   }
 
   function step(by: 1 | -1): void {
     pause();
-    seek(stepped(playhead(), by, duration() ?? Number.NaN, fps()));
+    seek(stepped(destination(), by, length(), fps()));
   }
+
+  /** How long there are frames. */
+  const length = (): number => (duration() ?? Number.NaN) - filmBegin(playerNow()!);
 
   /** For when the player has arrived: it sets out for where it was sent meanwhile. */
   function goOn(): void {
-    if (sought && sought.at === undefined) go(sought);
+    const move = sought;
+    if (!move) return;
+    if (move.at === undefined) {
+      if (isBeginKnown(move.player)) go(move);
+      return;
+    }
+    move.isThere = true;
+    setTimeout(() => {
+      move.isOver = true;
+      if (move === sought) moved();
+    }, word);
   }
 
-  return { duration, playhead, seek, arrived, pause, stay, step, goOn };
+  return { duration, playhead, destination, isUnderWay, seek, arrived, toggle, pause, stay, step, goOn };
 }
 
 /** What a player tells of itself. These events don't bubble, but can be heard on their way down. */
 export const playerNews = [
   ...['timeupdate', 'seeking', 'seeked', 'loadedmetadata', 'loadeddata', 'durationchange'],
-  ...['play', 'pause', 'ended', 'volumechange', 'ratechange', 'emptied'],
+  ...['play', 'pause', 'ended', 'volumechange', 'ratechange', 'emptied', 'waiting', 'playing'],
 ] as const;

@@ -4,6 +4,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
+import { countedFilm, countedFrames } from '../../../tests/counted-film.ts';
 import { serveMedia } from '../../../tests/media.ts';
 import { prepare } from '../../../tests/page.ts';
 import { item } from '../../../tests/small-scene.ts';
@@ -18,31 +19,47 @@ declare const frames: number[];
 
 const rates = [23.976, 25, 29.97, 60];
 const board = await openBoard({ review: '../src/review/page/review.ts', player: '../src/review/page/player.ts' });
-await serveMedia(board.page);
+/** As cameras, recorders and converters leave them. */
+const films = {
+  late: { rate: [25_000, 1000], frames: 150, late: 0.021 },
+  later: { rate: [60_000, 1001], frames: 350, late: 0.15 },
+  fragmented: { rate: [30_000, 1001], frames: 150, fragmented: true },
+  long: { rate: [24_000, 1001], frames: 172_650 },
+} as const;
+type FilmName = keyof typeof films;
+const filmNames = Object.keys(films) as FilmName[];
+await serveMedia(
+  board.page,
+  Object.fromEntries(filmNames.map((name) => [`frames-${name}.mp4`, countedFilm(films[name])])),
+);
 await prepare(
   board.page,
   (all) => {
-    for (const rate of all) {
-      const name = `frames-${rate}.mp4`;
+    for (const film of all) {
+      const name = `frames-${film}.mp4`;
       boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
     }
   },
-  rates,
+  [...rates, ...filmNames],
 );
 
-const clip = (rate: number, fields: Partial<Item> = {}): Item =>
-  item(`v${rate}`, {
-    ...{ type: 'video', assetId: `frames-${rate}.mp4`, thumbnailVersion: 2, x: 200, y: 150, w: 640, h: 320 },
+const clip = (film: number | FilmName, fields: Partial<Item> = {}): Item =>
+  item(`v${film}`, {
+    ...{ type: 'video', assetId: `frames-${film}.mp4`, thumbnailVersion: 2, x: 200, y: 150, w: 640, h: 320 },
     ...fields,
   });
 
-async function open(rate: number, fields?: Partial<Item>): Promise<void> {
-  await board.show({ items: [clip(rate, fields)] });
+async function open(film: number | FilmName, fields?: Partial<Item>): Promise<void> {
+  const rate = typeof film === 'number' ? film : rateOf(film);
+  await board.show({ items: [clip(film, fields)] });
   await board.page.evaluate(() => review.openReview(boardScene.scene.items[0]!));
   await board.page.selectOption('#review-format', 'frames');
   await board.page.selectOption('#review-fps', String(rate));
   await board.page.waitForFunction(() => player.reviewVideo()!.readyState > 1 && !player.reviewVideo()!.seeking);
 }
+
+/** As the user chooses it. */
+const rateOf = (film: FilmName): number => Math.round((films[film].rate[0] / films[film].rate[1]) * 1000) / 1000;
 
 /** The number of the frame that shows, once the player has come to rest. */
 const shownFrame = (): Promise<number> =>
@@ -87,6 +104,42 @@ test.each(rates)('at %d frames a second, steps land on each frame', async (rate)
   await press('ArrowLeft');
   await expect.poll(shownFrame).toBe(29);
   expect(board.faults).toEqual([]);
+});
+
+test.each(filmNames)('%s: picture, counter, comment and drawing tell the same frame', async (film) => {
+  const rate = rateOf(film);
+  const playback = { time: 1.2, muted: true, loop: false, paused: true, volume: 1 };
+  await open(film, { playback });
+  const agree = async (): Promise<number> => {
+    const frame = await shownFrame();
+    await expect.poll(async () => (await label()) % countedFrames).toBe(frame);
+    return label();
+  };
+  const { x, y, width, height } = (await board.page.locator('#review-scrub').boundingBox())!;
+  for (const share of [0.731, 0.377, 0.0203, 0.915]) {
+    await board.page.mouse.click(x + width * share, y + height / 2);
+    const frame = await agree();
+    await press('ArrowRight');
+    await press('ArrowRight');
+    await press('ArrowLeft');
+    expect(await agree()).toBe(frame + 1);
+  }
+  // The last frame is one that exists.
+  await board.page.focus('#review-scrub');
+  await press('End');
+  const last = await agree();
+  expect(last).toBe(films[film].frames - 1);
+  await comment('The end');
+  expect(Math.round((await comments()).at(-1)!.start * rate)).toBe(last);
+  await board.page.focus('#review-scrub');
+  await press('Home');
+  expect(await agree()).toBe(0);
+  await press('b');
+  await board.drag({ x: 300, y: 250 }, 100, 40);
+  expect((await board.scene()).annotations.at(-1)!.videoStart).toBe(0);
+  await press('v');
+  await board.page.click('.review-comment .review-chip');
+  expect(await agree()).toBe(last);
 });
 
 test.each(rates)('at %d frames a second, a comment on a paused frame leads back to that frame', async (rate) => {

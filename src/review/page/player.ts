@@ -1,7 +1,8 @@
 // The video in review, which goes by frames.
 
-import { frameShown, playerOf, shownFrames } from '../../canvas/page/view/timed-drawings.ts';
+import { frameShown, playerOf } from '../../canvas/page/view/timed-drawings.ts';
 import { framePlayer, playerNews } from '../../media/page/frame-player.ts';
+import { findBegin } from '../../media/page/shown-frames.ts';
 import { announcement } from '../../page/announcement.ts';
 import { review, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';
@@ -14,11 +15,10 @@ export const reviewVideo = (): HTMLVideoElement | undefined =>
 
 const frames = framePlayer({
   player: reviewVideo,
-  shownFrame: (player) => shownFrames.get(player),
   fps,
   moved: () => playerChanged.tell(),
 });
-export const { duration, playhead, seek, arrived, pause, step: stepReview } = frames;
+export const { duration, playhead, destination, isUnderWay, seek, toggle, pause, step: stepReview } = frames;
 
 export function installPlayer(items: HTMLElement): void {
   for (const type of playerNews)
@@ -36,8 +36,10 @@ export function installPlayer(items: HTMLElement): void {
   // A player that hasn't moved yet shows its poster, which is another frame.
   const showFrame = (): void => {
     const player = reviewVideo();
-    const { currentTime = 0 } = player ?? {};
-    if (player?.paused) player.currentTime = currentTime;
+    if (!player) return;
+    const { currentTime, paused } = player;
+    if (paused) player.currentTime = currentTime;
+    void findBegin(player).then(() => playerChanged.tell());
   };
   reviewOpened.hear(showFrame);
   items.addEventListener('loadeddata', ({ target }) => target === reviewVideo() && showFrame(), true);

@@ -4,15 +4,25 @@
 import { announcement } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { boundary, type ReviewRange, rangePlayback } from '../range.ts';
-import { arrived, duration, pause, playerChanged, playhead, reviewVideo, seek } from './player.ts';
+import {
+  destination,
+  duration,
+  isUnderWay,
+  pause,
+  playerChanged,
+  playhead,
+  reviewVideo,
+  seek,
+  toggle,
+} from './player.ts';
 import { reviewClosed, reviewOpened } from './session.ts';
 import { fps } from './settings.ts';
 
 export let range: ReviewRange = {};
 /** The next comment is about the whole range. */
 let coversRange = false;
-/** Where the next comment goes. */
-export let anchor: ReviewRange & { readonly start: number } = { start: 0 };
+/** Where the next comment goes. While its frame is still on its way, it isn't known exactly. */
+export let anchor: ReviewRange & { readonly start: number; readonly comes?: boolean } = { start: 0 };
 /** The user is dragging the playhead or one of the points. */
 export let scrubbing = false;
 
@@ -24,8 +34,14 @@ export const isWhole = ({ start, end }: ReviewRange): boolean => start !== undef
 export function followPlayhead(): void {
   const { start, end } = range;
   if (coversRange && isWhole(range)) anchor = { start: start!, end };
-  else if (reviewVideo() && !byId<HTMLTextAreaElement>('review-text').value.trim()) anchor = { start: playhead() };
+  else if (reviewVideo() && !byId<HTMLTextAreaElement>('review-text').value.trim()) anchor = atPlayhead();
+  else if (anchor.comes && !isUnderWay()) {
+    const isThere = Math.abs(anchor.start - playhead()) < 2 / fps();
+    anchor = { start: isThere ? playhead() : anchor.start };
+  }
 }
+
+const atPlayhead = (): typeof anchor => ({ start: destination(), comes: isUnderWay() });
 
 /** Takes the playhead, or the range, for the next comment. */
 export function reviewPlayhead(): void {
@@ -42,7 +58,7 @@ export function coverRange(): void {
 
 function place(covers: boolean): void {
   coversRange = covers && isWhole(range);
-  anchor = coversRange ? { start: range.start!, end: range.end } : { start: playhead() };
+  anchor = coversRange ? { start: range.start!, end: range.end } : atPlayhead();
   rangeChanged.tell();
 }
 
@@ -56,7 +72,7 @@ export function endAnchor(): void {
   anchor = { start: anchor.start };
 }
 
-export function setReviewBoundary(side: 'start' | 'end', time = playhead()): void {
+export function setReviewBoundary(side: 'start' | 'end', time = destination()): void {
   const length = duration();
   if (!length) return;
   range = boundary(range, side, time, length, fps());
@@ -81,14 +97,9 @@ export async function toggleReviewPlayback(): Promise<void> {
   const player = reviewVideo();
   if (!player) return;
   const { start, end } = range;
-  const time = playhead();
+  const time = destination();
   if (start !== undefined && end !== undefined && (time < start || time >= end)) seek(start);
-  if (!player.paused) {
-    pause();
-    return;
-  }
-  await arrived();
-  await player.play().catch((error: Error) => {
+  await toggle().catch((error: Error) => {
     // It was paused again, or has left the page, before it could begin.
     if (error.name !== 'AbortError') throw error;
   });
@@ -98,10 +109,10 @@ export async function toggleReviewPlayback(): Promise<void> {
 function enforceReviewRange(): void {
   const player = reviewVideo();
   if (!player || player.paused || scrubbing) return;
-  const held = rangePlayback(range, playhead(), player.loop);
+  const held = rangePlayback(range, destination(), player.loop);
   if (!held) return;
   if (held.pause) player.pause();
-  if (Math.abs(playhead() - held.seek) > 0.0001) seek(held.seek);
+  if (Math.abs(destination() - held.seek) > 0.0001) seek(held.seek);
 }
 
 export function installRange(): void {

@@ -50,7 +50,7 @@ function updateReviewPlayback(): void {
   say(byId<HTMLInputElement>('review-volume'), 'value', String(muted ? 0 : volume));
   const slider = byId<HTMLInputElement>('review-scrub');
   say(slider, 'max', String(length || 1));
-  if (!scrubbing) slider.valueAsNumber = time;
+  if (!scrubbing) slider.valueAsNumber = player.ended ? length : time;
   say(slider, 'ariaValueText', reviewLabel(time));
   byId('review-fps').hidden = !needsFrameRate();
   updateRangeUI();

@@ -1,5 +1,6 @@
 // Drawings on a video show for a stretch of its time. They are drawn anew when others are due.
 
+import { findBegin, followFrames, shownTime } from '../../../media/page/shown-frames.ts';
 import { drawingOpacity } from '../../../media/time.ts';
 import type { Annotation, Item } from '../../../model/scene.ts';
 import { announcement, openList } from '../../../page/announcement.ts';
@@ -14,15 +15,12 @@ export const strength = openList<(drawing: Annotation, video: Item, at: Playhead
 /** A player shows another frame. */
 export const frameShown = announcement<HTMLVideoElement>();
 
-/** The time of the frame that each player shows. `currentTime` runs ahead of it, or behind. */
-export const shownFrames: Pick<WeakMap<HTMLVideoElement, number>, 'get'> = new WeakMap();
-
 export const playerOf = (id: string): HTMLVideoElement | null | undefined => nodes.get(id)?.querySelector('video');
 
 /** Where a video stands, or last stood before it was put away to save memory. */
 export function playhead({ id, playback }: Item): Playhead {
   const player = playerOf(id);
-  if (player?.readyState) return { time: player.currentTime, paused: player.paused };
+  if (player?.readyState) return { time: shownTime(player), paused: player.paused };
   return { time: playback?.time ?? 0, paused: true };
 }
 
@@ -40,31 +38,30 @@ export function strengthNow(drawing: Annotation, parent: Item | undefined): numb
 /** Calls `changed` when a video shows other drawings than before. */
 export function followVideos(items: HTMLElement, changed: () => void): void {
   const last = new Map<string, string>();
+  const timedOn = (id: string): Annotation[] =>
+    scene.annotations.filter(({ parent, videoStart }) => parent === id && videoStart !== undefined);
   const compare = (id: string, hasMoved = false): void => {
     const video = scene.items.find((item) => item.id === id);
     if (!video) return;
-    const timed = scene.annotations.filter(({ parent, videoStart }) => parent === id && videoStart !== undefined);
+    const timed = timedOn(id);
     const now = timed.map((drawing) => strengthNow(drawing, video)).join();
     if (timed.length && (hasMoved || now !== last.get(id))) changed();
     last.set(id, now);
   };
   const followed = new WeakSet<HTMLVideoElement>();
-  const follow = ({ target: player }: Event): void => {
+  const follow = ({ target: player, type }: Event): void => {
     const id = player instanceof HTMLVideoElement && player.closest<HTMLElement>('.reference')?.dataset['id'];
     if (!id) return;
     compare(id, true);
+    if (type === 'loadeddata' && timedOn(id).length) void findBegin(player).then(() => compare(id, true));
     if (followed.has(player)) return;
     followed.add(player);
-    // Called once for each frame that is shown: never while the video rests.
-    const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
-      (shownFrames as WeakMap<HTMLVideoElement, number>).set(player, mediaTime);
+    followFrames(player, () => {
       compare(id);
       frameShown.tell(player);
-      player.requestVideoFrameCallback(next);
-    };
-    player.requestVideoFrameCallback(next);
+    });
   };
   // Players' events don't bubble, but pass here on their way down.
-  for (const type of ['loadeddata', 'play', 'pause', 'seeked', 'timeupdate', 'ratechange'])
+  for (const type of ['loadstart', 'loadeddata', 'play', 'pause', 'seeked', 'timeupdate', 'ratechange'])
     items.addEventListener(type, follow, true);
 }

@@ -1,6 +1,7 @@
 // Playing a video and going through it frame by frame, with what was said and drawn as marks above its timeline.
 
 import { framePlayer, playerNews } from '../../../media/page/frame-player.ts';
+import { filmBegin, followFrames, shownTime } from '../../../media/page/shown-frames.ts';
 import { timeLabel } from '../../../media/time.ts';
 import { announcement, hearAll } from '../../../page/announcement.ts';
 import { byId } from '../../../page/elements.ts';
@@ -19,23 +20,16 @@ const rates = [60, 59.94, 50, 30, 29.97, 25, 24, 23.976];
 /** No browser knows the rate of a video; its frames tell it. */
 let fps = 24;
 let isMeasured = false;
-const shownFrames = new WeakMap<HTMLVideoElement, number>();
 
 const frames = framePlayer({
   player: () => video,
-  shownFrame: (player) => shownFrames.get(player),
   fps: () => fps,
   moved: () => moved.tell(),
 });
 export const { duration, playhead, seek, pause } = frames;
 
-export async function toggle(): Promise<void> {
-  if (!video) return;
-  if (!video.paused) return pause();
-  await frames.arrived();
-  // A browser that refuses shows it: the button still says "Play".
-  await video.play().catch(() => {});
-}
+// A browser that refuses shows it: the button still says "Play".
+const toggle = (): Promise<void> => frames.toggle().catch(() => {});
 
 let stepping: Promise<void> | undefined;
 
@@ -53,25 +47,24 @@ async function measure(): Promise<void> {
   if (!player || !('requestVideoFrameCallback' in player)) return;
   await frames.arrived();
   const back = playhead();
-  const from = Math.max(0, Math.min(back, (duration() ?? 0) - 0.2));
-  const frameNear = (time: number): Promise<number | undefined> =>
+  /** The time of the frame that shows there. A browser that shows it already tells of none. */
+  const frameNear = (time: number): Promise<number> =>
     new Promise((resolve) => {
-      const late = setTimeout(resolve, 400);
-      player.requestVideoFrameCallback((_, { mediaTime }) => {
+      const late = setTimeout(() => resolve(shownTime(player)), 400);
+      player.requestVideoFrameCallback(() => {
         clearTimeout(late);
-        resolve(mediaTime);
+        // Whoever asked first hears of it first.
+        queueMicrotask(() => resolve(shownTime(player)));
       });
-      player.currentTime = time;
+      player.currentTime = filmBegin(player) + time;
     });
-  const first = await frameNear(from + 0.001);
-  for (const rate of first === undefined ? [] : [60, 50, 30, 25, 24]) {
-    const next = await frameNear(first! + 1 / rate + 0.002);
-    if (next !== undefined && next - first! > 0.004) {
-      takeRate(next - first!);
-      break;
-    }
+  const first = await frameNear(Math.max(0, Math.min(back, (duration() ?? 0) - 0.2)) + 0.001);
+  for (const rate of [60, 50, 30, 25, 24]) {
+    const next = await frameNear(first + 1 / rate + 0.002);
+    if (next - first < 0.004) continue;
+    takeRate(next - first);
+    break;
   }
-  isMeasured = true;
   seek(back);
 }
 
@@ -95,23 +88,19 @@ function follow(player: HTMLVideoElement): void {
   for (const type of playerNews) player.addEventListener(type, () => player === video && moved.tell());
   player.addEventListener('seeked', () => player === video && frames.goOn());
   player.addEventListener('pause', () => player === video && frames.stay());
-  if (!('requestVideoFrameCallback' in player)) return;
   let last = 0;
   let shortest = Infinity;
   fps = 24;
   isMeasured = false;
-  const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
-    const length = mediaTime - last;
-    last = mediaTime;
+  followFrames(player, (time) => {
+    const length = time - last;
+    last = time;
     if (!player.paused && length > 0.01 && length < shortest - 0.0005) {
       shortest = length;
       takeRate(length);
     }
-    shownFrames.set(player, mediaTime);
     if (player === video) moved.tell();
-    player.requestVideoFrameCallback(next);
-  };
-  player.requestVideoFrameCallback(next);
+  });
 }
 
 function entries(): Entry[] {
