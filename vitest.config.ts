@@ -13,6 +13,7 @@ const browser = {
 
 export default defineConfig({
   test: {
+    reporters: ['default', './tests/second-tries.ts'],
     projects: [
       {
         // Records in, records out: no browser, no application. Some talk to an online service of their own.

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { fields, readJson } from '../src/model/reading.ts';
+import { accountPlace } from '../src/service/streams.ts';
 import { type App, startApp } from './app.ts';
 import { playSites } from './linked-sites.ts';
 import { call, type ModelRequest, type ScriptedModel, startModel } from './model.ts';
@@ -45,6 +46,8 @@ async function start() {
     const news = (await fetch(`${origin}/events`, { headers })).body!.pipeThrough(new TextDecoderStream()).getReader();
     await ask(`${source}-link`);
     await expect.poll(() => app!.links.length).toBeGreaterThan(0);
+    // The service can't tell of this one: its line is cut, and begins again some seconds later.
+    if (source === 'email') await service.diagnose('streams', { place: accountPlace(mara.id) });
     const { pathname, search } = sites.agree(app!.links.pop()!);
     expect((await visit(mara, pathname + search)).text).toContain('is linked');
     for (let text = ''; !text.includes('"account"'); ) text += (await news.read()).value;

@@ -42,7 +42,12 @@ async function start(name: string) {
   role('editor');
   const open = (api: TestMember) => new LiveMember(api, id, join(data, api.id)).open();
   await open(mara).then((owner) => owner.stop());
-  return { service, data, id, mara, ilse, role, open };
+  /** What the copy on a member's computer holds, once there is one. */
+  const copied = async ({ id: account }: TestMember) => {
+    const copy = await readLiveCopy(join(data, account, 'team-board-cache'), account, id);
+    return copy && ids(copy.scene);
+  };
+  return { service, data, id, mara, ilse, role, open, copied };
 }
 const add = (member: LiveMember, id: string) => member.edit(({ items }) => void items.push(item(id, { type: 'note' })));
 const ids = ({ items }: { items: readonly { id: string }[] } = { items: [] }) => items.map(({ id }) => id);
@@ -188,8 +193,9 @@ test('after a change of network edits arrive as soon as the old line has been gi
 });
 
 test('a board that its owner deletes stays with whoever has it open, and can be had back later', async () => {
-  const { service, id, mara, ilse, open } = await start('deleted');
+  const { service, id, mara, ilse, open, copied } = await start('deleted');
   const member = await open(ilse);
+  await expect.poll(() => copied(ilse)).toEqual([]);
   deleteBoard(service.service, id, mara.id);
   add(member, 'oak');
   await expect.poll(() => member.errors).toContain('This board is not available to you.');
@@ -227,7 +233,7 @@ test('a service that was restored from yesterday takes nobody’s work with it',
 });
 
 test('a picture that never came spoils the copy of this computer only as long as it is on the board', async () => {
-  const { service, data, id, ilse, open } = await start('copy');
+  const { service, ilse, open, copied } = await start('copy');
   const member = await open(ilse);
   add(member, 'oak');
   member.edit(({ items }) => void items.push(item('ash', { type: 'image', assetId: 'nowhere' })));
@@ -235,8 +241,7 @@ test('a picture that never came spoils the copy of this computer only as long as
   member.edit((scene) => void scene.items.pop());
   add(member, 'elm');
   await member.finish();
-  const copied = async () => ids((await readLiveCopy(join(data, ilse.id, 'team-board-cache'), ilse.id, id))?.scene);
-  await expect.poll(copied).toEqual(['oak', 'elm']);
+  await expect.poll(() => copied(ilse)).toEqual(['oak', 'elm']);
   member.stop();
   await service.stop();
 });
