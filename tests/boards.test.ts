@@ -96,7 +96,7 @@ test('a copy has a file of its own, and another board leaves nothing of the firs
   expect(await contents()).toEqual(['Second']);
   app.answerDialog([join(folder, 'Trip.pelliton')]);
   await press('Control+o');
-  await expect.poll(toast).toBe('Scene opened.');
+  await expect.poll(toast).toContain('Scene opened.');
   await expect.poll(title).toBe('Trip.pelliton - Quillfen');
   expect(await contents()).toEqual(['First', 'Beside the dialog']);
 });

@@ -2,9 +2,8 @@
 // is kept as a recovery copy first. A full disk may refuse that: then nothing takes its place until it has worked.
 
 import { access, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { inBackground } from './in-background.ts';
-import { autosaveFile, listRecoveries } from './recovery-startup.ts';
+import { autosaveFile, listRecoveries, unnamedFile } from './recovery-startup.ts';
 import { queueWrite, writesDone } from './write-queue.ts';
 
 let isKept = false;
@@ -25,18 +24,15 @@ export async function requireKept(profile: string): Promise<void> {
   isKept = true;
 }
 
-/** This file is there as long as the board that saved itself last has no other place. */
-const mark = (profile: string): string => join(profile, 'unnamed-board');
-
-/** Without it, the way back to such a board is only harder to find. */
-export const markUnnamed = (profile: string, isUnnamed: boolean): Promise<void> =>
-  (isUnnamed ? writeFile(mark(profile), '') : rm(mark(profile), { force: true })).catch(() => {});
+/** Without it, the way back to such a board is only harder to find. `name` is that of the board that it is a copy of. */
+export const markUnnamed = (profile: string, isUnnamed: boolean, name = ''): Promise<void> =>
+  (isUnnamed ? writeFile(unnamedFile(profile), name) : rm(unnamedFile(profile), { force: true })).catch(() => {});
 
 /** Is the board that saved itself last nowhere but among the recovery copies? */
 export async function hasUnnamed(profile: string): Promise<boolean> {
   // Right after a start, the copy may still be on its way there.
   await writesDone();
-  const isThere = await access(mark(profile)).then(
+  const isThere = await access(unnamedFile(profile)).then(
     () => true,
     () => false,
   );

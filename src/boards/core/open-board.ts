@@ -21,6 +21,8 @@ export type TeamBoard = { readonly id: string; readonly name: string; access: Ac
 export type OpenBoard = {
   /** The scene file that it is saved to; null for an untitled board. */
   path: string | null;
+  /** The name of the board that it began as a copy of, as long as it has no file. */
+  copyOf?: string | undefined;
   /** Absent for boards of this computer. */
   team?: TeamBoard | undefined;
   place?: BoardPlace | undefined;

@@ -20,7 +20,7 @@ import type { KnownFile } from './known-file.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard, switchBoard } from './open-board.ts';
 import { type DrawingsText, listText } from './points-text.ts';
-import { autosaveFile, isReplaced, nameOfCopy, recoveryPath } from './recovery-startup.ts';
+import { autosaveFile, isReplaced, nameOfCopy, recoveryPath, unnamedFile, untitled } from './recovery-startup.ts';
 import type { BoardPart, FirstPart } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -55,6 +55,11 @@ export function boardOpener(options: OpeningOptions) {
   /** What the page still has to fetch of the last board that was opened. */
   let following: { id: string; lists: AsyncGenerator<BoardText> } | undefined;
 
+  /** The name of the copy that was made of a board without a file, for the notice that tells where it is. */
+  let kept: string | undefined;
+  /** Told once. */
+  let lastKept: string | undefined;
+
   function requireFree(refusal = 'Leave the hosted board before opening another board.'): void {
     if (isHosted()) throw new Error(refusal);
   }
@@ -64,13 +69,20 @@ export function boardOpener(options: OpeningOptions) {
     return canvas.confirmDiscard();
   }
 
+  function tellKept(): void {
+    if (kept) canvas.sendCommand({ type: 'board-kept', value: kept });
+    kept = undefined;
+  }
+
   /** Runs the job in its turn. Until then the user can't change the last board: nobody would save that. */
   async function replaceBoard<T>(job: () => Promise<T>): Promise<T> {
     canvas.sendCommand({ type: 'board-opening' });
     try {
       return await queueWrite(async () => {
         const last = openBoard();
+        kept = undefined;
         const found = await job();
+        if (openBoard() !== last) tellKept();
         if (openBoard() !== last) void clearEarlierMedia(profile, cacheDir).catch(console.error);
         return found;
       });
@@ -83,7 +95,11 @@ export function boardOpener(options: OpeningOptions) {
   /** An untitled board has no file but the autosave, which the next board will overwrite. */
   async function preserveUntitled(): Promise<void> {
     const { path, place } = openBoard();
-    if (!path && !place) await inBackground([autosaveFile(profile)], 'preserveStartup', profile);
+    if (path || place) return;
+    const copy = await inBackground([autosaveFile(profile)], 'preserveStartup', profile);
+    if (!copy || copy === lastKept || !(await inBackground([], 'isThere', unnamedFile(profile)))) return;
+    lastKept = copy;
+    kept = nameOfCopy(copy) ?? untitled;
   }
 
   async function load(path: string, name: string): Promise<{ board: BoardLoad; file: KnownFile | undefined }> {
@@ -177,7 +193,9 @@ export function boardOpener(options: OpeningOptions) {
       const path = await recoveryPath(profile, id);
       const name = nameOfCopy(path);
       if (!name) return openCopy(path, 'Recovered board', true);
-      return { ...(await openCopy(path, `${name} (recovered)`, true)), recovery: 'local' };
+      const board = await openCopy(path, `${name} (recovered)`, true);
+      openBoard().copyOf = name;
+      return { ...board, recovery: 'local' };
     });
   }
 
@@ -217,7 +235,9 @@ export function boardOpener(options: OpeningOptions) {
         return false;
       }
       const { load, path = null, ...known } = found;
-      switchBoard(path, { ...known, dirty: load.recovery === 'resume' });
+      const copyOf = load.recovery === 'local' ? load.name.replace(/ \([a-z ]+\)$/, '') : undefined;
+      switchBoard(path, { ...known, copyOf, dirty: load.recovery === 'resume' });
+      tellKept();
       const hasPlace = path || known.place;
       canvas.sendCommand({ type: 'cloud-board', value: { ...load, ...(hasPlace && { hasPlace: true }) } });
       return true;

@@ -4,7 +4,7 @@
 
 import { createHash } from 'node:crypto';
 import { closeSync, fstatSync, openSync } from 'node:fs';
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
@@ -22,6 +22,8 @@ type Marker = { hash: string; id: string; content?: string | undefined };
 type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables?: unknown } };
 
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
+/** There as long as the board that saved itself last has no other place. It holds the name that this one goes by. */
+export const unnamedFile = (profile: string): string => join(profile, 'unnamed-board');
 export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
 
 /** What copies of boards without a name are called. */
@@ -65,7 +67,8 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   // What can't be read now may still be linked.
   const hash = await hashFile(autosave).catch(() => '');
   if (hash && marker?.hash === hash && (await isIntact())) return kept ?? null;
-  const copy = await preserveRecovery(autosave, recoveryFolder(profile), untitled);
+  const name = await readFile(unnamedFile(profile), 'utf8').catch(() => '');
+  const copy = await preserveRecovery(autosave, recoveryFolder(profile), name || untitled);
   // Without it the same board may be kept once more, but nothing is lost.
   await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker).catch(() => {});
   return copy;

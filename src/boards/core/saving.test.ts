@@ -39,7 +39,7 @@ let chosen: string | null = null;
 /** What the last dialog began with. */
 let proposed = '';
 let mayDiscard = true;
-let commands: Command[] = [];
+const commands: Command[] = [];
 /** The button that the user presses in message boxes. */
 let answer = 0;
 let library: ReturnType<typeof boardLibrary>;
@@ -89,7 +89,7 @@ beforeEach(async () => {
   });
   mayDiscard = true;
   answer = 0;
-  commands = [];
+  commands.length = 0;
   releaseFiles([...heldFiles().keys()]);
   searchWith(saver.rescue);
   switchBoard(null);
@@ -303,6 +303,27 @@ test('whatever takes the place of an untitled board, its last autosave is kept f
     'untitled 3',
     'untitled 4',
   ]);
+});
+
+test('a copy that was edited is kept under the name of its board, and the user hears of it once', async () => {
+  const scene = JSON.parse(Buffer.from(await board('a')).toString());
+  const load = { scene, assets: [], name: 'Chairs (local recovery)', recovery: 'local' as const };
+  await opener.openElsewhere(async () => ({ load }));
+  heardDirty(false);
+  heardDirty(true);
+  await saver.autosave(board('Written while the service was down'));
+  commands.length = 0;
+  await opener.openElsewhere(async () => ({ load: { ...load, name: 'Lamps' } }));
+  assert.deepEqual(
+    commands.map((command) => (typeof command === 'string' ? command : command.type)),
+    ['board-opening', 'board-kept', 'cloud-board'],
+  );
+  assert.deepEqual(commands[1], { type: 'board-kept', value: 'Chairs' });
+  assert.match((await listRecoveries(profile))[0]?.name ?? '', /^Chairs - recovered/);
+  heardDirty(false);
+  commands.length = 0;
+  await opener.newScene();
+  assert.deepEqual(commands, [{ type: 'board-opening' }]);
 });
 
 test('an autosave that could not be kept at the start is not replaced before it is', async () => {

@@ -216,7 +216,7 @@ export function boardSaver(options: SavingOptions) {
     const board = shownBoard();
     // A board that was only looked at goes into the recovery copy, but its file stays as it is.
     const { dirty, place } = board;
-    if (dirty) void markUnnamed(profile, !board.path && !place);
+    if (dirty) void markUnnamed(profile, !board.path && !place, board.copyOf);
     if (place) return inPlace(board, scene, (text) => place.autosave(text));
     return queueWrite(async () => {
       const text = await scene;

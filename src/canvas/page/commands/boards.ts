@@ -28,7 +28,7 @@ export const openScene = oneAtATime(async () => {
   if (!opened) return;
   loadScene(opened);
   await loaded();
-  if (!opening) toast('Scene opened.');
+  if (!opening) arrived('Scene opened.');
   scheduleAutosave();
 });
 
@@ -36,6 +36,7 @@ export const newScene = oneAtATime(async () => {
   requireFree('new');
   if (!(await call(board.newScene()))) return;
   loadScene({ scene: emptyScene(), assets: [], name: 'Untitled board' });
+  arrived();
   scheduleAutosave();
 });
 
@@ -55,6 +56,9 @@ function obey(command: Command): unknown {
       return setOpening(false);
     case 'cloud-board':
       return takeBoard(command.value);
+    case 'board-kept':
+      kept = command.value;
+      return undefined;
     case 'media-overwritten':
       return toast(`“${command.value}” was changed before it could be kept. The board has its new version.`, true);
   }
@@ -64,7 +68,19 @@ function takeBoard(opened: BoardLoad): void {
   requireFree('team');
   loadScene(opened);
   if (opened.recovery === 'resume') markChanged();
-  toast(welcome(opened));
+  arrived(welcome(opened));
+}
+
+/** The name of the last board's copy, until the user has been told. */
+let kept: string | undefined;
+
+/** Says which board has come, and where to find the last one if it had no file. */
+export function arrived(sentence?: string): void {
+  const where = kept && `“${kept}” is kept among the recovered boards.`;
+  kept = undefined;
+  const text = [sentence, where].filter(Boolean).join('\n');
+  const show = () => document.getElementById('recover-board')!.click();
+  if (text) toast(text, false, where ? { label: 'Show', go: show } : undefined);
 }
 
 function welcome(opened: BoardLoad): string {

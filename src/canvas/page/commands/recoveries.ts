@@ -9,6 +9,7 @@ import { call, run } from '../../../page/results.ts';
 import { isolated } from '../../../text/isolated.ts';
 import { boardLoaded, thisBoard } from '../board/scene.ts';
 import { scheduleAutosave } from './autosave.ts';
+import { arrived } from './boards.ts';
 import { loadScene } from './load.ts';
 import { oneAtATime } from './one-at-a-time.ts';
 import { prepareCanvasUpdate } from './settle.ts';
@@ -58,5 +59,6 @@ const recover = oneAtATime(async (id: string) => {
   const opened = await call(board.openRecovery(id));
   if (!opened) return;
   loadScene(opened);
+  arrived();
   scheduleAutosave();
 });
