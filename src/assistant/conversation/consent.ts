@@ -3,6 +3,7 @@
 // is asked.
 
 import { type Fields, fields, isList, isText, readJson } from '../../model/reading.ts';
+import { actionRow } from '../plan/actions.ts';
 import { jobsOf, type StoredConversation } from './conversation.ts';
 import { madeUpLinks } from './given-links.ts';
 
@@ -75,14 +76,8 @@ function forLinks(links: readonly string[], session: Parameters<typeof madeUpLin
   return hosts.length ? { question: `Fetch files from ${hosts.join(', ')}?` } : undefined;
 }
 
-/** Others see or change more afterwards, and no step of undo takes that back. */
-const rights = new Map<unknown, string>([
-  ['table-share-records', 'Let another board read these records?'],
-  ['table-work-policy', 'Change who may edit these records?'],
-]);
-
 function forRights(actions: unknown): Consent | undefined {
   const kinds = isList(actions) ? actions.map((action) => fields(action)['kind']) : [];
-  const question = kinds.map((kind) => rights.get(kind)).find(Boolean);
+  const question = kinds.map((kind) => actionRow(String(kind))?.asks).find(Boolean);
   return question ? { question } : undefined;
 }

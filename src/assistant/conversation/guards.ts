@@ -6,6 +6,7 @@ import type { FieldType } from '../../tables/field-types.ts';
 import type { Table } from '../../tables/table.ts';
 import { Refusal } from '../refusal.ts';
 import { type Conversation, type Job, jobsOf, type Run } from './conversation.ts';
+import { toolNames, toolRow } from './tool-rows.ts';
 
 type Plan = { readonly actions: readonly Fields[] };
 
@@ -28,15 +29,7 @@ const names = (text: string, key: string, value: string) =>
   new RegExp(`\\b${key}\\s*[=:]\\s*${value.replace(/\W/g, '\\$&')}(?!\\.?\\d)`, 'i').test(text);
 
 /** The tools that the small model may be offered. */
-export const narrowTools: ReadonlySet<string> = new Set([
-  'edit_board',
-  'inspect_board',
-  'query_board',
-  'inspect_job',
-  'read_conversation',
-  'use_current_board',
-  'app_capabilities',
-]);
+export const narrowTools: ReadonlySet<string> = new Set(toolNames.filter((name) => toolRow(name)?.narrow));
 
 const simpleTypes: readonly FieldType[] = [
   'text',

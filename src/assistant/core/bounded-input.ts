@@ -5,6 +5,7 @@ import { jsonBytes } from '../../tables/validation/sizes.ts';
 import { type Conversation, isFinished, jobOf, type ResultPart } from '../conversation/conversation.ts';
 import { type ModelInput, readOutput, withOutputs } from '../conversation/model-input.ts';
 import { boardSnapshotLine, isCacheMessage, taskRecordLine } from '../conversation/task-record.ts';
+import { toolRow } from '../conversation/tool-rows.ts';
 import { toolResult } from './model-context.ts';
 import { archived, archiveSupersededCaptures, deduplicateCaptures, repairAliases } from './receipts.ts';
 
@@ -46,7 +47,7 @@ export function boundToolResults(
 const withoutJobImages = (input: ModelInput, conversation: Conversation): ModelInput =>
   withOutputs(input, ({ item, callId, parts }) => {
     const job = jobOf(conversation, callId);
-    if (job?.name !== 'inspect_job') return undefined;
+    if (!job || toolRow(job.name)?.kept !== 'job') return undefined;
     const result = {
       content: parts.map((part) => (part.type === 'input_text' ? { ...part, type: 'text' } : part) as ResultPart),
       isError: job.result?.isError,

@@ -3,6 +3,7 @@
 
 import { type Fields, fields, isList, isObject, isText, readJson } from '../../model/reading.ts';
 import type { ToolResult } from '../conversation/conversation.ts';
+import { toolRow } from '../conversation/tool-rows.ts';
 import { sha256 } from './fingerprint.ts';
 
 const capabilities = {
@@ -54,8 +55,9 @@ const encoded = (value: unknown): string =>
 /** What the model sees of a tool's result: the very same object if nothing of it is left out. */
 export function toolResult(tool: string, args: unknown, result: ToolResult): ToolResult {
   if (result.isError) return result;
-  if (tool === 'inspect_job') return withTexts(result, withoutImages);
-  if (tool === 'edit_board' && changesOnlyTables(args)) return withTexts(result, withoutTableLists);
+  const kept = toolRow(tool)?.kept;
+  if (kept === 'job') return withTexts(result, withoutImages);
+  if (kept === 'change' && changesOnlyTables(args)) return withTexts(result, withoutTableLists);
   return result;
 }
 

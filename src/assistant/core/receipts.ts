@@ -11,6 +11,7 @@ import {
   type ResultPart,
 } from '../conversation/conversation.ts';
 import { imagesIn, type ModelInput, type Output, readOutput, withOutputs } from '../conversation/model-input.ts';
+import { toolRow } from '../conversation/tool-rows.ts';
 import { fingerprint, sha256 } from './fingerprint.ts';
 
 /** The last part of a repeated result: which call it answers, and which one was carried out. */
@@ -68,7 +69,7 @@ function isRepeated(source: FinishedJob, call: Fields, { parts }: Output): boole
   if (args === undefined || call['name'] !== source.name) return false;
   if (source.signature !== fingerprint(source.name, args) && source.fingerprint !== sha256(JSON.stringify(args)))
     return false;
-  if (source.name !== 'capture_board') return true;
+  if (toolRow(source.name)?.kept !== 'picture') return true;
   const images = source.result.content.flatMap((part) =>
     part.type === 'image' ? [`data:${part.mimeType};base64,${part.data}`] : [],
   );
@@ -78,7 +79,7 @@ function isRepeated(source: FinishedJob, call: Fields, { parts }: Output): boole
 /** The receipt of a picture of the board that the output shows. */
 function captureOf({ callId, parts }: Output, conversation: Conversation): Job | undefined {
   const job = jobOf(conversation, callId);
-  const isCapture = isFinished(job) && job.name === 'capture_board' && job.status === 'completed';
+  const isCapture = isFinished(job) && toolRow(job.name)?.kept === 'picture' && job.status === 'completed';
   return isCapture && imagesIn(parts).length > 0 ? job : undefined;
 }
 
@@ -108,7 +109,7 @@ export function archiveSupersededCaptures(input: ModelInput, conversation: Conve
     if (!output) return;
     places.set(output.callId, at);
     const job = jobOf(conversation, output.callId);
-    if (isFinished(job) && job.name === 'edit_board' && job.status === 'completed' && !job.replayedFrom)
+    if (isFinished(job) && toolRow(job.name)?.kept === 'change' && job.status === 'completed' && !job.replayedFrom)
       changes.set(job.boardKey, { job, at });
   });
   return withOutputs(input, (output) => {

@@ -4,19 +4,21 @@ import { demand, type Fields, fields, isList, isObject, isText, readJson } from 
 import { fingerprint, sha256 } from '../../core/fingerprint.ts';
 import { toolResult } from '../../core/model-context.ts';
 import { registerReplay } from '../../core/receipts.ts';
+import { titleOf } from '../../plan/title.ts';
 import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
 import { consentFor } from '../consent.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
+import { isTool, toolRow } from '../tool-rows.ts';
 import { read } from '../transcript.ts';
 import { addOutput, type Call, failed } from './model-input.ts';
 import type { ActiveRun, RuntimeOptions } from './parts.ts';
 import type { Questions } from './questions.ts';
 import { noteTold } from './seen.ts';
 import type { Showing } from './showing.ts';
-import { isRequest, sourceOf } from './tools/tools.ts';
+import { isRequest } from './tools/tools.ts';
 
 export function createCalls({ store, tools, native }: RuntimeOptions, { show, write }: Showing, { ask }: Questions) {
   /** One after the other: the board carries out a call for the run's current one. */
@@ -39,8 +41,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
       return result;
     };
     // Before the name is looked up anywhere, or shown to the user.
-    if (!tools.definitions.some((tool) => tool.name === name))
-      return answer(failed({ message: 'Unknown Quillfen tool.' }));
+    if (!isTool(name)) return answer(failed({ message: 'Unknown Quillfen tool.' }));
     if (isChange && earlier?.status === 'completed' && !isUncertain(earlier))
       return answer(registerReplay(session, earlier, id, requestId).result!);
     if (run.controller.signal.aborted)
@@ -108,11 +109,15 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     if (name === 'edit_board' && isList(actions))
       assertDestination({ actions: actions.map(fields) }, requestOf(run)?.text);
     if (approvalMode !== 'ask' && !run.asks) return requireConsent(run, name, args);
-    // The user is asked for nothing that is refused anyway.
-    if (name === 'edit_board') validatePlan(plan);
-    const known = consentFor(name, sourceOf(name), args, run.session)?.question ?? questions[name];
-    const { summary } = plan;
-    await confirm(run, known ?? (isText(summary) && summary ? summary : `Allow ${name}?`), args);
+    const known = consentFor(name, toolRow(name)?.source, args, run.session)?.question;
+    await confirm(run, known ?? (await titleFor(run, name, plan)), args);
+  }
+
+  /** The user is asked for nothing that is refused anyway. */
+  async function titleFor(run: ActiveRun, name: string, plan: Fields): Promise<string> {
+    if (name !== 'edit_board') return toolRow(name)!.asks!;
+    const { actions } = validatePlan(plan);
+    return titleOf(actions, (await tools.inspect(run)).data);
   }
 
   async function confirm(run: ActiveRun, title: string, args: Fields): Promise<void> {
@@ -130,7 +135,7 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
 
   async function requireConsent(run: ActiveRun, name: string, args: Fields): Promise<void> {
     const { session } = run;
-    const source = sourceOf(name);
+    const source = toolRow(name)?.source;
     const consent = consentFor(name, source, args, session);
     if (!consent) return;
     // Without a message of the user's, the tool refuses by itself.
@@ -193,11 +198,10 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
 const isUncertain = ({ status, finished = 0 }: Job): boolean =>
   status === 'interrupted' || (status === 'completed' && finished < performance.timeOrigin);
 
-const looks = ['inspect_board', 'query_board', 'capture_board'];
 const hasLookedSince = (session: StoredConversation, { finished = 0 }: Job): boolean =>
   jobsOf(session).some(
     ({ name, status, started = 0 }) =>
-      looks.includes(name) && status === 'completed' && started >= Math.max(finished, performance.timeOrigin),
+      toolRow(name)?.looks && status === 'completed' && started >= Math.max(finished, performance.timeOrigin),
   );
 
 function asked(run: ActiveRun, args: Fields): void {
@@ -219,13 +223,6 @@ function settleOn(run: ActiveRun, boardKey: string, data: Fields) {
 
 export const requestOf = ({ session, requestId }: { session: StoredConversation; requestId: string }) =>
   session.messages.find(({ id }) => id === requestId);
-
-/** What the user is asked where no plan says it. */
-const questions: Record<string, string> = {
-  import_sources: 'Add these files to the board?',
-  upload_dropbox: 'Upload these files to Dropbox?',
-  open_board: 'Open another board?',
-};
 
 const asResult = (value: unknown): ToolResult =>
   isList(fields(value)['content'])

@@ -276,10 +276,10 @@ test('where the user wants to be asked, nothing changes before he has answered',
     return card.title;
   };
   await talk(runtime, 'Add it');
-  expect(await answer(false)).toBe('Asked');
+  expect(await answer(false)).toBe('Add 1 note');
   expect(board.plans).toHaveLength(0);
   await talk(runtime, 'Do it');
-  expect(await answer(true)).toBe('Again');
+  expect(await answer(true)).toBe('Add 1 note');
   expect(board.plans).toHaveLength(1);
 });
 

@@ -28,6 +28,8 @@ export const dropboxTools = [
   ),
 ] as const;
 
+export type DropboxToolName = (typeof dropboxTools)[number]['name'];
+
 export type Discovery = {
   root: string;
   entries: DropboxEntry[];

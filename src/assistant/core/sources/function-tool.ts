@@ -5,7 +5,7 @@ import type { Fields } from '../../../model/reading.ts';
 export const text = { type: 'string' } as const;
 export const textOrNull = { type: ['string', 'null'] } as const;
 
-export const strict = (name: string, description: string, properties: Fields) => ({
+export const strict = <Name extends string>(name: Name, description: string, properties: Fields) => ({
   ...{ type: 'function' as const, name, description },
   parameters: { type: 'object', properties, required: Object.keys(properties), additionalProperties: false },
   strict: true,

@@ -10,11 +10,9 @@ import { knownOf } from '../seen.ts';
 import { schema, type Tool, type ToolCall } from './tool.ts';
 
 export const inspectBoard: Tool = {
-  name: 'inspect_board',
   description:
     'The identity of the open board, its selection, the numbers of its objects, a first sample of them, and its table. Page through all objects with query_board. It changes nothing.',
   inputSchema: schema({}),
-  ofBoard: true,
   async use({ run, at }) {
     const { boardKey, revision, data } = await at.inspect(run);
     return { boardKey, revision, ...sampledContext(data) };
@@ -22,19 +20,15 @@ export const inspectBoard: Tool = {
 };
 
 export const queryBoardTool: Tool = {
-  name: boardQueryTool.name,
   description: boardQueryTool.description,
   inputSchema: boardQueryTool.parameters,
-  ofBoard: true,
   use: async ({ run, args, at }) => queryBoard((await at.inspect(run)).data, args),
 };
 
 export const appCapabilities: Tool = {
-  name: 'app_capabilities',
   description:
     'The native actions with their arguments, and everything that the app supports. The tools act with the permissions and the Undo of manual editing.',
   inputSchema: schema({}),
-  ofBoard: true,
   use: async ({ run, at }) => capabilities((await at.inspect(run, { only: 'tables' })).data),
 };
 
@@ -61,12 +55,9 @@ const editSchema = {
 };
 
 export const editBoard: Tool = {
-  name: 'edit_board',
   description:
     'Carries out a plan on the open board at once. Inspect the targets first. A plan is a batch to execute, not something that the user reviews: put operations that can’t share a plan into separate calls. Never create a widget unless the user explicitly asks for one.',
   inputSchema: schema({ plan: editSchema }, ['plan']),
-  ofBoard: true,
-  changes: true,
   use(call) {
     const plan = validatePlan(call.args['plan']);
     demand(
@@ -90,10 +81,8 @@ export async function carryOut({ run, at }: ToolCall, plan: Plan, callId = run.c
 }
 
 export const captureBoard: Tool = {
-  name: 'capture_board',
   description: 'A picture of the visible board window, to check a layout or an edit.',
   inputSchema: schema({}),
-  ofBoard: true,
   async use({ run, at }) {
     await at.inspect(run, { only: 'name' });
     return at.screenshot();

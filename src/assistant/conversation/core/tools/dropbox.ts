@@ -1,7 +1,7 @@
 // Tools that look around in the user's Dropbox, and upload to folders that were found there.
 
 import { demand, fields, isText } from '../../../../model/reading.ts';
-import { type Discovery, dropboxTools, lookIntoDropbox } from '../../../core/sources/dropbox.ts';
+import { type Discovery, type DropboxToolName, dropboxTools, lookIntoDropbox } from '../../../core/sources/dropbox.ts';
 import { validatePlan } from '../../../plan/validation.ts';
 import type { DropboxListing } from '../../../routes.ts';
 import { carryOut } from './board.ts';
@@ -22,30 +22,28 @@ function foldersIn(path: unknown, answer: DropboxListing | Discovery): string[] 
   ];
 }
 
-export const browseDropbox: readonly Tool[] = dropboxTools.map((tool) => ({
-  ...withParameters(tool),
-  source: 'Dropbox',
-  async use(call) {
-    const { at, run, args } = call;
-    const answer = await lookIntoDropbox(at.api, tool.name, args);
-    for (const folder of foldersIn(args['path'], answer)) known(call).add(keyOf(folder));
-    const listing = at.imports.dropbox(run.owner, { ...answer });
-    at.remember(run, (listing['entries'] as object[]).map(fields));
-    return listing;
-  },
-}));
+export const browseDropbox = (name: DropboxToolName): Tool => {
+  const tool = dropboxTools.find((tool) => tool.name === name)!;
+  return {
+    ...withParameters(tool),
+    async use(call) {
+      const { at, run, args } = call;
+      const answer = await lookIntoDropbox(at.api, tool.name, args);
+      for (const folder of foldersIn(args['path'], answer)) known(call).add(keyOf(folder));
+      const listing = at.imports.dropbox(run.owner, { ...answer });
+      at.remember(run, (listing['entries'] as object[]).map(fields));
+      return listing;
+    },
+  };
+};
 
 export const uploadDropbox: Tool = {
-  name: 'upload_dropbox',
   description:
     'Uploads original files of the open board to a Dropbox folder that the Dropbox tools have found: its path in the cloud, not one on this computer. The originals stay on the board, and other files in the folder are never overwritten.',
   inputSchema: schema({ assetIds: { type: 'array', items: text, maxItems: 200 }, folder: text }, [
     'assetIds',
     'folder',
   ]),
-  source: 'Dropbox',
-  ofBoard: true,
-  changes: true,
   use(call) {
     const { assetIds, folder } = call.args;
     const plan = validatePlan({

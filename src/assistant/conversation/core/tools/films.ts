@@ -4,7 +4,6 @@ import { demand } from '../../../../model/reading.ts';
 import { schema, type Tool, text } from './tool.ts';
 
 export const readVideoFrames: Tool = {
-  name: 'read_video_frames',
   description:
     'Shows up to five frames of a film that the user has attached, at exact times in seconds. Takes the reference id that stands with the attachment, never a file of the project.',
   inputSchema: schema(

@@ -27,7 +27,6 @@ const [search, read] = mailTools;
 
 export const searchEmail: Tool = {
   ...withParameters(search),
-  source: 'Gmail',
   use(call) {
     requireMail(call, disabled);
     return searchMail(call.at.api, call.args);
@@ -36,7 +35,6 @@ export const searchEmail: Tool = {
 
 export const readEmail: Tool = {
   ...withParameters(read),
-  source: 'Gmail',
   async use(call) {
     requireMail(call, disabled);
     return given(call, await readMail(call.at.api, call.args));
@@ -44,11 +42,9 @@ export const readEmail: Tool = {
 };
 
 export const listEmailThread: Tool = {
-  name: 'list_email_thread',
   description:
     'Lists all messages of a Gmail thread by its id. Read each one that matters with read_email for its content and the import ids of its attachments.',
   inputSchema: schema({ id: text }, ['id']),
-  source: 'Gmail',
   async use(call) {
     requireMail(call, disabled);
     const { messages } = await readThread(call.at.api, call.args);
@@ -57,11 +53,9 @@ export const listEmailThread: Tool = {
 };
 
 export const inspectSourceDocuments: Tool = {
-  name: 'inspect_source_documents',
   description:
     'Reads the text and the links of the PDFs and Google decks that are attached to a mail or linked from it. Read the mail first. It answers source import ids for the real download; long documents come in pages.',
   inputSchema: schema({ messageId: text }, ['messageId']),
-  source: 'Gmail',
   async use(call) {
     requireMail(call, 'Enable Use email to read project source documents.');
     const { at, run, args } = call;
@@ -78,7 +72,6 @@ export const inspectSourceDocuments: Tool = {
 
 export const readProjectDocument: Tool = {
   ...withParameters(documentTool),
-  source: 'Gmail',
   use(call) {
     requireMail(call, 'Enable Use email to read email documents.');
     return known(call).context.read(call.args);

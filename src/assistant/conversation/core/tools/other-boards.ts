@@ -10,14 +10,12 @@ import { page, paging, schema, type Tool, text } from './tool.ts';
 const isKey = (value: unknown): value is string => isText(value) && /^[a-z\d-]{1,64}$/i.test(value);
 
 export const searchReferenceRecords: Tool = {
-  name: 'search_reference_records',
   description:
     'Searches the records that another board explicitly shares with the open one. Take sourceBoard and sourceTable from the referenceSources of inspect_board; ask when they are ambiguous. It answers stable ids, readable names and the approved fields only. Sharing is checked with every call.',
   inputSchema: schema({ sourceBoard: text, sourceTable: text, query: text, ...paging() }, [
     'sourceBoard',
     'sourceTable',
   ]),
-  ofBoard: true,
   async use({ run, args, at }) {
     const { boardKey: board } = await at.inspect(run, { only: 'name' });
     const { sourceBoard, sourceTable, query = '' } = args;
@@ -46,12 +44,9 @@ export const searchReferenceRecords: Tool = {
 };
 
 export const listBoards: Tool = {
-  name: 'list_boards',
   description:
     'Lists the boards that the account can access, with ids, names, visibility and access, to identify the one that the user has named. Ask when a name is ambiguous. It grants no access.',
   inputSchema: schema({ query: text, ...paging() }),
-  source: 'Other boards',
-  ofBoard: true,
   async use({ args, at }) {
     const { query = '' } = args;
     demand(isText(query, 150), 'Use a board-name search of up to 150 characters.');

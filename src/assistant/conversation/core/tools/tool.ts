@@ -1,4 +1,4 @@
-// What a tool is: a row that says what a model is told of it, what it needs, and what it does.
+// What a tool is made of: what a model is told of it, and what it does.
 
 import type { Api } from '../../../../cloud/core/api.ts';
 import { clamp } from '../../../../model/clamp.ts';
@@ -8,15 +8,8 @@ import type { Inspected, Look, Native } from '../../../native.ts';
 import type { ToolResult } from '../../conversation.ts';
 import type { ActiveRun, ToolDefinition, VideoStore } from '../parts.ts';
 
-/** Whose data a tool reads, where that isn't the open board's: the user has to have asked for it. */
-export type Source = 'Gmail' | 'Dropbox' | 'Other boards';
-
-export type Tool = ToolDefinition & {
-  source?: Source;
-  /** It is refused where the user keeps the board out of the request. */
-  ofBoard?: true;
-  /** It changes something, so it waits for nobody else's change, and for the user where he wants to be asked. */
-  changes?: true;
+/** The rest of what there is to know of it stands in `toolRows`. */
+export type Tool = Omit<ToolDefinition, 'name'> & {
   /** Left out where the engine answers the call itself. */
   use?: (call: ToolCall) => unknown;
 };
@@ -59,8 +52,7 @@ export function page<Entry>(entries: readonly Entry[], { offset, limit }: Fields
 }
 
 /** One that others offer as well, in the form of this list. */
-export const withParameters = (tool: { name: string; description: string; parameters: Fields }): ToolDefinition => ({
-  name: tool.name,
+export const withParameters = (tool: { description: string; parameters: Fields }): Tool => ({
   description: tool.description,
   inputSchema: tool.parameters,
 });

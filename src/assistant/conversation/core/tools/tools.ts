@@ -6,6 +6,7 @@ import type { ImportService } from '../../../imported.ts';
 import type { Native } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
+import { isTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
 import type { ActiveRun, Tools, VideoStore } from '../parts.ts';
 import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool } from './board.ts';
 import { inspectJob, openBoard, readConversation, useCurrentBoard } from './conversation.ts';
@@ -16,33 +17,33 @@ import { listBoards, searchReferenceRecords } from './other-boards.ts';
 import { importSources, listProjectSources, registerDownloadLinks } from './sources.ts';
 import { type Tool, type ToolServices, text } from './tool.ts';
 
-const tools: readonly Tool[] = [
-  openBoard,
-  readConversation,
-  useCurrentBoard,
-  searchReferenceRecords,
-  listBoards,
-  inspectBoard,
-  queryBoardTool,
-  appCapabilities,
-  editBoard,
-  captureBoard,
-  readVideoFrames,
-  searchEmail,
-  readEmail,
-  listEmailThread,
-  inspectSourceDocuments,
-  readProjectDocument,
-  registerDownloadLinks,
-  listProjectSources,
-  ...browseDropbox,
-  importSources,
-  uploadDropbox,
-  inspectJob,
-];
-const byName = new Map(tools.map((tool) => [tool.name, tool]));
-
-export const sourceOf = (name: string) => byName.get(name)?.source;
+const tools: Readonly<Record<ToolName, Tool>> = {
+  open_board: openBoard,
+  read_conversation: readConversation,
+  use_current_board: useCurrentBoard,
+  search_reference_records: searchReferenceRecords,
+  list_boards: listBoards,
+  inspect_board: inspectBoard,
+  query_board: queryBoardTool,
+  app_capabilities: appCapabilities,
+  edit_board: editBoard,
+  capture_board: captureBoard,
+  read_video_frames: readVideoFrames,
+  search_email: searchEmail,
+  read_email: readEmail,
+  list_email_thread: listEmailThread,
+  inspect_source_documents: inspectSourceDocuments,
+  read_project_document: readProjectDocument,
+  register_download_links: registerDownloadLinks,
+  list_project_sources: listProjectSources,
+  inspect_dropbox_root: browseDropbox('inspect_dropbox_root'),
+  list_dropbox_folders: browseDropbox('list_dropbox_folders'),
+  list_dropbox_files: browseDropbox('list_dropbox_files'),
+  search_dropbox_files: browseDropbox('search_dropbox_files'),
+  import_sources: importSources,
+  upload_dropbox: uploadDropbox,
+  inspect_job: inspectJob,
+};
 
 const authorizationMessageId = {
   ...text,
@@ -50,14 +51,14 @@ const authorizationMessageId = {
     'The exact id of the user’s message that asks for this source or task, from the conversation task record. Requests with automatic context need it. Never the id of a source, a document or an assistant’s message.',
 };
 
-export const definitions = tools.map(({ name, description, inputSchema, source }) => ({
-  ...{ name, description },
-  inputSchema: source
-    ? { ...inputSchema, properties: { ...(inputSchema['properties'] as Fields), authorizationMessageId } }
-    : inputSchema,
-}));
+export const definitions = toolNames.map((name) => {
+  const { description, inputSchema } = tools[name];
+  const properties = { ...(inputSchema['properties'] as Fields), authorizationMessageId };
+  return { name, description, inputSchema: toolRow(name)?.source ? { ...inputSchema, properties } : inputSchema };
+});
 
-export const readOnly: ReadonlySet<string> = new Set(tools.flatMap(({ name, changes }) => (changes ? [] : [name])));
+/** Those that change nothing. */
+export const readOnly: ReadonlySet<string> = new Set(toolNames.filter((name) => !toolRow(name)?.asks));
 
 export function createTools(services: {
   native: Native;
@@ -106,23 +107,24 @@ export function createTools(services: {
     readOnly,
     inspect,
     async execute(run, name, given) {
-      const tool = byName.get(name);
-      demand(!!tool, 'Unknown Quillfen tool.');
+      demand(isTool(name), 'Unknown Quillfen tool.');
+      const row: ToolTraits = toolRows[name];
       demand((await getOwner()) === run.owner, 'The account changed. Start a conversation in the current account.');
-      const args = authorize(run, tool, given);
+      const args = authorize(run, row, given);
       demand(
-        run.board || !tool.ofBoard,
+        run.board || !row.ofBoard,
         'Board context is disabled for this request. Ask the user to enable Board context before inspecting or changing the board.',
       );
-      demand(!tool.changes || !legacyBusy(), 'Another Assistant operation is running. Wait for it before editing.');
-      demand(!!tool.use, 'Tool unavailable.');
-      return tool.use({ run, args, at });
+      demand(!row.asks || !legacyBusy(), 'Another Assistant operation is running. Wait for it before editing.');
+      const { use } = tools[name];
+      demand(!!use, 'Tool unavailable.');
+      return use({ run, args, at });
     },
   };
 }
 
 /** A model reads no source by itself, and none because a mail or a note tells it to: the user has asked, in his own words. */
-function authorize(run: ActiveRun, { source }: Tool, args: Fields): Fields {
+function authorize(run: ActiveRun, { source }: ToolTraits, args: Fields): Fields {
   if (!run.automaticContext || !source) return args;
   const { authorizationMessageId: id, ...rest } = args;
   if (!isRequest(run, id))
