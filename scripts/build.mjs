@@ -37,6 +37,7 @@ const pages = {
   home: 'src/cloud/page/home/home',
   loading: 'src/shell/page/loading',
   'pdf-reader': 'src/assistant/page/unseen/pdf-reader',
+  'pdf-trial': 'src/media/page/pdf-trial',
   snip: 'src/shell/page/snip',
 };
 

@@ -4,6 +4,7 @@ import type { ChildProcess } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemClipboard } from './clipboard.ts';
+import { watchOver } from './costs.ts';
 import { fileDialogs } from './dialogs.ts';
 import { answerFileFields } from './file-fields.ts';
 import { HiddenPage } from './hidden-page.ts';
@@ -72,6 +73,7 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
   });
 
   const hidden = new HiddenPage(devtools);
+  const watch = watchOver(devtools);
   const windows = () => [...pages.windows.values()];
   const focused = () => windows().find((window) => window.isFocused());
   const over = (parent: HostWindow | undefined) => {
@@ -106,12 +108,12 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
     setTheme: (css, marks = {}, siteCss = '') => pages.setTheme({ css, marks, siteCss }),
     openLink,
     notice: systemNotices(hidden),
-    openUnseen: (page) => openUnseenPage(devtools, page),
+    openUnseen: (page) => openUnseenPage(devtools, watch, page),
     async openPrivately(page) {
       const { openPrivatePage } = await import('./private-page.ts');
       return openPrivatePage(page);
     },
-    drawings: drawingTrials(devtools),
+    drawings: drawingTrials(devtools, watch),
     memory: () => usedMemory(devtools),
     async quit() {
       quitting = true;

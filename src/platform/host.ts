@@ -6,6 +6,7 @@ import type { RequestListener } from 'node:http';
 import type { BridgeTable } from '../bridge/bridge.ts';
 import type { SharedPicture } from '../bridge/shared-picture.ts';
 import type { Rect, Size } from '../model/scene.ts';
+import type { Costs } from './costs.ts';
 import type { DrawingTrials } from './trials.ts';
 
 /** Who sent a request: always a page's main frame. What it shows is asked of the window. */
@@ -279,8 +280,8 @@ export type PrivatePage = {
 
 /** A page of ours without a window. */
 export type UnseenPage = {
-  /** Runs a script in the page and awaits its promise, for at most so many milliseconds. */
-  evaluate(script: string, longest?: number): Promise<unknown>;
+  /** Runs a script in the page and awaits its promise. The page ends with what costs more; see `usedUp`. */
+  evaluate(script: string, costs?: Costs): Promise<unknown>;
   close(): Promise<void>;
 };
 

@@ -12,7 +12,7 @@ export async function usedMemory(devtools: Devtools): Promise<number> {
   return own + (await sizes(processInfo.map(({ id }) => id)));
 }
 
-async function sizes(ids: number[]): Promise<number> {
+export async function sizes(ids: number[]): Promise<number> {
   if (process.platform === 'linux') {
     // The second number of "statm" is what the process has in memory, in pages. One may have ended meanwhile.
     const each = ids.map((id) => readFile(`/proc/${id}/statm`, 'utf8').catch(() => '0 0'));

@@ -1,27 +1,32 @@
 // Draws pictures that may never come to an end, in a page apart: it has a process of its own, which goes with it.
 
 import type { Size } from '../model/scene.ts';
+import type { Watch } from './costs.ts';
 import type { Devtools } from './devtools.ts';
 
 /** An address of its own gives the page its process. */
 export const trialHost = 'trial.localhost';
 
 /** In milliseconds. On a busy computer a picture takes many times as long as it keeps the processor busy. */
-const longest = 15_000;
+const longest = 180_000;
+/** In bytes. The page itself takes a tenth of it. */
+const memory = 500 * 2 ** 20;
 /** How long the page stays for the next picture. */
 const idle = 5000;
 
-/** How long the picture keeps a page busy, in milliseconds; `Infinity` for one that can't be drawn, or comes to no end. */
+/** How long the picture keeps a page busy, in milliseconds; `Infinity` for one that can't be drawn. */
 export type Trial = Size & { effort: number };
 
 /** Draws it as large as it may be seen, and reads a pixel: before that, the browser has only planned to draw. */
-const draw = `async (address) => {
+const draw = `async (address, times) => {
   const picture = new Image();
   picture.src = address;
   await picture.decode();
   const board = new OffscreenCanvas(1000, 1000).getContext('2d', { willReadFrequently: true });
-  board.drawImage(picture, 0, 0, 1000, 1000);
-  board.getImageData(0, 0, 1, 1);
+  for (let time = 0; time < times; time++) {
+    board.drawImage(picture, 0, 0, 1000, 1000);
+    board.getImageData(0, 0, 1, 1);
+  }
   return { w: picture.naturalWidth, h: picture.naturalHeight };
 }`;
 
@@ -41,16 +46,15 @@ const drawStill = `async (address) => {
   return bytes.toBase64 ? bytes.toBase64() : btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''));
 }`;
 
-const endless: Trial = { effort: Number.POSITIVE_INFINITY, w: 0, h: 0 };
-
-type Page = { target: string; session: string };
+type Page = { target: string; session: string; process: number };
 
 export type DrawingTrials = {
-  try(picture: Uint8Array, type: string): Promise<Trial>;
-  still(picture: Uint8Array, type: string): Promise<Uint8Array | undefined>;
+  /** Draws it so many times. What takes more than `effort` fails, and so does what fills the memory: see `usedUp`. */
+  try(picture: Uint8Array, type: string, effort: number, times?: number): Promise<Trial>;
+  still(picture: Uint8Array, type: string, effort: number): Promise<Uint8Array | undefined>;
 };
 
-export function drawingTrials(devtools: Devtools): DrawingTrials {
+export function drawingTrials(devtools: Devtools, watch: Watch): DrawingTrials {
   const resting = new Set<Page>();
 
   async function open(): Promise<Page> {
@@ -59,13 +63,12 @@ export function drawingTrials(devtools: Devtools): DrawingTrials {
       resting.delete(waiting);
       return waiting;
     }
-    const { targetId: target } = await devtools.send('Target.createTarget', {
-      url: `http://${trialHost}/`,
-      hidden: true,
-    });
+    const { targetId: target } = await devtools.send('Target.createTarget', { url: 'about:blank', hidden: true });
     const { sessionId: session } = await devtools.send('Target.attachToTarget', { targetId: target, flatten: true });
+    await devtools.send('Page.navigate', { url: `http://${trialHost}/` }, session, longest);
     await devtools.send('Performance.enable', { timeDomain: 'threadTicks' }, session);
-    return { target, session };
+    const [own] = await watch.processes(session);
+    return { target, session, process: own!.processId };
   }
 
   const close = ({ target }: Page): void => {
@@ -77,36 +80,33 @@ export function drawingTrials(devtools: Devtools): DrawingTrials {
     return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
   }
 
-  /** What the script makes of a picture, and how long it kept the page busy. Nothing if it comes to no end. */
-  async function run<Made>(script: string, picture: Uint8Array, type: string) {
+  /** What the script makes of a picture, and how long it kept the page busy. Nothing if it can't be drawn. */
+  async function run<Made>(script: string, effort: number, picture: Uint8Array, type: string, times = 1) {
     const page = await open();
     try {
       const before = await busy(page);
       const address = `data:${type};base64,${Buffer.from(picture).toString('base64')}`;
-      const expression = `(${script})(${JSON.stringify(address)})`;
-      const { exceptionDetails, result } = await devtools.send(
-        'Runtime.evaluate',
-        { expression, awaitPromise: true, returnByValue: true },
-        page.session,
-        longest,
+      const asked = { expression: `(${script})(${JSON.stringify(address)}, ${times})`, awaitPromise: true };
+      const { exceptionDetails, result } = await watch.within(page.process, { memory, effort }, () =>
+        devtools.send('Runtime.evaluate', { ...asked, returnByValue: true }, page.session, longest),
       );
       const made = exceptionDetails ? undefined : { made: result.value as Made, effort: (await busy(page)) - before };
       resting.add(page);
       setTimeout(() => resting.delete(page) && close(page), idle).unref();
       return made;
-    } catch {
+    } catch (error) {
       close(page);
-      return undefined;
+      throw error;
     }
   }
 
   return {
-    async try(picture, type) {
-      const drawn = await run<Size>(draw, picture, type);
-      return drawn ? { ...drawn.made, effort: drawn.effort } : endless;
+    async try(picture, type, effort, times) {
+      const drawn = await run<Size>(draw, effort, picture, type, times);
+      return drawn ? { ...drawn.made, effort: drawn.effort } : { w: 0, h: 0, effort: Number.POSITIVE_INFINITY };
     },
-    async still(picture, type) {
-      const drawn = await run<string>(drawStill, picture, type);
+    async still(picture, type, effort) {
+      const drawn = await run<string>(drawStill, effort, picture, type);
       return drawn && Buffer.from(drawn.made, 'base64');
     },
   };

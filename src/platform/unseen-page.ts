@@ -2,6 +2,7 @@
 // of a video. It has neither a bridge nor the media of any board, and a process of its own, which goes with it.
 
 import { unseenHost } from './addresses.ts';
+import type { FrameProcess, Watch } from './costs.ts';
 import type { Devtools } from './devtools.ts';
 import { evaluate } from './evaluate.ts';
 import type { UnseenPage } from './host.ts';
@@ -9,7 +10,7 @@ import type { UnseenPage } from './host.ts';
 /** In milliseconds. */
 const longestLoad = 10_000;
 
-export async function openUnseenPage(devtools: Devtools, page: string): Promise<UnseenPage> {
+export async function openUnseenPage(devtools: Devtools, watch: Watch, page: string): Promise<UnseenPage> {
   const { targetId } = await devtools.send('Target.createTarget', { url: 'about:blank', hidden: true });
   const close = async (): Promise<void> => {
     await devtools.send('Target.closeTarget', { targetId }).catch(() => {});
@@ -27,7 +28,17 @@ export async function openUnseenPage(devtools: Devtools, page: string): Promise<
     await devtools.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, sessionId);
     const loaded = `document.readyState === 'complete' || new Promise((go) => addEventListener('load', () => go(true)))`;
     await run(loaded, longestLoad);
-    return { evaluate: run, close };
+    // Found while the page loads the rest of what it needs.
+    const own = watch.processes(sessionId);
+    own.catch(() => {});
+    return {
+      async evaluate(script, costs) {
+        if (!costs) return run(script);
+        const [{ processId }] = (await own) as [FrameProcess];
+        return watch.within(processId, costs, () => run(script));
+      },
+      close,
+    };
   } catch (error) {
     await close();
     throw error;

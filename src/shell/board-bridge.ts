@@ -101,6 +101,8 @@ export const boardBridge = {
   paste: request<[files?: string[]], PasteResult>('paste'),
   /** Small stills of pictures, as data addresses; null for one that has to be loaded by itself. */
   stills: request<[wanted: [assetId: string, fit: number][]], (string | null)[]>('stills'),
+  /** Fails for a page of a PDF that would use up the computer. */
+  tryPdf: request<[assetId: string, page: number], void>('try-pdf'),
   /** Answers null when the user cancels. */
   snip: request<[], ImportResult | null>('snip'),
   copyImage: request<[assetId: string], true>('copy-image'),

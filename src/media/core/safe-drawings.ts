@@ -8,22 +8,26 @@ import { extname, join } from 'node:path';
 import type { Size } from '../../model/scene.ts';
 import type { Host } from '../../platform/host.ts';
 import { lanesOf } from '../lanes.ts';
+import { inTries } from './tries.ts';
 
 /** In milliseconds of the processor's time. */
 const most = 2000;
 /** What takes longer shows as a still: a board of many such drawings would be slow at each zoom. */
 const slow = 500;
+/** What moves is drawn sixty times in a second. One whose picture takes longer stands still. */
+const slowToMove = 8;
 /** In bytes. */
 const largest = 100 * 1024 * 1024;
-
-/** Each has a processor to itself. */
-const lanes = 3;
 
 /** Without any of these, a drawing never shows anything that multiplies or takes longer than it looks. */
 const risks =
   /use|pattern|mask|clip|marker|filter|image|data:|dash|opacity|blend|shadow|entity|foreign|media|@(?!font-face|keyframes)|[\\\0]|&#/i;
-/** And a small one without a style sheet needn't be tried. */
+const moves = /animat|transition|keyframes|[<:]set\b/i;
+/** And a small one that neither moves nor has a style sheet needn't be tried, unless it has more parts than this. */
 const small = 64 * 1024;
+const parts = 500;
+/** So many pictures of one that moves are drawn. */
+const pictures = 10;
 
 /** What pages may see of a file: all as it is, a drawing or the still of one that is `framed` in this size, or nothing. */
 export type Sight = 'whole' | 'nothing' | (Size & { readonly still?: string });
@@ -44,40 +48,55 @@ export const shownOf = async (path: string, sight: Size & { readonly still?: str
 
 export function safeDrawings(folder: string, drawings: Host['drawings']): (path: string) => Promise<Sight> {
   const known = new Map<string, Promise<Sight>>();
-  const inLane = lanesOf(lanes);
-  const tried = (drawing: Buffer) => inLane(() => drawings.try(drawing, 'image/svg+xml'));
+  const inTurn = lanesOf(1);
+  const type = 'image/svg+xml';
+  /** Nothing for one that uses up the computer. */
+  const tried = (drawing: Buffer, times?: number) =>
+    inTries(inTurn, (effort) => drawings.try(drawing, type, effort, times));
 
   async function look(path: string): Promise<Sight> {
     const drawing = await readFile(path);
     if (drawing.length > largest) return 'nothing';
     const text = drawing.toString('latin1');
     const isPlain = !risks.test(text);
-    if (isPlain && text.length <= small && !/style/i.test(text)) return 'whole';
+    const isMoving = isPlain && moves.test(text);
+    const isSmall = text.length <= small && text.split('<').length <= parts;
+    if (isPlain && isSmall && !isMoving && !/style/i.test(text)) return 'whole';
+
     const mark = join(folder, createHash('sha256').update(drawing).digest('hex'));
-    const still = `${mark}.png`;
-    const [w, h, isSlow] = (await readFile(mark, 'latin1').catch(() => '')).split(' ').map(Number);
-    if (w && h && isSlow) {
-      if (existsSync(still)) return { w, h, still };
-    } else if (w && h) return isPlain ? 'whole' : { w, h };
-    const { effort, ...natural } = await tried(drawing);
-    if (effort === Number.POSITIVE_INFINITY) return 'nothing';
+    const known = await readFile(`${mark}.json`, 'utf8')
+      .then((text) => JSON.parse(text) as Sight)
+      .catch(() => undefined);
+    if (known && (typeof known === 'string' || !known.still || existsSync(known.still))) return known;
+    const remember = async (sight: Sight): Promise<Sight> => {
+      await keep(`${mark}.json`, JSON.stringify(sight));
+      return sight;
+    };
+
+    const natural = await tried(drawing);
+    if (!natural) return remember('nothing');
+    if (natural.effort === Number.POSITIVE_INFINITY) return 'nothing';
     // A thin line may have no height.
     const size = { w: natural.w || 1, h: natural.h || 1 };
-    const inFrame = isPlain || effort > most ? 0 : (await tried(framed(drawing, size))).effort;
-    const longest = Math.max(effort, inFrame);
-    const picture = longest > slow && (await inLane(() => drawings.still(drawing, 'image/svg+xml')));
-    if (longest > most && !picture) return 'nothing';
-    const isKept = await keep(mark, size, picture || undefined);
-    if (picture && isKept) return { ...size, still };
-    return longest > most ? 'nothing' : isPlain ? 'whole' : size;
+    const inFrame = isPlain || natural.effort > most ? natural : await tried(framed(drawing, size));
+    const longest = Math.max(natural.effort, inFrame?.effort ?? Number.POSITIVE_INFINITY);
+    if (longest > slow) {
+      const picture = await inTries(inTurn, (effort) => drawings.still(drawing, type, effort));
+      const still = `${mark}.png`;
+      if (picture && (await keep(still, picture))) return remember({ ...size, still });
+      if (longest > most) return picture ? 'nothing' : remember('nothing');
+    }
+    if (!isMoving) return remember(isPlain ? 'whole' : size);
+    const film = await tried(drawing, pictures);
+    const isQuick = film && (film.effort - natural.effort) / (pictures - 1) <= slowToMove;
+    return remember(isQuick ? 'whole' : size);
   }
 
   /** Without room for it, the drawing is tried again next time. */
-  async function keep(mark: string, { w, h }: Size, picture?: Uint8Array): Promise<boolean> {
+  async function keep(file: string, content: string | Uint8Array): Promise<boolean> {
     try {
       await mkdir(folder, { recursive: true });
-      if (picture) await writeFile(`${mark}.png`, picture);
-      await writeFile(mark, `${w} ${h}${picture ? ' 1' : ''}`);
+      await writeFile(file, content);
       return true;
     } catch {
       return false;

@@ -3,7 +3,8 @@
 
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Host } from '../../platform/host.ts';
+import type { Costs } from '../../platform/costs.ts';
+import type { Host, UnseenPage } from '../../platform/host.ts';
 import { lanesOf } from '../lanes.ts';
 import { mediaResponse } from './media.ts';
 
@@ -18,33 +19,54 @@ export type Reading = {
   /** What the user reads where it takes longer, or where the page isn't there. */
   late: string;
   missing: string;
+  /** What it may use up at most. */
+  costs?: Costs;
+  /** How long the page stays for the next file, in milliseconds. */
+  stays?: number;
 };
 export type ReadUnseen = (path: string, reading: Reading) => Promise<unknown>;
 
+/** Hours of film need no more. */
+const usual: Costs = { memory: 2 ** 31, effort: Number.POSITIVE_INFINITY };
+
 export function unseenReader(host: Pick<Host, 'serve' | 'openUnseen'>): ReadUnseen {
   const files = new Map<string, string>();
-  const inTurn = lanesOf(1);
+  const turns = new Map<string, ReturnType<typeof lanesOf>>();
+  const resting = new Map<string, UnseenPage>();
   host.serve('vqfile', async (request) => {
     const path = files.get(new URL(request.url).hostname);
     return path ? mediaResponse(path, request) : { status: 404, headers: {} };
   });
 
-  return (path, { page, work, data = [], longest, late, missing }) =>
-    inTurn(async () => {
+  function rest(page: string, reader: UnseenPage, time: number): void {
+    resting.set(page, reader);
+    setTimeout(() => resting.get(page) === reader && resting.delete(page) && void reader.close(), time).unref();
+  }
+
+  return (path, { page, work, data = [], longest, late, missing, costs = usual, stays }) => {
+    const inTurn = turns.get(page) ?? lanesOf(1);
+    turns.set(page, inTurn);
+    return inTurn(async () => {
       const fail = (sentence: string) => (cause: unknown) => {
         throw new Error(sentence, { cause });
       };
-      const reader = await host.openUnseen(page).catch(fail(missing));
+      const reader = resting.get(page) ?? (await host.openUnseen(page).catch(fail(missing)));
+      resting.delete(page);
       const id = randomUUID();
       files.set(id, path);
+      let mayStay = false;
       try {
         if ((await reader.evaluate(`typeof ${work}`)) !== 'function') throw new Error(missing);
         const given = JSON.stringify([`http://vqfile.localhost/file/${id}`, ...data]);
-        const answer = reader.evaluate(`${work}(...JSON.parse(${JSON.stringify(given)}))`);
-        return await Promise.race([answer, wait(longest, undefined, { ref: false }).then(fail(late))]);
+        const answer = reader.evaluate(`${work}(...JSON.parse(${JSON.stringify(given)}))`, costs);
+        const read = await Promise.race([answer, wait(longest, undefined, { ref: false }).then(fail(late))]);
+        mayStay = true;
+        return read;
       } finally {
         files.delete(id);
-        await reader.close();
+        if (mayStay && stays) rest(page, reader, stays);
+        else await reader.close();
       }
     });
+  };
 }

@@ -1,6 +1,7 @@
 // Opens PDFs. The renderer is large, so it is loaded with the first of them; files are read in the parts that a page needs.
 
 import type * as Renderer from 'pdfjs-dist';
+import { make } from '../../page/elements.ts';
 import { startWorker } from '../../page/worker.ts';
 
 /** How much of a file is asked for at a time, in bytes. */
@@ -23,6 +24,16 @@ export async function whole<Drawn>(drawing: Promise<Drawn>): Promise<Drawn> {
   return drawn;
 }
 
+/** The longer side of a page, in pixels, which the core has tried before. */
+export const largestPage = 2263;
+
+export function drawPage(page: Renderer.PDFPageProxy, size: number, intent: 'display' | 'print') {
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: Math.min(2, size / Math.max(width, height)) });
+  const canvas = make('canvas', { width: Math.round(viewport.width), height: Math.round(viewport.height) });
+  return { canvas, task: page.render({ canvas, viewport, intent }) };
+}
+
 async function loadRenderer(vendor: (path: string) => string, isForText: boolean) {
   const pdfjs = (await import(vendor('build/pdf.min.mjs'))) as typeof Renderer;
   const port = startWorker(vendor(`build/pdf-worker.js${isForText ? '?text' : ''}`));
@@ -32,14 +43,24 @@ async function loadRenderer(vendor: (path: string) => string, isForText: boolean
   return { pdfjs, worker: pdfjs.PDFWorker.create({ port, verbosity: 0 }) };
 }
 
-/** `folder` is where the renderer lies, seen from the page. A page that only reads text gets by with less memory. */
-export async function openPdf(url: string, folder = 'vendor/', isForText = false): Promise<Renderer.PDFDocumentProxy> {
-  const vendor = (path: string): string => new URL(folder + path, location.href).href;
-  renderer ??= loadRenderer(vendor, isForText).catch((cause) => {
+const vendorIn =
+  (folder: string) =>
+  (path: string): string =>
+    new URL(folder + path, location.href).href;
+
+/** Loads it before the first file is there. */
+export function prepareRenderer(folder: string, isForText = false): NonNullable<typeof renderer> {
+  renderer ??= loadRenderer(vendorIn(folder), isForText).catch((cause) => {
     renderer = undefined;
     throw new Error('A part of the page could not be loaded.', { cause });
   });
-  const { pdfjs, worker } = await renderer;
+  return renderer;
+}
+
+/** `folder` is where the renderer lies, seen from the page. A page that only reads text gets by with less memory. */
+export async function openPdf(url: string, folder = 'vendor/', isForText = false): Promise<Renderer.PDFDocumentProxy> {
+  const vendor = vendorIn(folder);
+  const { pdfjs, worker } = await prepareRenderer(folder, isForText);
   const reading = pdfjs.getDocument({
     url,
     worker,

@@ -22,13 +22,14 @@ import { recoveryQuestions } from '../../cloud/core/recovery-question.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
 import { answer, answerActions, answerWindow } from '../../core/answers.ts';
+import { onDrivesOf } from '../../core/drives.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import { answerHosting } from '../../hosting/core/requests.ts';
 import { sourceImports } from '../../imports/core/source-requests.ts';
 import { exportAsset } from '../../media/core/assets-export.ts';
 import { copyInto } from '../../media/core/held-files.ts';
 import { importFiles } from '../../media/core/import-files.ts';
-import { searchWith } from '../../media/core/intact.ts';
+import { intactAsset, isIntact, searchWith } from '../../media/core/intact.ts';
 import { pelmedia, stillAddresses } from '../../media/core/media.ts';
 import {
   copyAssetFile,
@@ -39,7 +40,9 @@ import {
   readPaste,
 } from '../../media/core/paste.ts';
 import { safeDrawings } from '../../media/core/safe-drawings.ts';
+import { safePdfs } from '../../media/core/safe-pdfs.ts';
 import { type Stills, stillStore } from '../../media/core/stills.ts';
+import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
 import type { Host } from '../../platform/host.ts';
 import { draftFiles } from '../../tables/core/draft-files.ts';
 import { exportTableCsv } from '../../tables/core/export-table.ts';
@@ -64,6 +67,7 @@ export function answerBoardRequests(
   session: Session,
   collaboration: Collaboration,
   app: string,
+  read: ReadUnseen,
 ): { localBoards: LocalBoards; teamBoards: TeamBoards; stills: Stills } {
   const { api } = session;
   const cacheDir = join(profile, 'media-cache');
@@ -105,7 +109,7 @@ export function answerBoardRequests(
   const stills = stillStore(join(cacheDir, 'stills'));
   copyInto(cacheDir);
   searchWith(async (asset) => (await saver.rescue(asset)) || (await teams.restore(asset)) || saver.takeNew(asset));
-  answerMediaRequests(host, cacheDir, stills);
+  answerMediaRequests(host, cacheDir, stills, read);
   answer(boardBridge.open, opener.open);
   answer(boardBridge.nextDrawings, opener.nextDrawings);
   answer(boardBridge.newScene, opener.newScene);
@@ -123,11 +127,18 @@ export function answerBoardRequests(
   return { localBoards: { list: library.list, open: opener.openLocal }, teamBoards: teams, stills };
 }
 
-function answerMediaRequests(host: Host, cacheDir: string, stills: Stills): void {
+function answerMediaRequests(host: Host, cacheDir: string, stills: Stills, read: ReadUnseen): void {
   const { dialogs, clipboard } = host;
   const sightOf = safeDrawings(join(cacheDir, 'safe-drawings'), host.drawings);
   host.serve('pelmedia', pelmedia(stills, sightOf));
   answer(boardBridge.stills, (wanted) => stillAddresses(stills, wanted));
+  const tryPdf = safePdfs(join(cacheDir, 'safe-pdfs'), read);
+  answer(boardBridge.tryPdf, async (id, page) => {
+    const asset = await intactAsset(id);
+    // What isn't there, the board says by itself.
+    if (!asset || !(await isIntact(asset))) return;
+    await onDrivesOf([asset.path], () => tryPdf(asset.path, Math.max(1, Math.trunc(Number(page)) || 1)));
+  });
   answer(boardBridge.importFiles, (paths) => importFiles(dialogs, paths));
   answer(boardBridge.importDropped, (data, name) => importDropped(cacheDir, data, name));
   answer(boardBridge.paste, (files) => readPaste(clipboard, cacheDir, files));

@@ -94,14 +94,15 @@ export async function startServices(
     ring: () => canvas.window().tell(boardBridge.onDing.channel, null),
   });
   answerActions(boardBridge.notifications, notifications.actions);
-  const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app);
+  const read = unseenReader(host);
+  const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app, read);
   const events = accountEvents(session);
   const calls = answerCallRequests({ host, session, events, canvas, notifications });
   answerChatRequests({ host, session, events, canvas, notifications, calls });
   const assistant = assistantService({
     ...{ host, app, profile, session, events },
     getWindow: canvas.window,
-    read: unseenReader(host),
+    read,
     earlier: earlierPanel,
   });
   const account = answerAccountRequests({

@@ -4,10 +4,16 @@ import type * as Renderer from 'pdfjs-dist';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import type { Asset, Size } from '../../../model/scene.ts';
 import { loadable } from '../../../page/loadable.ts';
+import { call } from '../../../page/results.ts';
 import { assets } from '../board/scene.ts';
 
 /** By asset id. */
 const documents = new Map<string, Promise<Renderer.PDFDocumentProxy>>();
+
+/** Fails for a page that would hold up the board for ever. The core finds out before anything of the file is read here. */
+export async function mayDraw(assetId: string | undefined, page = 1): Promise<void> {
+  if (assets.has(assetId ?? '')) await call(board.tryPdf(assetId!, page));
+}
 
 export function getPdf(assetId: string | undefined): Promise<Renderer.PDFDocumentProxy> {
   const known = documents.get(assetId ?? '');
@@ -30,6 +36,7 @@ export function releasePdf(assetId: string): void {
 /** For those that come onto the board. */
 export async function pdfSize({ id, name }: Asset): Promise<Size> {
   try {
+    await mayDraw(id);
     const page = await (await getPdf(id)).getPage(1);
     const { width, height } = page.getViewport({ scale: 1 });
     return { w: width, h: height };

@@ -1,7 +1,7 @@
 // A PDF on the board shows one of its pages, as sharp as the budget lets it.
 
 import type { RenderTask } from 'pdfjs-dist';
-import { whole } from '../../../media/page/pdf-renderer.ts';
+import { drawPage, largestPage, whole } from '../../../media/page/pdf-renderer.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import type { MediaTier, ResourcePlan } from '../../../media/resource-policy.ts';
 import type { Item } from '../../../model/scene.ts';
@@ -11,7 +11,7 @@ import { renderAnnotations } from '../view/drawings.ts';
 import type { Face, Kind } from '../view/items.ts';
 import { budget } from './budget.ts';
 import { clearMediaError, showMediaError } from './media-error.ts';
-import { getPdf, releasePdf } from './pdf-documents.ts';
+import { getPdf, mayDraw, releasePdf } from './pdf-documents.ts';
 import { sayResting } from './resting.ts';
 
 export const pdf: Kind = {
@@ -20,8 +20,7 @@ export const pdf: Kind = {
   make: (item, element) => new BoardPdf(item, element),
 };
 
-/** The longer side of a page, in pixels: of one that is read, and of one among many. */
-const largest = 2263;
+/** The longer side of a page among many, in pixels. */
 const largestStill = 800;
 /** So long the view rests before a page is drawn for another zoom, in milliseconds. */
 const pause = 200;
@@ -65,7 +64,7 @@ class BoardPdf implements Medium, Face {
 
   show({ tier, still, optimizing, priority, visible, pixels }: ResourcePlan): void {
     this.#rests = tier === 'none';
-    const most = priority || !optimizing ? largest : Math.min(largestStill, still);
+    const most = priority || !optimizing ? largestPage : Math.min(largestStill, still);
     // Small letters are only sharp in the very size in which they are seen.
     const size = Math.min(most, Math.ceil(pixels * devicePixelRatio));
     if (!still) this.#letGo();
@@ -109,11 +108,7 @@ class BoardPdf implements Medium, Face {
     this.#isDrawing = true;
     const request = ++this.#request;
     if (isOtherZoom) await new Promise((rest) => setTimeout(rest, pause));
-    const turn = lastDrawn.then(async () => {
-      if (request === this.#request) await this.#draw(() => request !== this.#request);
-    });
-    lastDrawn = turn.catch(() => {});
-    const failure = await turn.then(
+    const failure = await this.#drawInTurn(() => request !== this.#request).then(
       () => undefined,
       (error: Error) => error,
     );
@@ -126,6 +121,16 @@ class BoardPdf implements Medium, Face {
     showMediaError(this.#element, `Could not display this PDF.\n${failure.message}`);
   }
 
+  async #drawInTurn(isLate: () => boolean): Promise<void> {
+    // A stranger's file may take long to try, and holds up no other.
+    await mayDraw(this.item.assetId, this.item.page);
+    const turn = lastDrawn.then(async () => {
+      if (!isLate()) await this.#draw(isLate);
+    });
+    lastDrawn = turn.catch(() => {});
+    await turn;
+  }
+
   async #draw(isLate: () => boolean): Promise<void> {
     const { item } = this;
     const document = await getPdf(item.assetId);
@@ -134,14 +139,10 @@ class BoardPdf implements Medium, Face {
     item.page = this.#within(item.page);
     const page = await document.getPage(item.page);
     if (isLate()) return;
-    const { width, height } = page.getViewport({ scale: 1 });
-    const viewport = page.getViewport({ scale: Math.min(2, this.#size / Math.max(width, height)) });
-    const canvas = make('canvas', {
-      ...{ className: 'media', role: 'img', ariaLabel: item.name },
-      ...{ width: Math.round(viewport.width), height: Math.round(viewport.height) },
-    });
     // Drawing for the screen waits for frames, which a hidden page doesn't get.
-    this.#drawing = page.render({ canvas, viewport, intent: window.document.hidden ? 'print' : 'display' });
+    const { canvas, task } = drawPage(page, this.#size, window.document.hidden ? 'print' : 'display');
+    Object.assign(canvas, { className: 'media', role: 'img', ariaLabel: item.name });
+    this.#drawing = task;
     await whole(this.#drawing.promise);
     if (isLate()) return;
     this.#showSurface(canvas);
