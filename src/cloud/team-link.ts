@@ -9,6 +9,9 @@ export function isServiceAddress(text: string): boolean {
 /** Nobody on another computer can open a link that begins so. */
 export const isOnlyHere = (address: string): boolean => /^http:\/\/(127\.0\.0\.1|localhost)[:/]/.test(`${address}/`);
 
+/** Of a board that somebody hosts from their own computer: it is joined on the board, not on Home. */
+export const isHostInvitation = (pasted: string): boolean => /^\s*PN1\./i.test(pasted);
+
 export type TeamLink = { origin: string; invited?: string };
 
 /** What somebody pastes to get to a team: the link of an invitation, or the address of the service alone. */

@@ -45,6 +45,7 @@ test('what leads to no team changes nothing', async () => {
     ['http://boards.northlight.example', notFromHere],
     [link.replace(/.{22}$/, 'of-another-computer-00'), notFromHere],
     ['http://127.0.0.1:9/', notFromHere],
+    ['PN1.eyJzZXJ2ZXIiOiJodHRwczovL2EuYiJ9', 'This invitation is to a board on somebody’s computer.'],
     ['boards.invalid', 'boards.invalid doesn’t answer. Try again in a moment.'],
   ] as const)
     await expect(door.join(pasted), pasted).rejects.toThrow(reason);

@@ -3,11 +3,13 @@
 
 import type { Team } from '../home-bridge.ts';
 import { accountRoutes } from '../routes.ts';
-import { isOnlyHere, isServiceAddress, readTeamLink, type TeamLink } from '../team-link.ts';
+import { isHostInvitation, isOnlyHere, isServiceAddress, readTeamLink, type TeamLink } from '../team-link.ts';
 import { type CloudFetch, within } from './cloud-fetch.ts';
 import type { ChosenAddress } from './service-address.ts';
 
 const noInvitation = 'This isn’t an invitation. Copy the whole link once more.';
+const toBoard =
+  'This invitation is to a board on somebody’s computer. Paste it on your canvas, in the File menu under “Share board…”.';
 const notFromHere = 'This link only opens on the computer that made it. Ask for one with https:// in front.';
 
 export type TeamDoor = ReturnType<typeof teamDoor>;
@@ -40,6 +42,7 @@ export function teamDoor(cloudFetch: CloudFetch, address: ChosenAddress) {
       return { name: followed ? 'this computer' : '', last };
     },
     async join(pasted: string): Promise<void> {
+      if (isHostInvitation(pasted)) throw new Error(toBoard);
       const link = readTeamLink(pasted);
       if (!link) throw new Error(noInvitation);
       if (!isServiceAddress(link.origin)) throw new Error(notFromHere);

@@ -23,6 +23,7 @@ sendOnce();
 stayInPlace();
 installFieldErrors();
 copyOnClick();
+keepChoices();
 for (const field of all<HTMLInputElement>('input[readonly]')) field.addEventListener('focus', () => field.select());
 for (const field of all<HTMLInputElement>('input[type="file"][data-into]')) takePicture(field);
 
@@ -149,6 +150,27 @@ function sendOnce(): void {
   });
   // Its reader has come back to the page.
   addEventListener('pageshow', () => (sent = new WeakSet()));
+}
+
+/** Some choices of a form count at once. One that can't be kept sends the form, which says why. */
+function keepChoices(): void {
+  let last: Promise<unknown> = Promise.resolve();
+  document.addEventListener('change', ({ target }) => {
+    const field = target as HTMLInputElement;
+    const { form } = field;
+    const status = form?.querySelector('footer [role="status"]');
+    if (!form || !status) return;
+    status.textContent = '';
+    if (!('keeps' in field.dataset)) return;
+    const body = new URLSearchParams({ [field.name]: field.value });
+    last = last.then(async () => {
+      // The window may close right after the choice.
+      const sent = fetch(location.pathname, { method: 'POST', body, keepalive: true, redirect: 'manual' });
+      const answer = await sent.catch(() => undefined);
+      if (answer?.type === 'opaqueredirect') status.textContent = 'Saved.';
+      else form.requestSubmit();
+    });
+  });
 }
 
 /** Buttons copy the field beside them. `data-then` is where they lead afterwards. */

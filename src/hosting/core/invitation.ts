@@ -1,5 +1,6 @@
 // Invitations are texts that people send each other: where the host is, and the secret that lets one person in.
 
+import { readTeamLink } from '../../cloud/team-link.ts';
 import { fields } from '../../model/reading.ts';
 
 const mark = 'PN1.';
@@ -20,7 +21,11 @@ export const writeInvitation = (invitation: Invitation): string =>
   mark + Buffer.from(JSON.stringify(invitation)).toString('base64url');
 
 export function readInvitation(code: unknown): Invitation {
-  const text = String(code);
+  const text = String(code).trim();
+  if (readTeamLink(text)?.invited)
+    throw new Error(
+      'This invitation is to a team. Paste it on Home, which opens by the Quillfen icon at the top left.',
+    );
   let read: unknown;
   try {
     read = text.startsWith(mark) && JSON.parse(Buffer.from(text.slice(mark.length), 'base64url').toString());

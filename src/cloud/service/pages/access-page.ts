@@ -1,4 +1,4 @@
-// Who may open a board. One form: whichever of its buttons is pressed, everything that it shows is taken over.
+// Who may open a board. What is chosen is kept at once, but for one thing: the whole team may look once that was saved.
 
 import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { html, type Markup } from '../../../service/html.ts';
@@ -17,7 +17,7 @@ export function accessPages(service: Service): Handler[] {
   const { store } = service;
 
   const roleSelect = (name: string, label: string, chosen: string): Markup =>
-    html`<select name="${name}" aria-label="${label}">
+    html`<select name="${name}" aria-label="${label}" ${name !== 'role' && html`data-keeps`}>
       ${memberRoles.map(
         (role) => html`<option value="${role}" ${role === chosen && html`selected`}>${roleNames[role]}</option>`,
       )}
@@ -25,7 +25,8 @@ export function accessPages(service: Service): Handler[] {
 
   const choice = (board: BoardRow, value: string, label: string, text: string): Markup =>
     html`<label class="line">
-      <input type="radio" name="visibility" value="${value}" ${board.visibility === value && html`checked`} />
+      <input type="radio" name="visibility" value="${value}" ${value === 'private' && html`data-keeps`}
+        ${board.visibility === value && html`checked`} />
       <span class="who"><strong>${label}</strong><small>${text}</small></span>
     </label>`;
 
@@ -48,7 +49,7 @@ export function accessPages(service: Service): Handler[] {
       html`<h1>Members and access</h1>
         <p>${board.name}</p>
         <form method="post" class="sections">
-          <button hidden></button>
+          <button name="save" value="all" hidden></button>
           <section>
             <h2>Who can open it</h2>
             <div class="card">
@@ -76,22 +77,27 @@ export function accessPages(service: Service): Handler[] {
           <footer>
             <span class="hint" role="status">${note}</span>
             <a class="button" href="/account">Back to boards</a>
-            <button class="primary">Save changes</button>
+            <button class="primary" name="save" value="all">Save changes</button>
           </footer>
         </form>`,
     );
   }
 
   return [
-    on(get('/boards/:board/access')<{ query: { saved?: string }; answer: Bytes }>(), boardOwnerOnPage, (request) =>
-      accessPage(request.account, request.board, request.query.saved && 'Saved.'),
-    ),
+    on(get('/boards/:board/access')<{ query: { saved?: string }; answer: Bytes }>(), boardOwnerOnPage, (request) => {
+      const { account, board, query } = request;
+      if (query.saved !== 'members') return accessPage(account, board, query.saved && 'Saved.');
+      // The choice is still to be saved, and still shows.
+      return accessPage(account, { ...board, visibility: 'team' }, 'Save changes to let the whole team in.');
+    }),
 
     on(post('/boards/:board/access')<{ answer: Bytes }>(), boardOwnerOnPage, async (request) => {
       const { account, board } = request;
       const form = await readForm(request);
       const { who = '', remove } = form;
-      const visibility = form['visibility'] === 'team' ? 'team' : 'private';
+      const wish = form['visibility'];
+      const visibility = wish === 'private' || (wish === 'team' && form['save']) ? wish : board.visibility;
+      const shown = wish === 'team' ? wish : visibility;
       try {
         store.write(() => {
           setVisibility(service, board, visibility);
@@ -104,9 +110,9 @@ export function accessPages(service: Service): Handler[] {
         if (who.trim()) setRole(service, board, findPerson(store, who).id, form['role'] ?? 'viewer');
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return accessPage(account, { ...board, visibility }, '', error, who);
+        return accessPage(account, { ...board, visibility: shown }, '', error, who);
       }
-      return redirect(`/boards/${board.id}/access?saved=1`);
+      return redirect(`/boards/${board.id}/access?saved=${shown === visibility ? 1 : 'members'}`);
     }),
   ];
 }

@@ -36,10 +36,16 @@ test('the owner of a board says who may do what', async () => {
   const board = await newBoard('Lamps');
   const access = (member: TestMember, form?: Record<string, string>) => visit(member, `/boards/${board}/access`, form);
   expect((await access(ilse)).status).toBe(404);
-  const refused = await access(mara, { visibility: 'team', who: 'Nobody', role: 'editor' });
+  const refused = await access(mara, { visibility: 'team', who: 'Nobody', role: 'editor', save: 'all' });
   expect(refused.text).toContain('Nobody in this workspace has this');
   expect(await listed(ilse)).toEqual([[board, 'viewer']]);
-  await access(mara, { visibility: 'private', who: 'ilse', role: 'editor' });
+  // What is chosen is kept by itself; a team board only once it was saved.
+  await access(mara, { visibility: 'private' });
+  expect(await listed(ilse)).toEqual([]);
+  const waiting = await access(mara, { visibility: 'team', who: 'ilse', role: 'viewer' });
+  expect((await visit(mara, waiting.to)).text).toMatch(/value="team"\s+checked/);
+  expect(await listed(ilse)).toEqual([[board, 'viewer']]);
+  await access(mara, { [`role ${ilse.id}`]: 'editor' });
   expect(await listed(ilse)).toEqual([[board, 'editor']]);
   // One name of several is enough while nobody else has it.
   const ada = service.member('Ada van Dorn');

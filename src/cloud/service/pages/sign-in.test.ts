@@ -58,7 +58,16 @@ test('takes new members by their invitation alone', async () => {
   const odile = { name: 'Odile', email: 'odile@saltandclay.example', password: 'correct horse', create: '1' };
   expect((await send('/auth/signin', odile)).text).toContain('This invitation link isn’t valid.');
   expect((await send('/auth/signin', { ...odile, invited, email: 'o@x.example' })).text).toContain('isn’t invited yet');
-  expect(await send('/auth/signin', { ...odile, invited })).toMatchObject({ status: 303, to: '/welcome' });
+  const open = async (headers = {}) => {
+    const answer = await fetch(invited, { headers, redirect: 'manual' });
+    return [answer.headers.get('location') ?? /<h1>(.*?)<\/h1>/.exec(await answer.text())?.[1], answer.status];
+  };
+  expect(await (await fetch(invited)).text()).toMatch(/Mara .* invites you to Mara/);
+  const joined = await send('/auth/signin', { ...odile, invited });
+  expect(joined).toMatchObject({ status: 303, to: '/welcome' });
+  // The link leads on for whoever clicks it again, here and in another browser.
+  expect(await open({ Cookie: joined.cookie })).toEqual(['/welcome', 303]);
+  expect(await open()).toEqual(['Sign in', 200]);
   expect((await send('/auth/signin', { ...odile, invited })).text).toContain('This invitation link isn’t valid.');
 });
 

@@ -148,9 +148,10 @@ export function signInPages(service: Service): Handler[] {
     return formPage(service, { title: isConfirmed ? 'Signed in' : 'Not signed in' }, content);
   }
 
+  const ownerName = (): string => store.get<{ name: string }>("SELECT name FROM accounts WHERE role = 'owner'")!.name;
+
   /** For whoever has signed up in a browser alone: the boards are elsewhere. */
   function welcomePage(): Reply {
-    const { name: owner } = store.get<{ name: string }>("SELECT name FROM accounts WHERE role = 'owner'")!;
     return formPage(
       service,
       { title: 'Welcome' },
@@ -162,14 +163,16 @@ export function signInPages(service: Service): Handler[] {
             Copy it and open Quillfen
           </button>
         </div>
-        <p class="after">No Quillfen on this computer yet? Ask ${owner} for it.</p>`,
+        <p class="after">No Quillfen on this computer yet? Ask ${ownerName()} for it.</p>`,
     );
   }
 
   function signInPage(wish: Wish, fields: Fields = {}, refusal?: Refusal): Reply {
     const isFirst = !hasOwner(service);
     const invitation = invitationOf(service, wish.invited);
-    const isNew = isFirst || Boolean(wish.create ?? wish.invited);
+    // Whoever comes by a link that has been used has an account already, as a rule.
+    const isUsed = !!wish.invited && !invitation && !refusal && !isFirst;
+    const isNew = isFirst || (!isUsed && Boolean(wish.create ?? wish.invited));
     const other = new URLSearchParams({
       ...(wish.desktop && { desktop: wish.desktop }),
       ...(wish.next && { next: wish.next }),
@@ -191,7 +194,11 @@ export function signInPages(service: Service): Handler[] {
           ${
             isFirst
               ? 'You are the first here, so this workspace will be yours. If somebody has invited you, paste their link on Home instead.'
-              : 'Use your invited email address.'
+              : isUsed
+                ? 'This invitation has been used. Sign in with the account that was made with it, or ask for a new one.'
+                : invitation
+                  ? `${ownerName()} invites you to ${teamName(store)}.`
+                  : 'Use your invited email address.'
           }
         </p>
         <form method="post" action="/auth/signin">
@@ -272,6 +279,9 @@ export function signInPages(service: Service): Handler[] {
     on(get('/auth/signin')<{ query: Wish; answer: Bytes }>(), visitor, (request) => {
       const { account, query } = request;
       if (query.desktop && !findPairing(service, query.desktop)) return endedPage();
+      // A link is often clicked once more, to get back to where it led.
+      if (account && query.invited && !query.desktop && !invitationOf(service, query.invited))
+        return redirect('/welcome');
       if (!account || query.another || query.invited) return signInPage(query);
       // A token is more than such a cookie is good for.
       if (query.desktop && !isSure(request, service)) return signInPage(query, { email: account.email });
