@@ -19,6 +19,8 @@ export type ResourcePlan = {
   distance: number;
   /** The larger side of the item on the screen, in CSS pixels. */
   pixels: number;
+  /** It is seen larger than any still: the part in view may lie over that, in its own pixels. */
+  close: boolean;
   /** The still that it may keep while it has nothing better to show, in pixels of the longer side; 0 for none. */
   still: number;
 };
@@ -67,7 +69,7 @@ export function resourcePlan(
   const low = !priority && (camera.z < farZoom || pixels < 180);
   const tier = !optimizing ? 'full' : !visible || !active ? 'none' : low ? 'preview' : 'full';
   const distance = Math.hypot(left + w / 2 - width / 2, top + h / 2 - height / 2);
-  return { optimizing, visible, priority, tier, distance, pixels, still: 0 };
+  return { optimizing, visible, priority, tier, distance, pixels, close: false, still: 0 };
 }
 
 /**
@@ -86,6 +88,7 @@ export function annotationOpacity(drawing: Pick<Annotation, 'type' | 'opacity'>)
 
 /** Stills come in few sizes, so that one made for another zoom serves again. In pixels of the longer side. */
 const stillSizes = [100, 200, 320, 512, 800, 1280] as const;
+export const largestStill = 1280;
 
 /**
  * The size of the still for a picture that shows `detail` device pixels large. One that is there stays until it would

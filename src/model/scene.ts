@@ -244,7 +244,7 @@ export type Asset = {
   hasAlpha?: boolean;
   /** Of a picture that has just been imported, if the core could tell. */
   size?: Size;
-  /** Of a picture that takes much memory when it is shown: how many pixels it has, upright. */
+  /** Of a picture that is larger than its stills: how many pixels it has, upright. */
   large?: Size;
   /** Only on team boards, whose media arrive later. */
   availability?: 'queued' | 'loading' | 'ready' | 'failed';

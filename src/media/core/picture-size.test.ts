@@ -37,7 +37,7 @@ test('a large picture is known by the head of its file, also behind long notes, 
     ['turned.jpg', jpeg, { w: 2000, h: 2500 }],
     ['notes.jpg', Buffer.concat([jpeg.subarray(0, 2), notes, notes, jpeg.subarray(2)]), { w: 2000, h: 2500 }],
     ['turned.webp', await turned.clone().webp().toBuffer(), { w: 2000, h: 2500 }],
-    ['small.png', await flat(1900).png().toBuffer(), undefined],
+    ['small.png', await flat(900).resize(900, 1200).png().toBuffer(), undefined],
     ['damaged.jpg', jpeg.subarray(0, 100), undefined],
   ];
   for (const [name, bytes, size] of files) {

@@ -4,6 +4,7 @@ import { open } from 'node:fs/promises';
 import type { Size } from '../../model/scene.ts';
 import { pictureSides } from '../picture-sides.ts';
 import { pictureType } from '../picture-type.ts';
+import { largestStill } from '../resource-policy.ts';
 
 /** Those that browsers show as large as their files say. Drawings have no size of their own. */
 const formats: readonly (string | undefined)[] = ['jpeg', 'png', 'webp', 'gif'];
@@ -19,11 +20,11 @@ export async function pictureSize(path: string): Promise<Size | undefined> {
   }
 }
 
-/** In pixels. Hundreds of smaller ones are shown with ease. */
-const isLarge = ({ w, h }: Size): boolean => w * h >= 4_000_000;
+/** A still of a smaller one is as sharp as the picture. */
+const isLarge = ({ w, h }: Size): boolean => Math.max(w, h) > largestStill;
 
 /**
- * The size of a picture that takes much memory when it is shown; none of all others. Whoever has its beginning at hand
+ * The size of a picture that is larger than its stills; none of all others. Whoever has its beginning at hand
  * spares it being read.
  */
 export async function largeSize(path: string, start?: Buffer): Promise<Size | undefined> {
@@ -34,7 +35,7 @@ export async function largeSize(path: string, start?: Buffer): Promise<Size | un
   if (!sides || !isLarge(sides)) return undefined;
   if (pictureType(head) === 'image/jpeg') return isOnSide(head) ? { w: sides.h, h: sides.w } : sides;
   // The others hardly ever say how the camera was held. To load the decoder for each takes longer than all else.
-  return /eXIf|VP8X/.test(head.toString('latin1')) ? ((await pictureSize(path)) ?? sides) : sides;
+  return hasNotes(head) ? ((await pictureSize(path)) ?? sides) : sides;
 }
 
 /** Most say it at once. Some photographs have a small picture, colours and notes before. */
@@ -45,6 +46,12 @@ function look(head: Buffer) {
   const sides = pictureSides(head);
   const isPhotograph = pictureType(head) === 'image/jpeg';
   return { head, sides, isPhotograph, isEnough: !!sides && (isPhotograph || !isLarge(sides)) };
+}
+
+/** May a PNG or WebP picture say how it is turned? The latter says in a bit of its header whether it does. */
+function hasNotes(head: Buffer): boolean {
+  const webp = head.indexOf('VP8X', 0, 'latin1');
+  return head.includes('eXIf', 0, 'latin1') || (webp > 0 && (head[webp + 8]! & 8) > 0);
 }
 
 async function readHead(path: string): Promise<{ head: Buffer; sides: Size | undefined }> {

@@ -4,6 +4,7 @@
 import { clamp } from '../../model/clamp.ts';
 import { frameTime, seekPoint, stepped } from '../time.ts';
 import { filmBegin, findBegin, isBeginKnown, lastTold, shownTime } from './shown-frames.ts';
+import { knownLength } from './video-length.ts';
 
 type Watched = {
   /** The video in question, if there is one now. */
@@ -39,8 +40,8 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
 
   /** In seconds; none while it isn't known. */
   function duration(): number | undefined {
-    const length = playerNow()?.duration;
-    return length && Number.isFinite(length) ? length : undefined;
+    const player = playerNow();
+    return player && knownLength(player);
   }
 
   /** The time of the frame that shows. */

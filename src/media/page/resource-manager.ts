@@ -7,6 +7,7 @@ import { withSceneIndex } from '../../model/scene-index.ts';
 import {
   awayMemory,
   fitStills,
+  largestStill,
   type MediaMode,
   type MediaTier,
   type ResourcePlan,
@@ -77,6 +78,7 @@ const unplanned: ResourcePlan = {
   tier: 'none',
   distance: 0,
   pixels: 0,
+  close: false,
   still: 0,
 };
 
@@ -98,6 +100,23 @@ function limitLoaded(plans: readonly ResourcePlan[]): void {
   // Several may lie as far away as the last.
   let room = mostLoaded - wanted.filter(isNearer).length;
   for (const plan of wanted) if (!isNearer(plan) && (urgency(plan) > last || room-- <= 0)) plan.tier = 'none';
+}
+
+/** Parts in view take as much memory as they are seen large. Of pictures that lie on each other, the upper ones have theirs. */
+function shareView(media: readonly Kept[], { scene, camera, width, height }: BudgetView): void {
+  const isClose = ({ visible, pixels }: ResourcePlan): boolean => visible && pixels * devicePixelRatio > largestStill;
+  const close = new Map(media.flatMap(({ medium, plan }) => (isClose(plan) ? [[medium.item, plan]] : [])));
+  if (!close.size) return;
+  const within = (start: number, length: number, most: number): number =>
+    Math.max(0, Math.min(start + length, most) - Math.max(start, 0));
+  let room = width * height;
+  for (const item of scene.items.toReversed()) {
+    const plan = close.get(item);
+    if (!plan) continue;
+    plan.close = room > 0;
+    const { x, y, z } = camera;
+    room -= within(item.x * z + x, item.w * z, width) * within(item.y * z + y, item.h * z, height);
+  }
 }
 
 export class ResourceManager {
@@ -196,6 +215,7 @@ export class ResourceManager {
     }
     if (this.optimizing) limitLoaded(media.map(({ plan }) => plan));
     this.#shareStills(media);
+    shareView(media, view);
     const wanted: Kept[] = [];
     for (const kept of media) {
       const { medium, plan, still, isAway } = kept;

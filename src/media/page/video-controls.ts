@@ -2,6 +2,7 @@
 
 import { make } from '../../page/elements.ts';
 import { iconButton, keepIcon } from '../../page/icons.ts';
+import { knownLength } from './video-length.ts';
 import { openVideoOverlay } from './video-overlay.ts';
 
 const changes = ['loadedmetadata', 'timeupdate', 'durationchange', 'play', 'pause', 'volumechange', 'emptied'];
@@ -12,7 +13,7 @@ export function installVideoControls(element: HTMLElement, video: HTMLVideoEleme
   const position = make('input', {
     ...{ type: 'range', min: '0', step: '0.01', ariaLabel: 'Video position', className: 'vq-video-position' },
     oninput: () => {
-      if (duration()) video.currentTime = position.valueAsNumber;
+      if (video.readyState) video.currentTime = position.valueAsNumber;
     },
   });
   const sound = make('button', { type: 'button', onclick: () => (video.muted = !video.muted) });
@@ -37,7 +38,7 @@ export function installVideoControls(element: HTMLElement, video: HTMLVideoEleme
   element.append(bar);
 
   function duration(): number {
-    return Number.isFinite(video.duration) ? video.duration : 0;
+    return knownLength(video) ?? 0;
   }
   function togglePlay(): void {
     // A refused start shows by itself: the button keeps saying "Play".
@@ -48,7 +49,7 @@ export function installVideoControls(element: HTMLElement, video: HTMLVideoEleme
     keepIcon(play, video.paused ? 'play' : 'pause', video.paused ? 'Play video' : 'Pause video');
     keepIcon(sound, video.muted ? 'mute' : 'sound', video.muted ? 'Unmute video' : 'Mute video');
     sound.ariaPressed = String(!video.muted);
-    time.textContent = `${minutes(video.currentTime)} / ${minutes(video.duration)}`;
+    time.textContent = `${minutes(video.currentTime)} / ${minutes(duration())}`;
     position.max = String(duration());
     position.valueAsNumber = video.currentTime;
     volume.valueAsNumber = video.muted ? 0 : video.volume;

@@ -13,6 +13,15 @@ export async function videoLength(video: HTMLVideoElement): Promise<number> {
   return Number.isFinite(video.duration) ? video.duration : 0;
 }
 
+const lengths = new WeakMap<HTMLVideoElement, number>();
+
+/** In seconds, also while its file is put away; none while it isn't known. */
+export function knownLength(video: HTMLVideoElement): number | undefined {
+  if (Number.isFinite(video.duration)) lengths.set(video, video.duration);
+  else if (video.hasAttribute('src')) lengths.delete(video);
+  return lengths.get(video) || undefined;
+}
+
 /** Resolves when the video shows what is there, or has lost its file meanwhile. */
 export function seekVideo(video: HTMLVideoElement, time: number): Promise<void> {
   return new Promise((resolve) => {

@@ -46,8 +46,8 @@ const parts = later(() => import('./part-in-view.ts'));
 type Shown = number;
 const nothing = 0;
 const original = Number.POSITIVE_INFINITY;
-/** In place of an original. From closer by, the part in view lies over it. */
-const largestStill = 2560;
+/** In place of an original that is too large. From closer by, the part in view lies over it. */
+const fullStill = 2560;
 
 /** There are thousands of these, and most show nothing: then there is no picture in the page either. */
 class BoardImage implements Medium, Face {
@@ -86,13 +86,15 @@ class BoardImage implements Medium, Face {
   }
 
   show(plan: ResourcePlan): void {
-    const { tier, still, optimizing, priority, pixels } = plan;
+    const { tier, still, optimizing, priority, pixels, close } = plan;
     const isWhole = tier === 'full' && (priority || !optimizing);
     const { large } = this.#asset;
     if (isWhole && large && (optimizing ? pixelsOf(large) : pixelsOnBoard()) > mostPixels) this.#showLarge(plan, large);
     else {
-      void this.#show(isWhole ? original : still);
-      void this.#showPart(false);
+      const hasPart = !isWhole && close && !!large;
+      void this.#showPart(hasPart);
+      // What was there stays until the part has come, or the picture would blur for a moment.
+      if (!hasPart || this.#shown !== original || this.#part?.hasLooked) void this.#show(isWhole ? original : still);
     }
     if (!this.#picture?.complete) sayResting(this.#element, 'Loading preview…', still ? pixels : 0);
   }
@@ -100,10 +102,10 @@ class BoardImage implements Medium, Face {
   /** As sharp as the original would be. */
   #showLarge({ still, visible, pixels }: ResourcePlan, { w, h }: Size): void {
     const detail = pixels * devicePixelRatio;
-    const isClose = detail > still || (this.#shown === largestStill && detail > largestStill / 4);
+    const isClose = detail > still || (this.#shown === fullStill && detail > fullStill / 4);
     // Out of view it stays as it is: a look at one picture must not bring larger stills of all others.
-    if (visible || !this.#shown || this.#shown === original) void this.#show(isClose ? largestStill : still);
-    void this.#showPart(visible && detail > largestStill && Math.max(w, h) > largestStill);
+    if (visible || !this.#shown || this.#shown === original) void this.#show(isClose ? fullStill : still);
+    void this.#showPart(visible && detail > fullStill && Math.max(w, h) > fullStill);
   }
 
   async #showPart(isWanted: boolean): Promise<void> {

@@ -8,9 +8,10 @@ import { item } from '../../../../tests/small-scene.ts';
 import type { Rect } from '../../../model/scene.ts';
 
 declare const boardScene: typeof import('../board/scene.ts');
+declare const budgets: typeof import('./budget.ts');
 declare const boardCamera: typeof import('../board/camera.ts');
 
-const board = await openBoard();
+const board = await openBoard({ budgets: '../src/canvas/page/kinds/budget.ts' });
 const { page } = board;
 await serveMedia(page);
 await prepare(page, () => {
@@ -69,6 +70,20 @@ test('a board with one picture of that size shows a still, and from close by the
   // From afar the still is enough.
   await page.evaluate(() => boardCamera.moveCamera({ x: 0, y: 0, z: 1 }));
   await expect.poll(shownPart).toBeUndefined();
+});
+
+test('on a full board each picture that is seen larger than a still has its part in view, selected or not', async () => {
+  const others = Array.from({ length: 24 }, (_, at) => item(`n${at}`, { type: 'note', x: 9000 + at }));
+  await board.show({ items: [scan, { ...scan, id: 'b' }, ...others] });
+  await page.evaluate(() => boardCamera.moveCamera({ x: -400, y: -300, z: 2 }));
+  await expect.poll(shownPart).toBeDefined();
+  // The one below it is hidden: all parts together are as large as the view.
+  expect(await page.evaluate(() => document.querySelector('[data-id=b] .part-in-view') !== null)).toBe(true);
+  expect(await page.locator('.part-in-view').count()).toBe(1);
+  await page.evaluate(() => budgets.budget.setActive(false));
+  await board.frame();
+  expect(await page.locator('.part-in-view').count()).toBe(1);
+  await page.evaluate(() => budgets.budget.setActive(true));
 });
 
 test('a picture is no longer said to load when another still of it came first', async () => {

@@ -13,12 +13,14 @@ declare const boardEdits: typeof import('../board/edits.ts');
 declare const boardHistory: typeof import('../board/history.ts');
 declare const steps: typeof import('../board/steps.ts');
 declare const awaited: typeof import('./awaited.ts');
+declare const budgets: typeof import('./budget.ts');
 declare const preferences: typeof import('../board/preferences.ts');
 
 const board = await openBoard({
   boardAccess: '../src/canvas/page/board/access.ts',
   steps: '../src/canvas/page/board/steps.ts',
   awaited: '../src/canvas/page/kinds/awaited.ts',
+  budgets: '../src/canvas/page/kinds/budget.ts',
   preferences: '../src/canvas/page/board/preferences.ts',
 });
 const { page } = board;
@@ -136,6 +138,38 @@ test('a video in a folded group waits, and goes on when the group is opened', as
     await fold(folded);
     await expect.poll(() => player(({ paused }) => paused)).toBe(folded);
   }
+});
+
+test('a video whose file is put away shows the same frame at the same time, and goes on from there', async () => {
+  const others = Array.from({ length: 24 }, (_, at) => item(`n${at}`, { type: 'note', x: 3000 + at }));
+  await board.show({ items: [clip({ ...poster }), ...others] });
+  await board.click('a');
+  await ready();
+  await player((video) => void (video.currentTime = 0.7));
+  const kept = () => page.evaluate(() => boardScene.scene.items.find(({ id }) => id === 'a')!.playback?.time);
+  await expect.poll(kept).toBe(0.7);
+  const length = await player(({ duration }) => duration);
+  const bar = () => page.textContent('.vq-video-time');
+  const said = await bar();
+  const inFront = (is: boolean) => page.evaluate((active) => budgets.budget.setActive(active), is);
+  await inFront(false);
+  await expect.poll(() => player((video) => video.hasAttribute('src'))).toBe(false);
+  expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
+  expect(await bar()).toBe(said);
+  // The clip is red at first, and blue in its second half.
+  const still = await player(async ({ poster }) => {
+    const picture = new Image();
+    picture.src = poster;
+    await picture.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+    context.drawImage(picture, 0, 0, 1, 1);
+    const [red = 0, , blue = 0] = context.getImageData(0, 0, 1, 1).data;
+    return blue > red ? 'blue' : 'red';
+  });
+  expect([still, length > 0.7]).toEqual(['blue', true]);
+  await inFront(true);
+  await ready();
+  expect(await player(({ currentTime }) => currentTime)).toBeCloseTo(0.7);
 });
 
 test('small videos can be taken by their middle, below which their playback bar shows', async () => {

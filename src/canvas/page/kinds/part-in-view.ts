@@ -7,6 +7,7 @@ import { atRest } from '../../../page/frames.ts';
 import { loadable } from '../../../page/loadable.ts';
 import { around, camera } from '../board/camera.ts';
 import { svgNode } from '../view/drawing-shapes.ts';
+import { budget } from './budget.ts';
 
 /** A part in the picture's pixels, and how many pixels it shows for each of them: 1 is the original. */
 type Part = Rect & { readonly detail: number };
@@ -27,6 +28,8 @@ export class PartInView {
   readonly #frame = svgNode('svg', { class: 'part-in-view', preserveAspectRatio: 'none', 'aria-hidden': 'true' });
   #shown: Part | undefined;
   #isLoading = false;
+  /** Whatever came of it. */
+  hasLooked = false;
   #hasEnded = false;
 
   constructor(item: Item, element: HTMLElement, { url }: Asset, size: Size) {
@@ -62,6 +65,8 @@ export class PartInView {
       () => false,
     );
     this.#isLoading = false;
+    if (!this.hasLooked) budget.schedule();
+    this.hasLooked = true;
     // The still stays, and the next move tries again.
     if (this.#hasEnded || !isThere) return;
     this.#show(part, picture);

@@ -1,7 +1,7 @@
 // A video on the board: a player without the browser's own controls, with a poster over it until it is played. The
 // budget may take its file away; the poster then stays, and once the file is back the video stands where it stood.
 
-import { postersMayBeAsked, smallerStill, videoThumbnail } from '../../../media/page/posters.ts';
+import { frameStill, postersMayBeAsked, smallerStill, videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
 import { videoLength } from '../../../media/page/video-length.ts';
@@ -46,6 +46,10 @@ class BoardVideo implements Medium, Face {
   #mostPoster = 0;
   #postersMissed = 0;
   #posterComes = false;
+  /** It has shown another frame than its poster: that stands for it while its file is away. */
+  #hasMoved = false;
+  #lastFrame = '';
+  #leaves = false;
   /** As soon as its file is there. */
   #plays = false;
 
@@ -86,7 +90,7 @@ class BoardVideo implements Medium, Face {
     // Where many videos are in view, one that only shows its poster needs no player.
     if (tier === 'full' && !(optimizing && !priority && this.#isIdle)) this.#load();
     // Until there is a poster, the frame that shows stays.
-    else if (tier !== 'full' && !this.#posterComes) this.#unload();
+    else if (tier !== 'full' && !this.#posterComes) void this.#putAway();
     this.#showPoster();
     this.#followIfSeen();
     if (this.holds !== 'none') sayResting(this.#element);
@@ -111,10 +115,12 @@ class BoardVideo implements Medium, Face {
       this.#isOpen = true;
       this.#followIfSeen();
     });
+    player.addEventListener('seeked', () => (this.#hasMoved = true));
     player.addEventListener('error', () => {
       if (this.#isLoaded && player.isConnected && !isHidden(item)) this.#fail();
     });
     player.addEventListener('play', () => {
+      this.#hasMoved = true;
       if (this.#isLoaded) budget.limitPlayback(this);
       else this.#loadToPlay();
     });
@@ -125,6 +131,7 @@ class BoardVideo implements Medium, Face {
   }
 
   #load(): void {
+    this.#leaves = false;
     // After a failure, the user says when to try again.
     if (this.#isLoaded || mediaError(this.#element)) return;
     this.#isOpen = false;
@@ -142,7 +149,26 @@ class BoardVideo implements Medium, Face {
     updateSelection();
   }
 
+  /** Takes the file away, but not what is seen: the frame, its time and what belongs to that stay. */
+  async #putAway(): Promise<void> {
+    const { player } = this;
+    if (!this.#isLoaded || this.#leaves) return;
+    this.#hold();
+    if (this.#hasMoved && player.readyState >= player.HAVE_CURRENT_DATA) {
+      this.#leaves = true;
+      this.#lastFrame = (await frameStill(player).catch(() => undefined)) ?? '';
+      if (!this.#leaves) return;
+      this.#leaves = false;
+    }
+    const { currentTime } = player;
+    this.#unload();
+    // Where it begins once its file is back, and says that it stands until then.
+    player.currentTime = currentTime;
+    this.#showPoster();
+  }
+
   #unload(): void {
+    this.#leaves = false;
     if (!this.#isLoaded) return;
     this.#hold();
     this.player.removeAttribute('src');
@@ -186,7 +212,7 @@ class BoardVideo implements Medium, Face {
   #showPoster(): void {
     const { player } = this;
     const size = this.#mostPoster;
-    const still = (size && this.item.thumbnail) || '';
+    const still = (size && (this.#lastFrame || this.item.thumbnail)) || '';
     if (still === this.#poster && size === this.#posterSize) return;
     this.#poster = still;
     this.#posterSize = size;
