@@ -1,6 +1,7 @@
 // Two members of a team board who write to each other, each with an application of their own.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -11,6 +12,7 @@ import { setRole } from '../src/cloud/service/members.ts';
 import { type App, startApp } from './app.ts';
 import { lineTo } from './line.ts';
 import { startTestService, type TestMember, type TestService } from './service.ts';
+import { startSharedSites } from './shared-sites.ts';
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -34,9 +36,9 @@ async function teamBoard(): Promise<string> {
   return id;
 }
 
-async function open(who: number | TestMember, id: string, profile?: string): Promise<App> {
+async function open(who: number | TestMember, id: string, profile?: string, env = {}): Promise<App> {
   const member = typeof who === 'number' ? people[who]! : who;
-  const app = await startApp({ member, ...(profile && { profile }) });
+  const app = await startApp({ member, env, ...(profile && { profile }) });
   apps.push(app);
   await app.page.evaluate((id) => board.openLinkedBoard(id), id);
   await app.page.locator('#board-chat-open').click();
@@ -118,4 +120,40 @@ test('whoever may only look at a board writes there, too, before anybody has edi
   await write(page, 'Yes');
   await page.keyboard.press('Enter');
   await expect.poll(() => texts(page)).toEqual(['Can you hear me?', 'Yes']);
+});
+
+test('films of other sites play in the chat', async () => {
+  const sites = await startSharedSites();
+  onTestFinished(() => sites.stop());
+  const film = readFileSync('tests/media/red-then-blue.mp4');
+  const player = 'www.youtube-nocookie.com/embed/abcdefghijk';
+  const told: (string | undefined)[] = [];
+  sites.file('www.youtube.com/oembed', { type: 'application/json', body: Buffer.from('{"title":"Firing the kiln"}') });
+  sites.answer(player, ({ headers }, response) => {
+    told.push(headers.referer);
+    response.setHeader('Content-Type', 'text/html').end('<video src="https://r1.googlevideo.com/film" muted autoplay>');
+  });
+  sites.file('r1.googlevideo.com/film', { type: 'video/mp4', body: film });
+  // This one knows no parts.
+  sites.file('films.example/glaze.mp4', { type: 'video/mp4', body: film });
+
+  const id = await teamBoard();
+  const { page } = await open(0, id, undefined, sites.env);
+  const say = (text: string) =>
+    ask(people[1]!, chatRoutes.send, { kind: 'boards', place: id, body: { id: randomUUID(), text } });
+  const isPlaying = (video: HTMLVideoElement) => video.readyState > 1 && video.duration > 0;
+
+  await say('https://films.example/glaze.mp4');
+  await page.getByRole('button', { name: 'Play' }).first().click();
+  await expect.poll(() => page.locator('.bc-link-stage video').evaluate(isPlaying)).toBe(true);
+  await page.getByRole('button', { name: 'Close player' }).click();
+
+  await say('https://youtu.be/abcdefghijk');
+  await page.getByText('Firing the kiln').waitFor();
+  await page.locator('.bc-link-preview').last().getByRole('button', { name: 'Play' }).click();
+  await expect.poll(() => page.frameLocator('.bc-link-player').locator('video').evaluate(isPlaying)).toBe(true);
+  expect(told).toEqual([`${service.origin}/`]);
+
+  await page.getByRole('button', { name: 'Close player' }).click();
+  expect(await page.locator('iframe.bc-link-player').count()).toBe(0);
 });

@@ -7,7 +7,7 @@
 //   await downloadSource({ provider: 'dropbox', url }, folder, { fetcher: sites.fetcher });
 //   sites.names.set('turns.example', ['93.184.215.14', '127.0.0.1']);   what a name resolves to, one time after the other
 //   await openPublic('https://turns.example/', downloads, undefined, sites.network);
-//   const app = await startApp({ env: sites.env });
+//   const app = await startApp({ env: sites.env });     players in frames find these sites as well
 
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import http, { createServer as createPlainServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -69,17 +69,20 @@ export async function startSharedSites() {
   };
   const pem = fixture('shared-sites.pem');
   const servers = [createPlainServer(handle), createServer({ key: pem, cert: pem }, handle)] as const;
+  /** Each host to which a connection was begun by HTTPS, even if nothing was asked there. */
+  const greeted = new Set<string>();
+  servers[1].on('secureConnection', ({ servername }) => greeted.add(String(servername)));
   for (const server of servers) await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
   const [plain, secure] = servers.map((server) => (server.address() as AddressInfo).port);
 
-  // The browser that shows our own windows is started by the same name, and stays as it is.
+  // The browser that shows our own windows is started by the same name: what it may reach, the core connects it to.
   const browser = join(folder, 'browser');
   const rules = `MAP *:443 127.0.0.1:${secure}, MAP * ~NOTFOUND`;
   writeFileSync(
     browser,
     `#!/bin/sh
-case "$*" in *frame-fetch-*|*frame-project-*) set -- "$@" --ignore-certificate-errors "--host-resolver-rules=${rules}";; esac
-exec "${findBrowser()}" "$@"
+case "$*" in *frame-fetch-*|*frame-project-*) set -- "$@" "--host-resolver-rules=${rules}";; esac
+exec "${findBrowser()}" "$@" --ignore-certificate-errors
 `,
   );
   chmodSync(browser, 0o755);
@@ -106,10 +109,13 @@ exec "${findBrowser()}" "$@"
     import dns from 'node:dns/promises';
     import http from 'node:http';
     import https from 'node:https';
+    import net from 'node:net';
     import { syncBuiltinESMExports } from 'node:module';
     const { resolve, request } = (${way})(http, globalThis.fetch);
     dns.lookup = async (host) => (await resolve(host)).map((address) => ({ address }));
     https.request = request;
+    const { connect } = net;
+    net.connect = (port, ...more) => (port === 443 ? connect(${secure}, '127.0.0.1') : connect(port, ...more));
     syncBuiltinESMExports();
     globalThis.fetch = (${detour})(globalThis.fetch);`;
 
@@ -130,7 +136,7 @@ exec "${findBrowser()}" "$@"
   );
 
   return {
-    ...{ requests, answer, file, page, names, reached },
+    ...{ requests, answer, file, page, names, reached, greeted },
     /** Where other programs find them, by the header "x-site". */
     address: `http://127.0.0.1:${plain}`,
     fetcher: new Function(`return ${detour}`)()(fetch) as typeof fetch,

@@ -2,7 +2,7 @@
 
 import { once } from 'node:events';
 import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { createServer, type IncomingMessage } from 'node:http';
+import { request as connectTo, createServer, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { deflateSync } from 'node:zlib';
@@ -13,6 +13,7 @@ import { unseenReader } from '../src/media/core/unseen-reader.ts';
 import { type Chromium, hostOn } from '../src/platform/chromium.ts';
 import type { HostWindow, WindowOptions } from '../src/platform/host.ts';
 import { launch } from '../src/platform/launch.ts';
+import { mayShowPlayer } from '../src/platform/players.ts';
 import { watchFirst } from '../src/platform/surfaces.ts';
 import { builtApp } from './build.ts';
 import { startDesktop } from './desktop.ts';
@@ -51,7 +52,7 @@ const members = { where: request<[], string>('where') };
 const common = { title: 'Quillfen', size: { w: 800, h: 600 }, background: '#fff', frame: false };
 const first: WindowOptions = {
   ...{ ...common, page: 'board' },
-  mayShow: ({ address }) => address.startsWith('http://127.0.0.1:'),
+  mayShow: (frame) => frame.address.startsWith('http://127.0.0.1:') || mayShowPlayer(frame),
 };
 const home: WindowOptions = {
   ...common,
@@ -65,14 +66,14 @@ const home: WindowOptions = {
   },
 };
 
-async function start(headless: boolean, profile = folder): Promise<{ host: Chromium; board: HostWindow }> {
+async function start(headless: boolean, profile = folder) {
   const launched = await watchFirst(await launch({ profile, first, headless, rehearsal: false }));
   const answer = ({ window }: { window: HostWindow }) => window.shown();
-  const host = hostOn(launched, { app: await builtApp(), first, answer });
+  const host: Chromium = hostOn(launched, { app: await builtApp(), first, answer });
   await host.setTheme('h1 { color: rgb(1, 1, 1) }', {}, 'h1 { color: rgb(2, 2, 2) }');
   const board = await host.open(first);
   await board.loaded;
-  return { host, board };
+  return { host, board, port: launched.loopback.port };
 }
 const follow = (window: HostWindow, id: string) => window.evaluate(`document.getElementById('${id}').click()`);
 
@@ -218,6 +219,32 @@ test('frames find the one port that a part of the application serves, and no oth
   door.close();
   expect((await fetch(`http://127.0.0.1:${door.port}/`)).status).toBe(503);
   await host.quit();
+});
+
+test('what a player needs is let through while the player is there, and nothing else', async () => {
+  // Nothing leaves this computer.
+  process.env['https_proxy'] = 'http://127.0.0.1:9';
+  const { host, board, port } = await start(true, mkdtempSync(join(folder, 'player-')));
+  const knock = async (path: string) => {
+    const asked = connectTo({ port, method: 'CONNECT', path }).end();
+    const [{ statusCode }, socket] = await once(asked, 'connect');
+    socket.destroy();
+    return statusCode === 403 ? 'closed' : 'open';
+  };
+  const doors = () => Promise.all(['i.ytimg.com:443', 'i.ytimg.com:80', 'ytimg.com.example:443'].map(knock));
+  const closed = ['closed', 'closed', 'closed'];
+  expect(await doors()).toEqual(closed);
+  const show = (address: string) =>
+    board.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' }))`);
+  await show('https://www.youtube-nocookie.com/account');
+  await show('https://mara@www.youtube-nocookie.com/embed/abcdefghijk');
+  expect(await doors()).toEqual(closed);
+  await show('https://www.youtube-nocookie.com/embed/abcdefghijk?autoplay=0');
+  await expect.poll(doors).toEqual(['open', 'closed', 'closed']);
+  await board.evaluate("document.querySelectorAll('iframe').forEach((frame) => frame.remove())");
+  await expect.poll(doors).toEqual(closed);
+  await host.quit();
+  delete process.env['https_proxy'];
 });
 
 test('a page that nobody sees reads one file, its pictures too, and nothing else', async () => {

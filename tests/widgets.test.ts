@@ -10,12 +10,18 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Widget } from '../src/model/scene.ts';
 import { type App, startApp, startCore } from './app.ts';
 import { attach } from './attach.ts';
+import { type SharedSites, startSharedSites } from './shared-sites.ts';
 
 let app: App;
+let sites: SharedSites;
 beforeAll(async () => {
-  app = await startApp();
+  sites = await startSharedSites();
+  app = await startApp({ env: sites.env });
 });
-afterAll(() => app.stop());
+afterAll(async () => {
+  await app.stop();
+  await sites.stop();
+});
 
 /**
  * Takes widgets from the library onto the board, in place of the last ones, and runs them. Answers once their scripts have
@@ -79,43 +85,73 @@ async function listen(heard: () => void): Promise<{ port: number; close(): void 
   };
 }
 
-test('a widget reaches nothing outside its page', async () => {
-  const peer = (
-    port: number,
-  ) => `{ const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] });
-    peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer)); }`;
-  const ways: Record<string, (address: string, port: number) => { html?: string; js?: string }> = {
-    navigation: (address) => ({ js: `location.href = '${address}'` }),
-    refresh: (address) => ({ html: `<meta http-equiv="refresh" content="0;url=${address}">` }),
-    form: (address) => ({
-      html: `<form action="${address}"><button></button></form>`,
-      js: 'document.querySelector("button").click()',
-    }),
-    link: (address) => ({
-      html: `<a href="${address}" ping="${address}">x</a>`,
-      js: 'document.querySelector("a").click()',
-    }),
-    request: (address) => ({ js: `navigator.sendBeacon('${address}', 'x'); fetch('${address}', { mode: 'no-cors' })` }),
-    peer: (_, port) => ({ js: peer(port) }),
-    'peer of a nested page': (_, port) => ({ html: `<iframe srcdoc="<script>${peer(port)}</script>"></iframe>` }),
-    preconnection: (address) => ({
-      html: `<link rel="preconnect" href="${address}"><link rel="prefetch" href="${address}">`,
-    }),
-    speculation: (address) => ({
-      html: `<script type="speculationrules">{"prefetch":[{"source":"list","urls":["${address}"]}]}</script>`,
-    }),
-    styles: (address) => ({ html: `<link rel="stylesheet" href="${address}"><style>@import "${address}";</style>` }),
-  };
-  const reached = new Set<string>();
-  const doors = await Promise.all(Object.keys(ways).map((way) => listen(() => reached.add(way))));
-  const tries = Object.values(ways).map((way, i) => way(`http://127.0.0.1:${doors[i]!.port}/`, doors[i]!.port));
+const peer = (host: string) => `{ const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:${host}' }] });
+  peer.createDataChannel('x'); peer.createOffer().then((offer) => peer.setLocalDescription(offer)); }`;
+/** By what a widget may try to reach an address. The first four leave their page. */
+const ways: Record<string, (address: string, host: string) => { html?: string; js?: string }> = {
+  navigation: (address) => ({ js: `location.href = '${address}'` }),
+  refresh: (address) => ({ html: `<meta http-equiv="refresh" content="0;url=${address}">` }),
+  form: (address) => ({
+    html: `<form action="${address}"><button></button></form>`,
+    js: 'document.querySelector("button").click()',
+  }),
+  link: (address) => ({
+    html: `<a href="${address}" ping="${address}">x</a>`,
+    js: 'document.querySelector("a").click()',
+  }),
+  request: (address) => ({ js: `navigator.sendBeacon('${address}', 'x'); fetch('${address}', { mode: 'no-cors' })` }),
+  peer: (_, host) => ({ js: peer(host) }),
+  'peer of a nested page': (_, host) => ({ html: `<iframe srcdoc="<script>${peer(host)}</script>"></iframe>` }),
+  frame: (address) => ({ html: `<iframe src="${address}"></iframe>` }),
+  preconnection: (address) => ({
+    html: `<link rel="preconnect" href="${address}"><link rel="prefetch" href="${address}">`,
+  }),
+  speculation: (address) => ({
+    html: `<script type="speculationrules">{"prefetch":[{"source":"list","urls":["${address}"]}]}</script>`,
+  }),
+  styles: (address) => ({ html: `<link rel="stylesheet" href="${address}"><style>@import "${address}";</style>` }),
+};
+
+/** Has widgets try all ways, each to an address of its own. */
+async function tryAll(addresses: readonly string[]): Promise<void> {
+  const tries = Object.values(ways).map((way, i) => way(addresses[i]!, new URL(addresses[i]!).host));
   // Those that leave their page need one each, the others share one.
   const [staying, leaving] = [tries.slice(4), tries.slice(0, 4)];
   const all = (part: 'html' | 'js') => staying.map((code) => code[part] ?? '').join('\n');
   await run([...leaving, { html: all('html'), js: all('js') }]);
   await wait(1000);
+}
+
+test('a widget reaches nothing outside its page', async () => {
+  const reached = new Set<string>();
+  const doors = await Promise.all(Object.keys(ways).map((way) => listen(() => reached.add(way))));
+  await tryAll(doors.map(({ port }) => `http://127.0.0.1:${port}/`));
   for (const door of doors) door.close();
   expect([...reached]).toEqual([]);
+});
+
+test('nor does it where a player beside it is let through', async () => {
+  const { page } = app;
+  const player = 'www.youtube-nocookie.com/embed/abcdefghijk';
+  // Only by this can one see that there is a way.
+  sites.answer(player, (_, response) =>
+    response.setHeader('Content-Type', 'text/html').end('<img src="https://picture.ytimg.com/">'),
+  );
+  await page.evaluate((player) => {
+    const frame = document.createElement('iframe');
+    frame.id = 'player';
+    frame.src = `https://${player}`;
+    document.body.append(frame);
+  }, player);
+  await expect.poll(() => [...sites.greeted]).toContain('picture.ytimg.com');
+  const before = sites.requests.length;
+  // Its own player's address, too, as the board itself may show it.
+  const secrets = Object.keys(ways).map((_, at) => `https://secret-${at}.ytimg.com/`);
+  await tryAll(secrets);
+  await tryAll(secrets.map((_, at) => `https://${player}?secret=${at}`));
+  await page.evaluate(() => document.getElementById('player')!.remove());
+  expect([...sites.greeted].filter((host) => host.startsWith('secret'))).toEqual([]);
+  expect(sites.requests.slice(before)).toEqual([]);
 });
 
 test('a link in a widget opens nothing, however it is pressed', async () => {

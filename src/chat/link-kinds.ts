@@ -2,7 +2,7 @@
 
 import type { LinkPreview } from './link-preview.ts';
 
-export type LinkKind = Pick<LinkPreview, 'kind' | 'provider'> & {
+export type LinkKind = Pick<LinkPreview, 'kind' | 'provider' | 'embed'> & {
   /** Where the service answers with title and author. */
   oEmbed?: string;
   poster?: string;
@@ -14,22 +14,28 @@ const extensions: readonly [LinkPreview['kind'], RegExp][] = [
   ['image', /\.(png|jpe?g|gif|webp|avif)$/i],
 ];
 
-export function classify(url: URL): LinkKind {
+/** `site` is the online service's address, which YouTube's player wants to know. */
+export function classify(url: URL, site: string): LinkKind {
   const host = url.hostname.replace(/^www\./, '');
   const video = youTubeId(host, url);
   if (video) {
     const watch = encodeURIComponent(`https://www.youtube.com/watch?v=${video}`);
     return {
       ...{ kind: 'youtube', provider: 'YouTube' },
+      embed: `https://www.youtube-nocookie.com/embed/${video}?autoplay=0&origin=${encodeURIComponent(site)}`,
       oEmbed: `https://www.youtube.com/oembed?format=json&url=${watch}`,
       poster: `https://i.ytimg.com/vi/${video}/hqdefault.jpg`,
     };
   }
-  if (/^(player\.)?vimeo\.com$/.test(host) && /(^|\/)(video\/)?\d+(\/[\da-f]+)?\/?$/.test(url.pathname))
+  const [, film, pathKey] = /(?:^|\/)(?:video\/)?(\d+)(?:\/([\da-f]+))?\/?$/.exec(url.pathname) ?? [];
+  if (/^(player\.)?vimeo\.com$/.test(host) && film) {
+    const key = pathKey ?? url.searchParams.get('h');
     return {
       ...{ kind: 'vimeo', provider: 'Vimeo' },
+      embed: `https://player.vimeo.com/video/${film}?autoplay=0&dnt=1${key ? `&h=${encodeURIComponent(key)}` : ''}`,
       oEmbed: `https://vimeo.com/api/oembed.json?url=${encodeURIComponent(url.href)}`,
     };
+  }
   return { kind: extensions.find(([, ending]) => ending.test(url.pathname))?.[0] ?? 'link', provider: host };
 }
 

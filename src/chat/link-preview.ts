@@ -9,6 +9,8 @@ export type LinkPreview = {
   description?: string;
   /** A data address. */
   thumbnail?: string;
+  /** The address of another site's player. */
+  embed?: string;
   /** The address of a video or a sound, for `loadable`. */
   media?: string;
   /** Whether there is anything worth showing. */

@@ -14,15 +14,11 @@ export type Found = {
   type: string;
   charset: string;
   bytes: Buffer;
-  /** Of the whole, where only a range was asked for. */
-  size: number;
 };
 export type Wish = {
   signal?: AbortSignal;
   /** In bytes. */
   limit?: number;
-  /** A part of it, such as "bytes=0-99". */
-  range?: string;
 };
 /** In what manner links are asked for, and what is said where that fails. */
 export type Manner = {
@@ -122,19 +118,32 @@ export function publicURL(value: unknown, { longestLink, isPublic, says }: Manne
 }
 
 export async function readPublic(value: string, wish: Wish = {}, network: Network = internet): Promise<Found> {
-  const { signal, limit = 512 * 1024, range } = wish;
-  const manner = range ? { ...previews, headers: { ...previews.headers, Range: range } } : previews;
-  const { url, answer } = await openPublic(value, manner, signal, network);
-  const { statusCode = 0, headers } = answer;
-  if (statusCode !== 200 && !(range && statusCode === 206)) {
-    answer.destroy();
-    throw new Error(isRedirect(statusCode) ? previews.says.redirect : 'Preview unavailable.');
-  }
+  const { signal, limit = 512 * 1024 } = wish;
+  const { url, answer } = await openPublic(value, previews, signal, network);
+  requireStatus(answer, 200);
+  const { headers } = answer;
   const bytes = await readWithin(answer, limit, 'Preview too large.');
   const [type = '', ...parameters] = (headers['content-type'] ?? '').toLowerCase().split(';');
   const charset = /charset="?([\w-]+)/.exec(parameters.join(';'))?.[1] ?? '';
-  const size = Number(/\/(\d+)$/.exec(headers['content-range'] ?? '')?.[1] ?? bytes.length);
-  return { url, type: type.trim(), charset, bytes, size };
+  return { url, type: type.trim(), charset, bytes };
+}
+
+/**
+ * A part of a public file, such as "bytes=0-99"; all of it, with the status 200, from a server that knows no parts. Whoever
+ * asked reads the answer, or destroys it.
+ */
+export async function openPart(link: string, range: string, network: Network = internet): Promise<IncomingMessage> {
+  const manner = { ...previews, headers: { ...previews.headers, Range: range } };
+  const { answer } = await openPublic(link, manner, undefined, network);
+  requireStatus(answer, 200, 206);
+  return answer;
+}
+
+function requireStatus(answer: IncomingMessage, ...wanted: number[]): void {
+  const { statusCode = 0 } = answer;
+  if (wanted.includes(statusCode)) return;
+  answer.destroy();
+  throw new Error(isRedirect(statusCode) ? previews.says.redirect : 'Preview unavailable.');
 }
 
 const isRedirect = (status: number): boolean => [301, 302, 303, 307, 308].includes(status);

@@ -3,7 +3,8 @@
 //   - It opens connections ahead of time, to wherever a page might go next. A widget would only have to name an
 //     address to tell a stranger something, so this must be off.
 //   - It remembers how far a page was magnified. Nothing here does that on purpose, so each start is a way out.
-//   - It may ask the network through a proxy. Only the pages of a site have one: the gate that leads to it.
+//   - It asks the network through a proxy: the gate that leads to a window's site, or to a player in a frame. Our own
+//     windows go there for nothing on this computer.
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,16 +13,15 @@ import { gateAddress, pageHosts } from './addresses.ts';
 type Settings = {
   net?: { network_prediction_options?: number };
   partition?: { per_host_zoom_levels?: object };
-  proxy?: { mode: 'direct' } | { mode: 'fixed_servers'; server: string; bypass_list: string };
+  proxy?: { mode: 'fixed_servers'; server: string; bypass_list: string };
 };
 
 /** The browser's name for the profile of all windows without a site. */
 export const ownProfile = 'Default';
 
 const never = 2;
-const noProxy = { mode: 'direct' } as const;
 
-/** Everything but our own pages goes through the gate; the browser would leave out all of this computer by itself. */
+/** In the profile of a site, everything but our own pages goes through the gate; the browser would leave out all of this computer by itself. */
 export const throughGate = { server: gateAddress, bypass_list: ['<-loopback>', ...pageHosts].join(';') };
 
 export function settleBrowser(folder: string, profile = ownProfile): void {
@@ -36,7 +36,7 @@ export function settleBrowser(folder: string, profile = ownProfile): void {
     ...settings,
     net: { ...settings.net, network_prediction_options: never },
     partition: { ...settings.partition, per_host_zoom_levels: undefined },
-    proxy: profile === ownProfile ? noProxy : { mode: 'fixed_servers', ...throughGate },
+    proxy: { mode: 'fixed_servers', ...(profile === ownProfile ? { ...throughGate, bypass_list: '' } : throughGate) },
   };
   const text = JSON.stringify(changed);
   if (text !== JSON.stringify(settings)) writeFileSync(file, text);

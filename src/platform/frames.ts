@@ -1,9 +1,18 @@
 // The frames inside the pages: what each shows, which may go where, and from which of them windows open.
 
 import type { Devtools, Protocol } from './devtools.ts';
+import { isAt } from './gate.ts';
 import type { FrameNavigation } from './host.ts';
+import { playerAt } from './players.ts';
 
-type Frame = { address: string; parent: string | undefined; session: string };
+type Frame = {
+  address: string;
+  parent: string | undefined;
+  session: string;
+  /** Where it has been let go. Its page may act there before anybody tells that it has come. */
+  next?: string;
+};
+const placeOf = (frame: Frame | undefined): string => frame?.next ?? frame?.address ?? '';
 
 export const openerAddress = 'http://quillfen.localhost/';
 
@@ -26,6 +35,10 @@ export class Frames {
       if (before && frame.unreachableUrl) left(before.session, before.address);
       this.#frames.set(frame.id, { address: frame.url, parent: frame.parentId, session: session ?? '' });
       if (frame.url === openerAddress) for (const go of this.#waiting.splice(0)) go();
+    });
+    devtools.on('Page.frameAttached', ({ frameId, parentFrameId }, session) => {
+      if (!this.#frames.has(frameId))
+        this.#frames.set(frameId, { address: '', parent: parentFrameId, session: session ?? '' });
     });
     devtools.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.#frames.delete(frameId);
@@ -96,12 +109,22 @@ export class Frames {
     return frame !== undefined && this.#frames.get(frame)?.address === openerAddress;
   }
 
+  goes(frame: string, address: string): void {
+    const known = this.#frames.get(frame);
+    if (known) known.next = address;
+  }
+
+  /** Whether a frame shows something that needs this door. */
+  needs(door: string): boolean {
+    return [...this.#frames.values()].some((frame) => isAt(door, playerAt(placeOf(frame))?.hosts));
+  }
+
   navigation(frame: string, address: string): FrameNavigation {
     const around: string[] = [];
     const known = this.#frames.get(frame);
     for (let parent = known?.parent; parent; parent = this.#frames.get(parent)?.parent)
-      around.push(privateAddress(this.#frames.get(parent)?.address ?? ''));
-    return { address: privateAddress(address), shown: privateAddress(known?.address ?? ''), around };
+      around.push(privateAddress(placeOf(this.#frames.get(parent))));
+    return { address: privateAddress(address), shown: privateAddress(placeOf(known)), around };
   }
 }
 

@@ -1,5 +1,6 @@
-// The one way out for pages. The browser finds no address but our own; a window with a site gets this proxy, which lets
-// it through to that site alone.
+// The one way out for pages. The browser finds no address but our own, and has this proxy for all others: it lets a window
+// through to its site alone, and while a player of another site is open in a frame, to what that needs. It can't tell who
+// asks: widgets are held by their own policy and by page/frame.ts.
 
 import { once } from 'node:events';
 import { request as ask, type IncomingMessage, type Server, type ServerResponse } from 'node:http';

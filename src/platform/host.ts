@@ -35,8 +35,11 @@ export type WindowOptions = {
   inTaskbar?: boolean;
   /** False for pages that keep colours of their own. */
   themed?: boolean;
-  /** Whether a frame inside the page may go to an address; none may, unless this says so. */
-  mayShow?: (navigation: FrameNavigation) => boolean;
+  /**
+   * Whether a frame inside the page may go to an address; none may, unless this says so. With a `referrer`, that is what
+   * is told there of where the frame stands.
+   */
+  mayShow?: (navigation: FrameNavigation) => boolean | { referrer: string };
   bridge?: Bridge | readonly Bridge[];
   /** Only a window with a site, or with hosts, reaches anything outside the application: these. */
   site?: Site;

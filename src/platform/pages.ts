@@ -148,11 +148,11 @@ export class Pages {
     await this.#siteReady;
   }
 
-  /** Whether the site of an open window stands there. */
+  /** Whether the site of an open window stands there, or what a player in one of them needs. */
   isOpen(door: string): boolean {
-    return [...this.windows.values()].some(
-      ({ options: { site, hosts } }) => (site && doorOf(site.origin) === door) || isAt(door, hosts),
-    );
+    const isOfWindow = ({ options: { site, hosts } }: BrowserWindow): boolean =>
+      (site && doorOf(site.origin) === door) || isAt(door, hosts);
+    return [...this.windows.values()].some(isOfWindow) || this.#frames.needs(door);
   }
 
   async setTheme({ css, marks, siteCss }: PageTheme): Promise<void> {
@@ -397,8 +397,12 @@ export class Pages {
       frameId === window?.id
         ? window.allows(request.url)
         : address === openerAddress || window?.options.mayShow?.(this.#frames.navigation(frameId, address));
+    if (allowed && frameId !== window?.id) this.#frames.goes(frameId, address);
+    const headers =
+      typeof allowed === 'object' &&
+      Object.entries({ ...request.headers, Referer: allowed.referrer }).map(([name, value]) => ({ name, value }));
     const answer = allowed
-      ? devtools.send('Fetch.continueRequest', { requestId }, session)
+      ? devtools.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) }, session)
       : // The page that stands there goes on, as if nothing had been asked.
         devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session);
     answer.catch(() => {});

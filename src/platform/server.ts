@@ -14,6 +14,7 @@ import { openTunnels, passesGate, passOn } from './gate.ts';
 import type { SchemeAnswer, SchemeRequest } from './host.ts';
 import type { Loopback } from './launch.ts';
 import { pacing } from './pacing.ts';
+import { playerOrigins } from './players.ts';
 import { trialHost } from './trials.ts';
 
 export const pagePolicy = [
@@ -25,7 +26,7 @@ export const pagePolicy = [
   "connect-src 'self' http://pelmedia.localhost",
   "img-src 'self' data: blob: http://pelmedia.localhost http://vqchat.localhost",
   "media-src 'self' http://pelmedia.localhost http://vqchat.localhost",
-  'frame-src http://*.localhost http://127.0.0.1:*',
+  `frame-src http://*.localhost http://127.0.0.1:* ${playerOrigins.join(' ')}`,
   "base-uri 'none'",
   "form-action 'none'",
   "frame-ancestors 'none'",

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import type { PlayerFrames } from '../../chat/core/player-frames.ts';
 import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -18,6 +19,8 @@ import { hearSeat } from './seat.ts';
 
 export type CallParts = {
   host: Pick<Host, 'open' | 'sharing'>;
+  /** Films in its chat. */
+  players: PlayerFrames;
   api: Api;
   openBoard(): Pick<OpenBoard, 'team'>;
   /** It shows the chat beside the board, and hears where that is now. */
@@ -44,7 +47,7 @@ export type BoardCalls = ReturnType<typeof boardCalls>;
 
 type Seat = { readonly joined: Connection; readonly asking: HostWindow };
 
-export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsewhere }: CallParts) {
+export function boardCalls({ host, players, api, openBoard, canvas, opened, left, isElsewhere }: CallParts) {
   let connection: Connection | Pick<Connection, 'boardId' | 'clientId'> | undefined;
   let window: HostWindow | undefined;
   /** What has been written in its chat, which goes on beside the board. */
@@ -121,6 +124,7 @@ export function boardCalls({ host, api, openBoard, canvas, opened, left, isElsew
       least: { w: 550, h: 420 },
       background: '#1c2025',
       frame: false,
+      mayShow: players,
       ...(!isDirect(joined.token) && { hosts: [callHost] }),
       bridge: [
         { name: 'callBridge', members: callBridge },

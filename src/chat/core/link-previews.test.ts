@@ -2,6 +2,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { soon } from '../../../tests/soon.ts';
 import { publicURL } from '../../core/public-fetch.ts';
+import { classify } from '../link-kinds.ts';
 import type { LinkPreview } from '../link-preview.ts';
 import { linkPreviews, preview, type Read } from './link-previews.ts';
 
@@ -24,10 +25,15 @@ const pages: Record<string, [type: string, content: string | Buffer]> = {
 const read: Read = async (url) => {
   const [type, content = ''] = pages[publicURL(url).href] ?? [];
   if (!type) throw new Error('Preview unavailable.');
-  return { url: new URL(url), type, charset: '', bytes: Buffer.from(content as string), size: content.length };
+  return { url: new URL(url), type, charset: '', bytes: Buffer.from(content as string) };
 };
 const record = (url: string) =>
-  preview(url, new AbortController().signal, { remote: () => 'vqchat://token/video' }, read);
+  preview(
+    url,
+    new AbortController().signal,
+    { video: { remote: () => 'vqchat://token/video' }, site: 'https://boards.example' },
+    read,
+  );
 
 test('fills a card with what there is', async () => {
   expect(await record('https://site.example/chairs')).toEqual({
@@ -38,7 +44,21 @@ test('fills a card with what there is', async () => {
   expect(await record('https://site.example/gone')).toMatchObject({ title: 'gone', available: false });
   expect(await record('https://site.example/take.mp4')).toMatchObject({ kind: 'video', media: 'vqchat://token/video' });
   for (const link of ['https://youtu.be/abcdefghijk', 'https://www.youtube.com/watch?v=abcdefghijk'])
-    expect(await record(link)).toMatchObject({ title: 'A film', author: 'Mara', available: true });
+    expect(await record(link)).toMatchObject({
+      ...{ title: 'A film', author: 'Mara', available: true },
+      embed: 'https://www.youtube-nocookie.com/embed/abcdefghijk?autoplay=0&origin=https%3A%2F%2Fboards.example',
+    });
+  const film = 'https://player.vimeo.com/video/76979871?autoplay=0&dnt=1';
+  const links = [
+    '76979871',
+    'video/76979871/',
+    'channels/staffpicks/76979871',
+    '76979871/8272103f6e',
+    '76979871?h=a%26b',
+  ];
+  expect(links.map((path) => classify(new URL(`https://vimeo.com/${path}`), '').embed)).toEqual([
+    ...[film, film, film, `${film}&h=8272103f6e`, `${film}&h=a%26b`],
+  ]);
 });
 
 test('looks at three pages at a time, and forgets those whose cards have gone', async () => {

@@ -10,23 +10,22 @@ import { metadata } from '../link-metadata.ts';
 import type { LinkPreview } from '../link-preview.ts';
 import { pictureAddress, shown } from './chat-images.ts';
 import type { ChatVideo } from './chat-video.ts';
+import { sharedFile } from './shared-file.ts';
 
 export type Read = (url: string, wish: Wish) => Promise<Found>;
 
 const largestThumbnail = 1024 * 1024;
-/** Of a film or a sound, at once. */
-const largestStretch = 8 * 1024 * 1024;
 const picture = /^image\/(png|jpeg|webp|gif|avif)$/;
 
 /** Whatever can't be had is left out of the record. */
 export async function preview(
   link: string,
   signal: AbortSignal,
-  video: Pick<ChatVideo, 'remote'>,
+  { video, site }: { video: Pick<ChatVideo, 'remote'>; site: string },
   read: Read = readPublic,
 ): Promise<LinkPreview> {
   const url = publicURL(link);
-  const { kind, provider, oEmbed, poster } = classify(url);
+  const { kind, provider, embed, oEmbed, poster } = classify(url, site);
   const name = decodeURIComponent(url.pathname.split('/').filter(Boolean).at(-1) ?? '');
   const record: LinkPreview = {
     url: url.href,
@@ -43,6 +42,7 @@ export async function preview(
       record.title = text(answer['title'], 300) || record.title;
       record.author = text(answer['author_name'], 200);
       record.available = true;
+      if (embed) record.embed = embed;
       thumbnail = text(answer['thumbnail_url'], 2048) || poster;
     } else if (kind === 'link') {
       const page = await read(url.href, { signal });
@@ -54,10 +54,7 @@ export async function preview(
     } else if (kind === 'image') thumbnail = url.href;
     else {
       record.available = true;
-      record.media = video.remote(async (start, end) => {
-        const part = await read(url.href, { range: `bytes=${start}-${end}`, limit: largestStretch });
-        return part;
-      });
+      record.media = video.remote(sharedFile(url.href));
     }
     if (thumbnail) {
       const { type, bytes } = await read(thumbnail, { signal, limit: largestThumbnail });

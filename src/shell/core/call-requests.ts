@@ -4,6 +4,7 @@ import type { Canvas } from '../../boards/core/canvas.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
 import { boardCalls } from '../../calls/core/board-calls.ts';
 import { directCalls } from '../../calls/core/direct-calls.ts';
+import type { PlayerFrames } from '../../chat/core/player-frames.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
@@ -14,13 +15,15 @@ type Parts = {
   events: AccountEvents;
   canvas: Pick<Canvas, 'window'>;
   notifications: { settings(): { callSounds: boolean }; alsoTell(window: HostWindow): void };
+  players: PlayerFrames;
 };
 
 export type Calls = ReturnType<typeof answerCallRequests>;
 
-export function answerCallRequests({ host, session: { api }, events, canvas, notifications }: Parts) {
+export function answerCallRequests({ host, session: { api }, events, canvas, notifications, players }: Parts) {
   const board = boardCalls({
     host,
+    players,
     api,
     openBoard,
     canvas: canvas.window,

@@ -8,8 +8,10 @@ import { directChat } from '../../chat/core/direct-chat.ts';
 import { findGifs, gifPicture } from '../../chat/core/gifs.ts';
 import { linkPreviews, preview } from '../../chat/core/link-previews.ts';
 import { placeRequests } from '../../chat/core/place-requests.ts';
+import type { PlayerFrames } from '../../chat/core/player-frames.ts';
 import { windowBackground } from '../../chrome/core/app-theme.ts';
 import type { AccountEvents } from '../../cloud/core/account-events.ts';
+import type { ServiceAddress } from '../../cloud/core/service-address.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answer, answerActions, answerWindow } from '../../core/answers.ts';
 import { publicURL } from '../../core/public-fetch.ts';
@@ -26,9 +28,12 @@ type Parts = {
   canvas: Canvas;
   notifications: Notifications;
   calls: Pick<Calls, 'window' | 'boardId' | 'boardOf'>;
+  players: PlayerFrames;
+  address: Pick<ServiceAddress, 'expected'>;
 };
 
-export function answerChatRequests({ host, session, events, canvas, notifications, calls }: Parts): void {
+export function answerChatRequests(parts: Parts): void {
+  const { host, session, events, canvas, notifications, calls, players, address } = parts;
   const { api } = session;
   events.hear(notifications.heard);
   const { dialogs, clipboard } = host;
@@ -40,10 +45,11 @@ export function answerChatRequests({ host, session, events, canvas, notification
     canvas: canvas.window,
     background: windowBackground,
     session,
+    players,
     opened: notifications.alsoTell,
   });
   const windows = (): HostWindow[] => [canvas.window(), own(), calls.window()].filter((window) => window !== undefined);
-  answerPreviews(host, video);
+  answerPreviews(host, video, address);
   const requests = placeRequests({
     ...{ api, dialogs, clipboard, video, canvas: canvas.window },
     demandOpen({ kind, id }) {
@@ -64,8 +70,8 @@ export function answerChatRequests({ host, session, events, canvas, notification
   );
 }
 
-function answerPreviews(host: Pick<Host, 'openLink'>, video: ChatVideo): void {
-  const previews = linkPreviews((url, signal) => preview(url, signal, video));
+function answerPreviews(host: Pick<Host, 'openLink'>, video: ChatVideo, address: Parts['address']): void {
+  const previews = linkPreviews((url, signal) => preview(url, signal, { video, site: address.expected() }));
   const watched = new WeakSet<HostWindow>();
   answerWindow(boardBridge.chatPreview, async (window, action, data) => {
     if (!watched.has(window)) window.on('closed', () => previews.cancel(window.id));

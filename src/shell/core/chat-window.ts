@@ -2,6 +2,7 @@
 // places) is kept here while neither of the two shows it, and is never read.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { PlayerFrames } from '../../chat/core/player-frames.ts';
 import type { ChatSnapshot } from '../../chat/snapshot.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answer } from '../../core/answers.ts';
@@ -14,6 +15,7 @@ export type ChatWindowOptions = {
   canvas(): HostWindow;
   background(): string;
   session: Pick<Session, 'user' | 'onChange'>;
+  players: PlayerFrames;
   /** Hears of each new window. */
   opened(window: HostWindow): void;
 };
@@ -27,6 +29,7 @@ export function chatWindow({
   canvas,
   background,
   session,
+  players,
   opened,
 }: ChatWindowOptions): () => HostWindow | undefined {
   let current: HostWindow | undefined;
@@ -45,6 +48,7 @@ export function chatWindow({
       background: background(),
       frame: true,
       onTop: isOnTop,
+      mayShow: players,
       bridge: { name: 'board', members: chatWindowBridge },
     });
     current = window;

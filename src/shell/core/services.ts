@@ -11,6 +11,7 @@ import type { Canvas } from '../../boards/core/canvas.ts';
 import { inBackground } from '../../boards/core/in-background.ts';
 import { keepAutosave } from '../../boards/core/last-autosave.ts';
 import { openBoard } from '../../boards/core/open-board.ts';
+import { playerFrames } from '../../chat/core/player-frames.ts';
 import { setup as setUpTheme, windowBackground } from '../../chrome/core/app-theme.ts';
 import { messageBoxes } from '../../chrome/core/message-box.ts';
 import { accountEvents } from '../../cloud/core/account-events.ts';
@@ -57,7 +58,7 @@ export async function startServices(
     size: { w: 1360, h: 900 },
     least: { w: 720, h: 560 },
     background: windowBackground(),
-    mayShow: (frame: FrameNavigation) => mayLoadWidget(frame) || assistant.allowsFrame(frame.address),
+    mayShow: (frame: FrameNavigation) => mayLoadWidget(frame) || assistant.allowsFrame(frame.address) || players(frame),
     bridge: { name: 'board', members: boardBridge },
   };
   const app = resolve(dirname(fileURLToPath(import.meta.url)), '..');
@@ -80,6 +81,7 @@ export async function startServices(
     cloudFetch: createCloudFetch(fetch),
     address: serviceAddress(app, profile),
   };
+  const players = playerFrames(() => setting.address.expected());
   const session = accountSession(setting);
   const collaboration = new Collaboration({
     ...{ profile, secrets: host.secrets, localHost: localHost(app, profile) },
@@ -97,8 +99,8 @@ export async function startServices(
   const read = unseenReader(host);
   const boards = answerBoardRequests(host, profile, canvas, showDialog, session, collaboration, app, read);
   const events = accountEvents(session);
-  const calls = answerCallRequests({ host, session, events, canvas, notifications });
-  answerChatRequests({ host, session, events, canvas, notifications, calls });
+  const calls = answerCallRequests({ host, session, events, canvas, notifications, players });
+  answerChatRequests({ host, session, events, canvas, notifications, calls, players, address: setting.address });
   const assistant = assistantService({
     ...{ host, app, profile, session, events },
     getWindow: canvas.window,

@@ -75,7 +75,8 @@ function card(url: string): HTMLElement {
       stage.append(picture);
     }
     if (!found.available) note.textContent = 'Preview unavailable';
-    else if (found.media?.startsWith('vqchat:')) stop = offerPlayer(element, found, { stage, note, actions });
+    else if (found.embed || found.media?.startsWith('vqchat:'))
+      stop = offerPlayer(element, found, { stage, note, actions });
   }
 
   onceSeen(element, near, async () => {
@@ -91,45 +92,34 @@ function card(url: string): HTMLElement {
   return element;
 }
 
-/** A video or a sound plays in its card. Answers the way to stop it. */
+/** A film or a sound plays in its card. Answers the way to stop it. */
 function offerPlayer(
   element: HTMLElement,
-  { kind, media = '' }: LinkPreview,
+  found: LinkPreview,
   { stage, note, actions }: { stage: HTMLElement; note: HTMLElement; actions: HTMLElement },
 ): () => void {
   const play = make('button', { type: 'button', className: 'small' }, icon('play'), 'Play');
   const close = make('button', { type: 'button', className: 'small', hidden: true }, 'Close player');
-  let player: HTMLMediaElement | undefined;
+  let end: (() => void) | undefined;
   const show = (isPlaying: boolean): void => {
     element.classList.toggle('playing', isPlaying);
     play.hidden = isPlaying;
     close.hidden = !isPlaying;
   };
   const stop = (): void => {
-    if (!player) return;
-    const last = player;
-    player = undefined;
-    last.pause();
-    last.removeAttribute('src');
-    last.load();
-    last.parentElement!.remove();
+    end?.();
+    end = undefined;
     show(false);
   };
+  const fail = (): void => {
+    if (!end) return;
+    stop();
+    note.textContent = 'Inline playback unavailable. Open the original link.';
+  };
   play.addEventListener('click', () => {
-    player = make(kind === 'audio' ? 'audio' : 'video', { preload: 'metadata' });
-    const frame = make('div', { className: `bc-${kind}` }, player);
-    if (player instanceof HTMLVideoElement) installVideoControls(frame, player);
-    else player.controls = true;
-    player.addEventListener('error', () => {
-      if (!player) return;
-      stop();
-      note.textContent = 'Inline playback unavailable. Open the original link.';
-    });
-    player.src = loadable(media);
-    stage.append(frame);
-    note.textContent = '';
+    end = found.embed ? embed(stage, found) : playFile(stage, found, fail);
+    note.textContent = found.embed ? 'If playback is restricted, open the original link.' : '';
     show(true);
-    player.play().catch(() => {});
   });
   close.addEventListener('click', () => {
     stop();
@@ -137,4 +127,33 @@ function offerPlayer(
   });
   actions.prepend(play, close);
   return stop;
+}
+
+/** Both answer the way to end it. */
+function embed(stage: HTMLElement, { embed = '', title }: LinkPreview): () => void {
+  // A title would lie over it as a hint.
+  const frame = make('iframe', { className: 'bc-link-player', ariaLabel: title || 'Shared video' });
+  frame.sandbox.add('allow-scripts', 'allow-same-origin', 'allow-presentation');
+  frame.allow = 'fullscreen; picture-in-picture; encrypted-media';
+  frame.referrerPolicy = 'strict-origin-when-cross-origin';
+  frame.src = embed;
+  stage.append(frame);
+  return () => frame.remove();
+}
+
+function playFile(stage: HTMLElement, { kind, media = '' }: LinkPreview, fail: () => void): () => void {
+  const player = make(kind === 'audio' ? 'audio' : 'video', { preload: 'metadata' });
+  const frame = make('div', { className: `bc-${kind}` }, player);
+  if (player instanceof HTMLVideoElement) installVideoControls(frame, player);
+  else player.controls = true;
+  player.addEventListener('error', fail);
+  player.src = loadable(media);
+  stage.append(frame);
+  player.play().catch(() => {});
+  return () => {
+    player.pause();
+    player.removeAttribute('src');
+    player.load();
+    frame.remove();
+  };
 }
