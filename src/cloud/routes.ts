@@ -112,6 +112,9 @@ export type LiveAnswer =
   /** The board is still kept as an archive. */
   { initialized: false; access: Access } | { unchanged: true; access: Access } | ({ initialized: true } & LiveState);
 
+/** Why a list of changes is refused for good. */
+export const boardIsFull = 'This board is full. Your last change has been taken back.';
+
 /** Whoever names the revision that he has as `since` gets only what is new, where the service still knows it. */
 export const liveRoutes = {
   live: get('/api/boards/:board/canvas')<{ query: { revision?: string; since?: string }; answer: LiveAnswer }>(),

@@ -1,6 +1,7 @@
 // Who sits in which call, and what they hear of each other.
 
 import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestService, type TestMember, type TestService } from '../../../tests/service.ts';
 import { ask } from '../../cloud/core/ask.ts';
@@ -109,4 +110,20 @@ test('lets only those into the call of a board who may open it', async () => {
   const board = await newBoard('private');
   const stranger = ask(ilse!, callRoutes.join, { board, body: { clientId: randomUUID() } });
   await expect(stranger).rejects.toMatchObject({ status: 404 });
+});
+
+test('one person holds three seats, and what waits for a seat fits into the memory', () => {
+  const written: string[] = [];
+  const response = Object.assign(new EventEmitter(), { write: (text: string) => written.push(text) });
+  const place = { streams: new Streams(), now: () => 0 };
+  const rooms = new Rooms(place, () => {});
+  const sit = (clientId: string, userId: string) => rooms.sit('call', { clientId, userId, name: userId });
+  sit('a', 'ilse');
+  for (let window = 0; window < 12; window++) sit(`b${window}`, 'jonas');
+  expect(rooms.in('call').map(({ clientId }) => clientId)).toEqual(['a', 'b9', 'b10', 'b11']);
+
+  for (let number = 0; number < 100; number++) rooms.signal('b11', 'jonas', 'a', 'x'.repeat(60_000));
+  rooms.listen('a', 'ilse', 0).write(response as never);
+  response.emit('close');
+  expect(written.join('').length).toBeLessThan(1_100_000);
 });

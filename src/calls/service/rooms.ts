@@ -13,10 +13,15 @@ const lapse = 60_000;
 const lapseUnheard = 25_000;
 /** Of those that a seat may have missed while its stream was broken. */
 const mostSignals = 200;
+/** Signs of all these together. Whoever connects to eleven others gets by with a tenth. */
+const mostKept = 1_000_000;
+/** In all calls together: a window that crashed holds its seat for a while. */
+const mostSeatsEach = 3;
 const mostOwners = 10_000;
 
 type Signal = Extract<SeatNews, { type: 'signal' }>;
-type Held = { seat: Seat; room: string; heard: number; streams: number; lapse: NodeJS.Timeout; signals: Signal[] };
+type Kept = { news: Signal; size: number };
+type Held = { seat: Seat; room: string; heard: number; streams: number; lapse: NodeJS.Timeout; signals: Kept[] };
 
 const placeOf = (clientId: string): string => `seat:${clientId}`;
 
@@ -53,12 +58,19 @@ export class Rooms {
     }
     if (this.in(room).length >= mostSeats)
       throw new Refusal(409, `This call is full: it has room for ${mostSeats} people.`);
+    this.#makeRoomFor(seat.userId);
     const heard = this.#service.now();
     const taken: Held = { seat, room, heard, streams: 0, lapse: setTimeout(() => {}), signals: [] };
     this.#seats.set(clientId, taken);
     this.#note(seat, false);
     this.#watch(taken);
     this.#tell(room);
+  }
+
+  /** Whoever comes with one window more leaves with the one that nobody listens in, or with the oldest. */
+  #makeRoomFor(account: string): void {
+    const own = [...this.#seats.values()].filter(({ seat }) => seat.userId === account);
+    if (own.length >= mostSeatsEach) this.#end(own.find(({ streams }) => !streams) ?? own[0]!);
   }
 
   /** For good. */
@@ -70,12 +82,13 @@ export class Rooms {
   }
 
   end(room: string): void {
-    for (const held of [...this.#seats.values()]) {
-      if (held.room !== room) continue;
-      this.#service.streams.tell(placeOf(held.seat.clientId), { type: 'over' });
-      this.#note(held.seat, true);
-      this.#give(held);
-    }
+    for (const held of [...this.#seats.values()]) if (held.room === room) this.#end(held);
+  }
+
+  #end(held: Held): void {
+    this.#service.streams.tell(placeOf(held.seat.clientId), { type: 'over' });
+    this.#note(held.seat, true);
+    this.#give(held);
   }
 
   /** What others have to tell this seat, after the signal with this number. */
@@ -89,7 +102,10 @@ export class Rooms {
         this.#watch(held);
       });
       write(response);
-      const news: SeatNews[] = [this.#seatsOf(held.room), ...held.signals.filter(({ number }) => number > after)];
+      const news: SeatNews[] = [
+        this.#seatsOf(held.room),
+        ...held.signals.flatMap(({ news }) => (news.number > after ? news : [])),
+      ];
       for (const each of news) response.write(`${JSON.stringify(each)}\n`);
       this.#watch(held);
     });
@@ -102,9 +118,11 @@ export class Rooms {
     if (!held || held.room !== sender.room) return;
     const news: Signal = { type: 'signal', number: ++this.#number, from, signal };
     // Numbers may be written shorter than they are passed on.
-    if (JSON.stringify(news).length > longestLine) throw new Refusal(413, 'This signal is too long.');
-    held.signals.push(news);
-    if (held.signals.length > mostSignals) held.signals.shift();
+    const size = JSON.stringify(news).length;
+    if (size > longestLine) throw new Refusal(413, 'This signal is too long.');
+    held.signals.push({ news, size });
+    let sum = held.signals.reduce((sum, { size }) => sum + size, 0);
+    while (held.signals.length > mostSignals || sum > mostKept) sum -= held.signals.shift()!.size;
     this.#service.streams.tell(placeOf(held.seat.clientId), news);
   }
 

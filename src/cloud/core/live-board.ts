@@ -12,7 +12,7 @@ import { isList } from '../../model/reading.ts';
 import { collections } from '../../model/scene.ts';
 import { sharedAfter, withRecordsOf } from '../../model/shared.ts';
 import type { LiveEvent } from '../live.ts';
-import { type LiveAnswer, liveRoutes } from '../routes.ts';
+import { boardIsFull, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { type Api, statusOf } from './api.ts';
 import { type AskOptions, ask } from './ask.ts';
 import { hear, Silence } from './events.ts';
@@ -303,9 +303,22 @@ export class LiveBoard {
       // So others see at once that something is on its way.
       const held = await Promise.all(assets.map((medium) => this.#uploads.declare(medium)));
       const body = { id, changes, since: this.revision };
-      const answer = liveAnswer(await ask(api, liveRoutes.change, { board: this.id, body }, this.#soon));
+      const answer = await ask(api, liveRoutes.change, { board: this.id, body }, this.#soon).then(
+        liveAnswer,
+        (error) => {
+          // A web server in front of the service may refuse it as well, and another day let it through.
+          if (statusOf(error) !== 413 || spoken(error) !== boardIsFull) throw error;
+          return undefined;
+        },
+      );
       hasSent = true;
       journal.operations = journal.operations.filter((edit) => edit.id !== id);
+      if (!answer) {
+        void this.#saveJournal();
+        await this.#take({ unchanged: true, access: this.team.access }, id);
+        this.#tell({ type: 'recovery-error', error: boardIsFull });
+        continue;
+      }
       journal.media = [...journal.media, ...assets.filter((_, at) => !held[at])];
       void this.#saveJournal();
       await this.#take(answer, id);

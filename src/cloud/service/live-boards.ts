@@ -11,7 +11,7 @@ import { Refusal } from '../../service/refusal.ts';
 import type { Reply } from '../../service/reply.ts';
 import { type Incoming, largestBody } from '../../service/request.ts';
 import { on, type Subject } from '../../service/subject.ts';
-import { type Access, type LiveAnswer, liveRoutes } from '../routes.ts';
+import { type Access, boardIsFull, type LiveAnswer, liveRoutes } from '../routes.ts';
 import { accessOf } from './board-access.ts';
 import { mediaOf } from './board-media.ts';
 import { noteEdit } from './boards.ts';
@@ -95,7 +95,9 @@ export const liveBoards: Subject = {
       }),
 
       on(liveRoutes.change, editor, async ({ account, board, role, body }) => {
-        const { id, changes, since } = await body(largestBody);
+        const { id, changes, since } = await body(largestBody).catch((cause) => {
+          throw cause.status === 413 ? new Refusal(413, boardIsFull, { cause }) : cause;
+        });
         if (!isText(id, 100) || !/^[\w-]+$/.test(id) || !isList(changes)) throw new Refusal(400, 'Invalid live edits.');
         if (live.revision(board.id) === undefined)
           throw new Refusal(409, 'This board is not edited live yet. Open it again.');
@@ -125,7 +127,7 @@ async function sound<T>(read: () => T | Promise<T>): Promise<T> {
   try {
     return await read();
   } catch (cause) {
-    if (Object(cause).code) throw cause;
+    if (cause instanceof Refusal || Object(cause).code) throw cause;
     throw new Refusal(400, (cause as Error).message, { cause });
   }
 }

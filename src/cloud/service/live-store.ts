@@ -4,13 +4,16 @@
 
 import { getHeapStatistics } from 'node:v8';
 import { type Accepted, accepted } from '../../model/accepted.ts';
-import { apply, type Change, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
+import { apply, type Change, compare, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
-import type { Scene } from '../../model/scene.ts';
+import { collections, type Scene } from '../../model/scene.ts';
 import { sharedAfter } from '../../model/shared.ts';
+import { Refusal } from '../../service/refusal.ts';
+import { largestBody } from '../../service/request.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';
 import { boardPlace } from '../../service/streams.ts';
 import type { Service } from '../../service/subject.ts';
+import { boardIsFull } from '../routes.ts';
 
 export const liveTables: Migrations = [
   `CREATE TABLE live_boards (
@@ -37,17 +40,22 @@ const keptLists = 2000;
 const leastRewritten = 256 * 1024;
 /** In bytes: the service also needs room for what it does with them. */
 const mostInMemory = 0.4 * getHeapStatistics().heap_size_limit;
+/** Signs of JSON. A board as large as this is still read, changed and written at one go. */
+const mostBoard = Math.max(largestBody, getHeapStatistics().heap_size_limit / 32);
+/** Signs of all lists that are kept for those who are behind. */
+const mostKept = 64 * 1024 * 1024;
 /** A board takes about so many for each sign of its JSON. */
 const bytesPerSign = 3;
 
 type Row = { revision: number; scene: string; posters: string };
 type List = { revision: number; changes: string | null; medium: string | null };
-/** `written` and `since` are the sizes of the board's JSON and of the lists since then. */
+/** `written` and `since` are the sizes of the board's JSON when it was written and of the lists since then, `size` is today's. */
 type Held = {
   revision: number;
   board: Shared;
   written: number;
   since: number;
+  size: number;
   posters: ReadonlyMap<string, string>;
 };
 
@@ -142,7 +150,7 @@ class LiveStore {
       );
       this.#store.run('INSERT INTO live_lists (board, revision) VALUES (?, ?)', id, revision);
     });
-    this.#hold(id, { revision, board, written: text.length, since: 0, posters: new Map(posters) });
+    this.#hold(id, { revision, board, written: text.length, since: 0, size: text.length, posters: new Map(posters) });
   }
 
   /**
@@ -180,8 +188,10 @@ class LiveStore {
     } catch (error) {
       return () => reject(error);
     }
+    const size = held.size + growth(held.board, next.board);
+    if (size > mostBoard && size > held.size) return () => reject(new Refusal(413, boardIsFull));
     const text = JSON.stringify(next.changes);
-    this.#add(id, { ...held, board: next.board, since: held.since + text.length }, [list, text, null], note);
+    this.#add(id, { ...held, board: next.board, since: held.since + text.length, size }, [list, text, null], note);
     const { revision } = this.find(id)!;
     return () => resolve({ revision, since: held.revision, changes: next.changes, size: text.length });
   }
@@ -223,15 +233,18 @@ class LiveStore {
       if (isHeavy) this.#rewrite(id, revision, text);
       note?.();
     });
-    this.#hold(id, { ...held, revision, ...(isHeavy && { written: text.length, since: 0 }) });
+    this.#hold(id, { ...held, revision, ...(isHeavy && { written: text.length, since: 0, size: text.length }) });
   }
 
   #rewrite(id: string, revision: number, text: string): void {
     this.#store.run('UPDATE live_scenes SET scene = ?, revision = ? WHERE board = ?', text, revision, id);
     this.#store.run(
       `UPDATE live_lists SET changes = NULL WHERE board = @id AND changes IS NOT NULL AND revision <=
-         (SELECT revision FROM live_lists WHERE board = @id ORDER BY revision DESC LIMIT 1 OFFSET @keptLists)`,
-      { id, keptLists },
+         (SELECT max(revision) FROM
+           (SELECT revision, row_number() OVER newest AS lists, sum(octet_length(changes)) OVER newest AS signs
+              FROM live_lists WHERE board = @id WINDOW newest AS (ORDER BY revision DESC))
+          WHERE lists > @keptLists OR signs > @mostKept)`,
+      { id, keptLists, mostKept },
     );
   }
 
@@ -244,7 +257,8 @@ class LiveStore {
   #read(id: string): Held | undefined {
     const row = this.#store.get<Row>('SELECT * FROM live_scenes WHERE board = ?', id);
     if (!row) return undefined;
-    let board = shared(JSON.parse(row.scene) as Scene);
+    const written = shared(JSON.parse(row.scene) as Scene);
+    let board = written;
     const lists = this.#lists(id, row.revision);
     const texts = lists.flatMap(({ changes }) => changes ?? []);
     const changes = texts.flatMap((text) => JSON.parse(text) as Change[]);
@@ -253,7 +267,8 @@ class LiveStore {
     const since = texts.reduce((sum, { length }) => sum + length, 0);
     const posters = new Map(Object.entries(JSON.parse(row.posters) as Record<string, string>));
     const revision = lists.at(-1)?.revision ?? row.revision;
-    const held = { revision, board, written: row.scene.length, since, posters };
+    const size = row.scene.length + growth(written, board);
+    const held = { revision, board, written: row.scene.length, since, size, posters };
     this.#hold(id, held);
     return held;
   }
@@ -268,4 +283,17 @@ class LiveStore {
       if (size > mostInMemory && each !== id) this.#held.delete(each);
     }
   }
+}
+
+/** By how many signs the board's JSON has grown. */
+function growth(before: Shared, after: Shared): number {
+  const sizeOf = (record: unknown) => (record ? JSON.stringify(record).length : 0);
+  let signs = 0;
+  for (const collection of collections) {
+    if (before[collection] === after[collection]) continue;
+    const { changed, removed } = compare(before[collection], after[collection]);
+    for (const [was, is] of changed) signs += sizeOf(is) - sizeOf(was);
+    for (const record of removed) signs -= sizeOf(record);
+  }
+  return signs;
 }
