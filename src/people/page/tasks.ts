@@ -22,10 +22,12 @@ export type TaskPanel = {
   canEdit: boolean;
   /** Shows on the board what the task is about. */
   onLocate(task: Task): void;
+  /** Hears what was sent under the title that was proposed: the text of a note, as far as it was written. */
+  onTitled?(task: NewTask): void;
 };
 
 export function taskPanel(panel: TaskPanel): void {
-  const { boardId, target, focus, canEdit, onLocate } = panel;
+  const { boardId, target, focus, canEdit, onLocate, onTitled } = panel;
   const dialog = openPeopleDialog(target ? 'Mention or assign' : 'Board mentions & tasks', 'tasks medium');
   dialog.ariaLabel = 'Board mentions and tasks';
   if (!boardId) {
@@ -73,7 +75,10 @@ export function taskPanel(panel: TaskPanel): void {
       if (target && canEdit) {
         // Whoever presses "Send" at once means somebody else.
         const others = members.filter(({ id }) => id !== me);
-        const form = taskForm(boardId, target, members, others[0]?.id, again);
+        const form = taskForm(boardId, target, members, others[0]?.id, (task, isProposed) => {
+          if (isProposed) onTitled?.(task);
+          if (form.isConnected) again(task.id);
+        });
         dialog.append(form);
         form.querySelector('input')?.focus();
       }
@@ -88,12 +93,14 @@ export function taskPanel(panel: TaskPanel): void {
   );
 }
 
+export const titleOf = (text: string): string => startOf(text || 'Board item', 200);
+
 function taskForm(
   boardId: string,
   target: TaskTarget,
   members: readonly Profile[],
   proposed: string | undefined,
-  sent: (id: string) => void,
+  sent: (task: NewTask, isProposed: boolean) => void,
 ): HTMLFormElement {
   // Sent twice because an answer was lost, it is still one task.
   const id = uid();
@@ -106,7 +113,8 @@ function taskForm(
     ['task', 'Assign a task'],
   ]);
   const title = make('input', { required: true, maxLength: 200, dir: 'auto' });
-  title.value = startOf(target.name || 'Board item', 200);
+  const proposedTitle = titleOf(target.name);
+  title.value = proposedTitle;
   const notes = make('textarea', { maxLength: 4000, rows: 2, dir: 'auto' });
   const priority = selectOf(
     priorities.map((each) => [each, each]),
@@ -139,8 +147,8 @@ function taskForm(
       ...{ priority: priority.value as NewTask['priority'], dueDate: kind.value === 'task' ? due.value : '' },
       ...{ targetId: target.id, targetKind: target.kind },
     };
-    if ((await fault.attempt(() => call(board.chat('task-save', { ...task, boardId })), send)) && form.isConnected)
-      sent(id);
+    if (await fault.attempt(() => call(board.chat('task-save', { ...task, boardId })), send))
+      sent(task, task.title === proposedTitle);
   });
   return form;
 }

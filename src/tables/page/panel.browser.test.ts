@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { tableOf } from '../../../tests/example-table.ts';
 import { openTables } from '../../../tests/tables.ts';
+import type { LocalTables } from '../changes/local-tables.ts';
 import type { Table } from '../table.ts';
 
 declare const tableState: typeof import('./state/tables.ts');
@@ -171,6 +172,22 @@ test('a board whose last table was deleted asks for the next', async () => {
   await page.keyboard.press('Escape');
   await expect.poll(() => page.getByRole('tab', { name: 'Kanban' }).isDisabled()).toBe(true);
   await page.getByText('This board has no tables yet.').waitFor();
+});
+
+test('the first table, made by somebody else since the panel was closed, shows as it opens', async () => {
+  await tables.show();
+  await page.getByText('This board has no tables yet.').waitFor();
+  await page.click('#board-tab');
+  await page.evaluate(
+    (table) => {
+      const store = boardScene.scene.localTables as LocalTables;
+      boardScene.scene.localTables = { ...store, revision: 1, tables: [{ table, revision: 0 }] };
+    },
+    { sections: [], savedViews: [], ...shots() },
+  );
+  await page.click('#organize-tab');
+  await expect.poll(() => page.locator('.project-table-panel td[data-row]').count()).toBeGreaterThan(0);
+  expect(await page.getByText('This board has no tables yet.').isVisible()).toBe(false);
 });
 
 test('another board takes its own tables along', async () => {

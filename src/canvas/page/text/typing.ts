@@ -1,7 +1,7 @@
 // The one text that is being typed on the board, a note or a canvas text, and what ends it. Whoever needs settled
 // text (undo, saving, commands) calls `finishTyping` first.
 
-import { openList } from '../../../page/announcement.ts';
+import { announcement, openList } from '../../../page/announcement.ts';
 import { normalizeLinks } from '../../../text/links.ts';
 import { type RichEditor, richEditor } from '../../../text/page/editor.ts';
 import { caretBox } from '../../../text/page/selection.ts';
@@ -30,6 +30,8 @@ type TypingOptions = {
 };
 
 export let typing: Typing | undefined;
+/** Told with the text that stays on the board. */
+export const typingEnded = announcement<BoardText>();
 
 /**
  * Makes an element the editor of a text, with the text tool in hand until it ends. `ended` then commits or
@@ -58,6 +60,7 @@ export function startTyping(
     ended(how, edit);
     edit.commit();
     if (tool === 'text') setTool(lastTool);
+    if (how === 'kept') typingEnded.tell(record);
   };
   editor.addEventListener('input', markChanged, { signal });
   editor.addEventListener('rich-selection', restyle, { signal });

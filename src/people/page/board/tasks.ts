@@ -14,20 +14,20 @@ import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
 import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { barTools } from '../../../canvas/page/text/format-bar.ts';
-import { finishTyping } from '../../../canvas/page/text/typing.ts';
+import { finishTyping, typingEnded } from '../../../canvas/page/text/typing.ts';
 import { center } from '../../../canvas/page/view/center.ts';
 import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
 import { editable } from '../../../canvas/page/view/targets.ts';
-import { isNote } from '../../../canvas/text-style.ts';
+import { type BoardText, isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { members } from '../../../model/layout.ts';
 import { byId } from '../../../page/elements.ts';
-import { run } from '../../../page/results.ts';
+import { call, run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
 import { openTableRecord } from '../../../tables/page/panel.ts';
-import type { Task } from '../../task.ts';
+import type { NewTask, Task } from '../../task.ts';
 import { notificationOpened } from '../news.ts';
-import { type TaskTarget, taskPanel } from '../tasks.ts';
+import { type TaskTarget, taskPanel, titleOf } from '../tasks.ts';
 
 export function installTasks(): void {
   byId('board-tasks').hidden = false;
@@ -52,6 +52,8 @@ export function installTasks(): void {
     press: (text) => openBoardTask({ id: text.id, kind: isNote(text) ? 'item' : 'annotation', name: text.text ?? '' }),
   });
 
+  typingEnded.hear(followText);
+
   // Its board is on the page by now.
   notificationOpened.hear(
     run(({ kind, board_id, message_id, record }) => {
@@ -61,12 +63,26 @@ export function installTasks(): void {
   );
 }
 
+/** What was sent from within a text that its writer then goes on with: the colleague is to read all of it. */
+let unfinished: { task: NewTask; boardId: string } | undefined;
+
+/** Called with the text whose writing has just ended. Only the next one is the rest of the same thought. */
+function followText({ id, text = '' }: BoardText): void {
+  const { task, boardId } = unfinished ?? {};
+  unfinished = undefined;
+  const title = titleOf(text);
+  if (task?.targetId !== id || task.title === title || boardId !== liveBoard()) return;
+  void run(() => call(board.chat('task-save', { ...task, title, boardId: boardId! })))();
+}
+
 function openBoardTask(target?: TaskTarget, focus?: string, boardId = liveBoard()): void {
   finishTyping();
   const { activeElement } = document;
   // From a button it comes back there.
   if (editable(activeElement)) (activeElement as HTMLElement).blur();
-  taskPanel({ boardId, target, focus, canEdit: canEdit(), onLocate: locateTask });
+  unfinished = undefined;
+  const onTitled = (task: NewTask): void => void (unfinished = boardId ? { task, boardId } : undefined);
+  taskPanel({ boardId, target, focus, canEdit: canEdit(), onLocate: locateTask, onTitled });
 }
 
 function locateTask({ target_id: id }: Task): void {

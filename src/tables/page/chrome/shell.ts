@@ -24,6 +24,7 @@ import {
   forget,
   impactQuestions,
   isOpen,
+  isOpening,
   occupations,
   openChanged,
   state,
@@ -103,7 +104,7 @@ export function installShell(): void {
     if (!state) return;
     const { table } = state;
     content.hidden = !table;
-    empty.element.hidden = !!table;
+    empty.element.hidden = !!table || isOpening;
     if (told !== table?.id) {
       told = table?.id;
       document.dispatchEvent(new Event('assistant-context-changed'));

@@ -212,16 +212,31 @@ function toldStored(): void {
   tableStored.tell({ ...(before && { before }), after });
 }
 
+/** The panel has just been opened, and what it knows may be from long ago. */
+export let isOpening = false;
+
 /** Opens the panel with the table that was open last. */
 export async function load(): Promise<void> {
+  isOpening = true;
   setOpen(true);
   try {
-    if (await reading((from) => from.current(true))) toldStored();
+    if (await reading(newest)) toldStored();
   } catch (error) {
     // There is nothing to show.
     if (!state) close();
     throw error;
+  } finally {
+    isOpening = false;
+    statusChanged.tell();
   }
+}
+
+/** Others may have made the first table since the list was read. */
+async function newest(from: TableWorkspace): Promise<WorkspaceState> {
+  const now = await from.current(true);
+  if (now.table) return now;
+  await from.refresh();
+  return from.current();
 }
 
 export async function selectTable(tableId: string): Promise<void> {
