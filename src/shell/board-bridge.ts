@@ -84,6 +84,8 @@ export const boardBridge = {
   boardLink: request<[], string>('board-link'),
   /** Shows on Home who may open that board. */
   boardAccess: request<[], void>('cloud-board-access'),
+  /** Something has opened on the board, and the user wants to see it. */
+  uncover: request<[], void>('uncover-board'),
   /** Shows the user's profile on Home. */
   profile: request<[], void>('cloud-profile'),
   accountProfile: actions<ProfileActions>('account-profile'),

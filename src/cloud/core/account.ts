@@ -331,6 +331,14 @@ export function setupCloudAccount(options: AccountOptions) {
     close: home.close,
     /** Whether Home is on the service's list of boards. */
     showsBoards,
+    /** There is another board in that list. */
+    async readBoards(): Promise<void> {
+      if (showsBoards()) await home.visitAgain();
+    },
+    /** Something has opened on the board, which Home would cover. */
+    async uncoverBoard(): Promise<void> {
+      if (showsBoards()) await home.close();
+    },
     async access(board: string): Promise<void> {
       if (!/^[\w-]{36}$/.test(board)) throw new Error('Invalid board.');
       await showPage(`/boards/${board}/access`);

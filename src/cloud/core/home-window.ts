@@ -143,6 +143,10 @@ export function homeWindow(options: HomeWindowOptions) {
       origin = now;
       await replace(current, go);
     },
+    /** Loads the page that shows anew. */
+    async visitAgain(): Promise<void> {
+      await current?.load(current.shown());
+    },
     /** Deletes what the service has stored. */
     forget: async (): Promise<void> => {
       if (origin) await current?.clearStorage();

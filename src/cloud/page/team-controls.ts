@@ -11,5 +11,15 @@ export function installTeamControls(): void {
   const refresh = installRecentBoards({ list: board.recentBoards, open: visit });
   boardLoaded.hear(() => void refresh());
   board.onTestUserIdentity(() => void refresh());
+  // Home would cover what the user has just opened here.
+  document.addEventListener(
+    'toggle',
+    (event) => {
+      const { id, localName } = event.target as Element;
+      if (event.newState === 'open' && (localName === 'dialog' || id !== 'toast') && document.hasFocus())
+        void board.uncover();
+    },
+    true,
+  );
   teamBoards.add({ open: liveBoard, address: () => call(board.boardLink()), visit });
 }

@@ -135,10 +135,11 @@ export function readName(value: unknown): string {
   return name;
 }
 
+export const isEmail = (text: string): boolean => text.length <= 254 && /^[^\s@<>"]+@[^\s@<>"]+$/.test(text);
+
 export function readEmail(value: unknown): string {
   const email = isText(value) ? value.trim() : '';
-  if (email.length > 254 || !/^[^\s@<>"]+@[^\s@<>"]+$/.test(email))
-    throw new Refusal(400, 'Enter an email address.', { about: 'email' });
+  if (!isEmail(email)) throw new Refusal(400, 'Enter an email address.', { about: 'email' });
   return email;
 }
 

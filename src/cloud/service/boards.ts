@@ -32,6 +32,11 @@ const tables = [
    CREATE UNIQUE INDEX boards_asked_for ON boards (owner, operation);`,
   // Deleted for good: all that is large has gone.
   'ALTER TABLE boards ADD COLUMN erased_at INTEGER',
+  // What somebody who is invited to the workspace may do on a board once there is an account.
+  `CREATE TABLE board_invitations (
+     board TEXT NOT NULL REFERENCES boards, email TEXT NOT NULL COLLATE NOCASE, role TEXT NOT NULL,
+     PRIMARY KEY (board, email)
+   ) WITHOUT ROWID;`,
 ];
 
 export function readBoardName(value: unknown): string {

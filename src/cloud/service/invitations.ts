@@ -2,9 +2,12 @@
 // for the invited address. For a member's address the link is the way to a new password.
 
 import { createHmac, timingSafeEqual } from 'node:crypto';
+import { isOneOf } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import type { Service } from '../../service/subject.ts';
 import { createAccount, readEmail, readName } from './accounts.ts';
+import { type BoardRow, memberRoles, type Role } from './board-access.ts';
+import { setRole } from './members.ts';
 import { hashPassword, type Sender } from './passwords.ts';
 import { endSessions } from './sessions.ts';
 
@@ -17,7 +20,24 @@ export function invite({ store, now }: Service, email: unknown): void {
   store.run('INSERT OR IGNORE INTO invitations VALUES (?, ?)', readEmail(email), now());
 }
 
+/** The same for a board that the newcomer is to find there. */
+export function inviteTo(service: Service, board: string, email: unknown, role: string): void {
+  if (!isOneOf(role, memberRoles)) throw new Refusal(400, 'There is no such role.');
+  service.store.write(() => {
+    invite(service, email);
+    service.store.run('INSERT OR REPLACE INTO board_invitations VALUES (?, ?, ?)', board, readEmail(email), role);
+  });
+}
+
+/** Who is to join a board. */
+export const invitedTo = ({ store }: Service, board: string): (Invitation & { role: Role })[] =>
+  store.all(
+    'SELECT i.*, role FROM board_invitations JOIN invitations i USING (email) WHERE board = ? ORDER BY i.email',
+    board,
+  );
+
 export function withdraw({ store }: Service, email: string): void {
+  store.run('DELETE FROM board_invitations WHERE email = ?', email);
   store.run('DELETE FROM invitations WHERE email = ?', email);
 }
 
@@ -53,12 +73,19 @@ export async function signUp(service: Service, fields: SignUp, sender: Sender): 
     if (!hasOwner(service))
       return createAccount(service, { name, email, password, workspace: readName(fields.workspace || name) });
     checkInvitation(service, fields.invited, email);
+    const boards = store.all<BoardRow & { role: Role }>(
+      `SELECT boards.*, role FROM board_invitations JOIN boards ON id = board WHERE email = ? AND deleted_at IS NULL`,
+      email,
+    );
     withdraw(service, email);
     const { id } = store.get<{ id: string }>('SELECT id FROM accounts WHERE email = ?', email) ?? {};
-    if (!id) return createAccount(service, { name, email, password });
-    store.run('UPDATE accounts SET name = ?, password = ?, left_at = NULL WHERE id = ?', name, password, id);
-    endSessions(store, id);
-    return id;
+    if (id) {
+      store.run('UPDATE accounts SET name = ?, password = ?, left_at = NULL WHERE id = ?', name, password, id);
+      endSessions(store, id);
+    }
+    const account = id ?? createAccount(service, { name, email, password });
+    for (const { role, ...board } of boards) setRole(service, board, account, role);
+    return account;
   });
 }
 

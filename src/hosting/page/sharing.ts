@@ -7,6 +7,7 @@ import { future, past, setSteps } from '../../canvas/page/board/steps.ts';
 import { saveAll } from '../../canvas/page/commands/autosave.ts';
 import { loaded } from '../../canvas/page/commands/load.ts';
 import { oneAtATime } from '../../canvas/page/commands/one-at-a-time.ts';
+import { saveScene } from '../../canvas/page/commands/save.ts';
 import { command } from '../../canvas/page/panels/buttons.ts';
 import { refuseField } from '../../chrome/page/field-errors.ts';
 import { byId } from '../../page/elements.ts';
@@ -103,6 +104,7 @@ export function installSharing(): void {
   byId('collab-code').addEventListener('keydown', ({ key, isComposing }) => {
     if (key === 'Enter' && !isComposing) byId('collab-join').click();
   });
+  byId('collab-save').addEventListener('click', run(saveForTeam));
   const invitation = byId<HTMLInputElement>('collab-invitation');
   invitation.addEventListener('click', () => invitation.select());
   liveChanged.hear(updateLive);
@@ -114,7 +116,22 @@ export function installSharing(): void {
   });
 }
 
+/** What isn't saved yet can become a team's board instead, for whoever has an account. */
+async function offerTeam(): Promise<void> {
+  const team = byId('collab-team');
+  team.hidden = true;
+  const options = live ? undefined : await call(board.saveBoardOptions()).catch(() => undefined);
+  team.hidden = !(options?.needsName && options.cloud);
+}
+
+async function saveForTeam(): Promise<void> {
+  byId<HTMLDialogElement>('collab-dialog').close();
+  await saveScene();
+  if (sceneAccess === 'owner') await call(board.boardAccess());
+}
+
 function showSharing(): void {
+  void offerTeam();
   const name = byId<HTMLInputElement>('collab-name');
   name.value ||= kept(nameKey) || kept('review-author') || '';
   byId<HTMLDialogElement>('collab-dialog').showModal();

@@ -67,6 +67,7 @@ function computer(first: TestMember) {
     openBoard: () => ({}) as never,
     showBoard: async () => true,
     ring: () => heard.push('ding'),
+    boardsChanged: () => {},
   });
   return {
     ...{ core, heard, notices, request: asPage(core.actions) },

@@ -27,6 +27,8 @@ export type NotificationOptions = {
   showBoard(id: string): Promise<boolean>;
   /** Plays the sound. */
   ring(): void;
+  /** The member has been let into another board. */
+  boardsChanged(): void;
 };
 
 export type Notifications = ReturnType<typeof notificationService>;
@@ -40,7 +42,7 @@ const mostNotices = 5;
 const audible: ReadonlySet<string> = new Set(['mention', 'board-mention', 'task']);
 
 export function notificationService(options: NotificationOptions) {
-  const { host, session, canvas, openBoard, showBoard, ring } = options;
+  const { host, session, canvas, openBoard, showBoard, ring, boardsChanged } = options;
   const preferences = notificationPreferences(join(options.profile, 'notification-preferences.json'));
   const policy = new SoundPolicy();
   const windows = new Set<HostWindow>();
@@ -113,6 +115,7 @@ export function notificationService(options: NotificationOptions) {
     const news = seen ? waiting.filter(({ id }) => !seen?.has(id)) : [];
     seen = new Set([...(seen ?? []), ...list.map(({ id }) => id)]);
     show();
+    if (news.some(({ kind }) => kind === 'board-added')) boardsChanged();
     for (const { kind, message_id } of news) if (audible.has(kind)) offer(message_id);
     for (const each of news.slice(0, mostNotices)) void announce(each).catch(() => {});
   }

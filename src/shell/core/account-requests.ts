@@ -80,6 +80,7 @@ export function answerAccountRequests(parts: Parts): CloudAccount {
     return undefined;
   });
   answer(boardBridge.profile, account.profile);
+  answer(boardBridge.uncover, account.uncoverBoard);
   answer(boardBridge.openLinkedBoard, (id) => {
     if (!/^[\w-]{36}$/.test(String(id))) throw new Error('Unavailable.');
     return account.openBoard(id);

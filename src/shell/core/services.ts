@@ -94,6 +94,7 @@ export async function startServices(
       return account.openBoard(id);
     },
     ring: () => canvas.window().tell(boardBridge.onDing.channel, null),
+    boardsChanged: () => void account.readBoards().catch(() => {}),
   });
   answerActions(boardBridge.notifications, notifications.actions);
   const read = unseenReader(host);

@@ -179,11 +179,11 @@ test('the first table, made by somebody else since the panel was closed, shows a
   await page.getByText('This board has no tables yet.').waitFor();
   await page.click('#board-tab');
   await page.evaluate(
-    (table) => {
+    (text) => {
       const store = boardScene.scene.localTables as LocalTables;
-      boardScene.scene.localTables = { ...store, revision: 1, tables: [{ table, revision: 0 }] };
+      boardScene.scene.localTables = { ...store, revision: 1, tables: [{ table: JSON.parse(text), revision: 0 }] };
     },
-    { sections: [], savedViews: [], ...shots() },
+    JSON.stringify({ sections: [], savedViews: [], ...shots() }),
   );
   await page.click('#organize-tab');
   await expect.poll(() => page.locator('.project-table-panel td[data-row]').count()).toBeGreaterThan(0);

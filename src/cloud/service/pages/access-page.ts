@@ -6,12 +6,13 @@ import { Refusal } from '../../../service/refusal.ts';
 import { type Reply, redirect } from '../../../service/reply.ts';
 import { readForm } from '../../../service/request.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
-import { teamName } from '../accounts.ts';
+import { isEmail, teamName } from '../accounts.ts';
 import { type BoardRow, memberRoles } from '../board-access.ts';
 import { boardOwnerOnPage } from '../guards.ts';
+import { invitationLink, invitedTo, inviteTo } from '../invitations.ts';
 import { type BoardMember, boardMembers, findPerson, people, setRole, setVisibility } from '../members.ts';
 import type { Account } from '../sessions.ts';
-import { formPage, icon, personLine, roleNames } from './frame.ts';
+import { copyRow, formPage, icon, personLine, roleNames } from './frame.ts';
 
 export function accessPages(service: Service): Handler[] {
   const { store } = service;
@@ -30,9 +31,34 @@ export function accessPages(service: Service): Handler[] {
       <span class="who"><strong>${label}</strong><small>${text}</small></span>
     </label>`;
 
-  function accessPage(account: Account, board: BoardRow, note = '', refusal?: Refusal, who = ''): Reply {
+  /** The owner of the workspace needn't go elsewhere to let somebody in. */
+  const offer = (account: Account, who: string): Markup =>
+    account.role === 'owner'
+      ? html`<button name="invite" value="${who}">Invite ${who}</button>`
+      : html`<p class="hint">The owner of your workspace can invite this address.</p>`;
+
+  function accessPage(
+    account: Account,
+    board: BoardRow,
+    note = '',
+    refusal?: Refusal,
+    { who = '', role = 'editor' }: { who?: string; role?: string } = {},
+  ): Reply {
     const members = boardMembers(store, board.id);
     const others = people(store).filter(({ id }) => !members.some((member) => member.id === id));
+    const invited = ({ email, invited_at, role }: ReturnType<typeof invitedTo>[number]): Markup =>
+      html`<div>
+        <div class="line">
+          <span class="who"><strong>${email}</strong><small>Invited</small></span>
+          <span class="fixed">${roleNames[role]}</span>
+        </div>
+        ${
+          account.role === 'owner' &&
+          html`<div class="link">
+            ${copyRow(invitationLink(service, { email, invited_at }), `Invitation link for ${email}`)}
+          </div>`
+        }
+      </div>`;
     const line = (member: BoardMember) =>
       personLine(
         member,
@@ -60,18 +86,19 @@ export function accessPages(service: Service): Handler[] {
           <section>
             <h2>Members</h2>
             <div class="card">
-              ${members.map(line)}
+              ${members.map(line)} ${invitedTo(service, board.id).map(invited)}
               <div class="add">
                 <input name="who" value="${who}" list="people" placeholder="Name or email" aria-label="Name or email"
                   autocomplete="off" ${refusal && html`class="invalid" autofocus`} />
                 <datalist id="people">
                   ${others.map(({ name, email }) => html`<option value="${email}">${name}</option>`)}
                 </datalist>
-                ${roleSelect('role', 'Role', 'editor')}
+                ${roleSelect('role', 'Role', role)}
                 <button>Add</button>
               </div>
             </div>
             ${refusal && html`<p class="field-error" role="alert">${refusal.message}</p>`}
+            ${refusal?.status === 404 && isEmail(who.trim()) && offer(account, who.trim())}
             <p class="hint">Assigned members edit only the records that are assigned to them.</p>
           </section>
           <footer>
@@ -107,10 +134,12 @@ export function accessPages(service: Service): Handler[] {
           }
         });
         // A mistyped name takes nothing else back.
-        if (who.trim()) setRole(service, board, findPerson(store, who).id, form['role'] ?? 'viewer');
+        if (form['invite'] && account.role === 'owner')
+          inviteTo(service, board.id, form['invite'], form['role'] ?? 'viewer');
+        else if (who.trim()) setRole(service, board, findPerson(store, who).id, form['role'] ?? 'viewer');
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        return accessPage(account, { ...board, visibility: shown }, '', error, who);
+        return accessPage(account, { ...board, visibility: shown }, '', error, form);
       }
       return redirect(`/boards/${board.id}/access?saved=${shown === visibility ? 1 : 'members'}`);
     }),

@@ -63,6 +63,21 @@ test('the owner of a board says who may do what', async () => {
   expect(await listed(ilse)).toEqual([]);
 });
 
+test('whoever is missing in the workspace is invited right from the board, and finds it on arrival', async () => {
+  const board = await newBoard('Kilns');
+  const access = (form: Record<string, string>) => visit(mara, `/boards/${board}/access`, form);
+  const email = 'jon@northlight.example';
+  const refused = await access({ who: email, role: 'viewer' });
+  expect(refused.text).toContain(`Invite ${email}</button>`);
+  await access({ who: email, role: 'viewer', invite: email });
+  const { text } = await visit(mara, `/boards/${board}/access`);
+  const [invited] = /[^"]*invited=[\w-]{22}/.exec(text)!;
+  const body = new URLSearchParams({ name: 'Jon', email, password: 'correct horse', create: '1', invited });
+  const joined = await fetch(`${service.origin}/auth/signin`, { method: 'POST', body, redirect: 'manual' });
+  const headers = { Cookie: joined.headers.getSetCookie()[0]!.split(';')[0]! };
+  expect(await (await fetch(`${service.origin}/account`, { headers })).text()).toContain('Kilns');
+});
+
 test('the boards of a member who leaves go to the owner of the workspace', async () => {
   const bram = service.member('Bram');
   const { board } = await ask(bram, boardRoutes.createBoard, { body: { name: 'Vases', visibility: 'private' } });
