@@ -1,5 +1,6 @@
 // An online service for tests, behind a network on which requests and answers get lost, come late and come twice.
 
+import { assertAllowed, assertValid } from '../src/tables/changes/allowed.ts';
 import { tableCatalog } from '../src/tables/changes/catalog.ts';
 import type {
   AskTables,
@@ -9,11 +10,13 @@ import type {
   TableState,
   Transaction,
 } from '../src/tables/changes/requests.ts';
-import { type KeptTables, transacted } from '../src/tables/changes/transaction.ts';
+import { assertCurrent, type KeptTables, transacted } from '../src/tables/changes/transaction.ts';
 import type { DraftStorage } from '../src/tables/page/state/journal.ts';
 import { TableWorkspace, type WorkspaceOptions } from '../src/tables/page/state/workspace.ts';
-import type { Row } from '../src/tables/table.ts';
-import { validateTable } from '../src/tables/validation/table-validation.ts';
+import type { WorkPolicy } from '../src/tables/records/work-policy.ts';
+import { type Row, TABLE_LIMIT } from '../src/tables/table.ts';
+import { TableValidationError } from '../src/tables/validation/refusal.ts';
+import { mergeViews, visibleViews } from '../src/tables/views/saved-views.ts';
 
 export type Fate = 'deliver' | 'lose request' | 'lose answer' | 'deliver twice';
 /** Requests on their way. Each waits for its fate. */
@@ -27,6 +30,9 @@ export class PlayedService {
   readonly outcomes: string[] = [];
   /** Statuses with which the next transactions are refused, whatever they say. */
   readonly refusals: number[] = [];
+  /** Who may do what. Without any, everybody may do what he says. */
+  readonly access = new Map<string, TableAccess>();
+  workPolicies: Record<string, WorkPolicy> = {};
   readonly #receipts = new Map<string, string>();
   #time = 0;
 
@@ -60,23 +66,31 @@ export class PlayedService {
   }
 
   #answer(me: string, access: TableAccess, action: string, data: { tableId: string; payload: Transaction }): unknown {
+    access = this.access.get(me) ?? access;
     if (action === 'tables-get') return this.#stateOf(data.tableId, me, access);
-    if (action === 'tables-transaction') this.#transact(data.payload);
-    const catalog: Catalog = {
-      ...{ revision: this.kept.revision, me, access, members: [{ id: me, name: me }] },
+    if (action === 'tables-transaction') this.#transact(data.payload, this.#catalogOf(me, access));
+    const catalog = this.#catalogOf(me, access);
+    return action === 'tables-list' ? catalog : { catalog };
+  }
+
+  #catalogOf(me: string, access: TableAccess): Catalog {
+    const members = this.access.size ? [...this.access.keys()] : [me];
+    return {
+      ...{ revision: this.kept.revision, me, access, members: members.map((id) => ({ id, name: id })) },
+      ...{ workPolicies: this.workPolicies },
       tables: this.kept.tables.map(({ table, revision }, place) => tableCatalog(table, revision, place)),
     };
-    return action === 'tables-list' ? catalog : { catalog };
   }
 
   #stateOf(tableId: string, me: string, access: TableAccess): TableState {
     const found = this.kept.tables.find(({ table }) => table.id === tableId);
     if (!found) throw Object.assign(new Error('This table is unavailable.'), { status: 404 });
     const others = this.kept.tables.flatMap(({ table }) => (table.id === tableId ? [] : [[table.id, table] as const]));
-    return { ...found, tableId, relatedTables: Object.fromEntries(others), me, access };
+    const table = { ...found.table, savedViews: visibleViews(found.table.savedViews, me) };
+    return { ...found, table, tableId, relatedTables: Object.fromEntries(others), me, access };
   }
 
-  #transact(payload: Transaction): void {
+  #transact(payload: Transaction, catalog: Catalog): void {
     const text = JSON.stringify(payload);
     const isRepeated = this.#receipts.get(payload.operationId) === text;
     try {
@@ -84,15 +98,34 @@ export class PlayedService {
       if (status) throw Object.assign(new Error('Refused.'), { status });
       if (isRepeated) return;
       if (this.#receipts.has(payload.operationId)) throw Object.assign(new Error('Used.'), { status: 409 });
-      for (const { table } of payload.operations) if (table) validateTable(table, new Set());
-      const operations = payload.operations.map((each) => ({ ...each, table: each.table && this.#dated(each.table) }));
-      this.kept = transacted(this.kept, { ...payload, operations });
+      assertCurrent(this.kept, payload);
+      const changes = new Map(payload.operations.map(({ tableId, table }) => [tableId, table]));
+      const before = new Map([...changes.keys()].map((id) => [id, this.#shown(id, catalog.me)]));
+      for (const [id, table] of changes) if (table) assertValid(table, before.get(id), catalog.members);
+      assertAllowed({ changes, before, order: payload.order }, catalog);
+      const operations = payload.operations.map((each) => {
+        const { table } = each;
+        if (!table) return each;
+        const savedViews = mergeViews(this.table(table.id)?.savedViews, table.savedViews, catalog.me);
+        return {
+          ...each,
+          table: { ...this.#dated(table), ...((table.savedViews || savedViews.length) && { savedViews }) },
+        };
+      });
+      const next = transacted(this.kept, { ...payload, operations });
+      if (next.tables.length > TABLE_LIMIT) throw new TableValidationError(400, 'Use at most 32 tables.');
+      this.kept = next;
       this.#receipts.set(payload.operationId, text);
     } catch (error) {
       this.outcomes.push(String((error as { status: number }).status));
       throw error;
     }
     this.outcomes.push(isRepeated ? 'repeated' : 'stored');
+  }
+
+  #shown(id: string, me: string): StoredTable | null {
+    const table = this.table(id);
+    return table ? { ...table, savedViews: visibleViews(table.savedViews, me) } : null;
   }
 
   /** Says when a record was changed, as only storage does. */

@@ -14,6 +14,13 @@ export function isSameTable(a: Table, b: Table): boolean {
   return canonicalTable({ ...a, rows: [] }) === canonicalTable({ ...b, rows: [] }) && hasSameRecords(a, b);
 }
 
+/** Whether there is nothing to store. A table that isn't there was never the same. */
+export function isUnchanged(table: Table | null, before: Table | null | undefined): boolean {
+  if (!table || !before) return false;
+  const views = ({ savedViews = [] }: Table) => JSON.stringify(savedViews);
+  return views(table) === views(before) && isSameTable(table, before);
+}
+
 export const hasSameRecords = ({ rows }: Table, other: Table): boolean =>
   rows.length === other.rows.length && rows.every((row, place) => isSameRecord(row, other.rows[place]));
 

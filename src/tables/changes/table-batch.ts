@@ -4,7 +4,7 @@
 
 import { demand, type Fields, fields, isList, isObject, isText } from '../../model/reading.ts';
 import { linkReadingTypes, readonlyTypes } from '../field-types.ts';
-import { calculationIssues } from '../formulas/calculation-issues.ts';
+import { calculationIssues, issueKey } from '../formulas/calculation-issues.ts';
 import { type Column, linkedIds, type Member, rowLimit, TABLE_LIMIT, type Table } from '../table.ts';
 import { assertFieldConfig } from '../validation/field-settings.ts';
 import { isFilled } from '../validation/refusal.ts';
@@ -67,8 +67,8 @@ export function compileTableBatch(
   for (const table of tables) for (const column of table.columns) checkLinks(table, column, all);
   const memberIds = new Set(members.map(({ id }) => id));
   for (const table of tables) validateTable(table, memberIds);
-  const known = new Set(calculationIssues(catalog).map(({ message }) => message));
-  const issue = calculationIssues(all).find(({ message }) => !known.has(message));
+  const known = new Set(calculationIssues(catalog).map(issueKey));
+  const issue = calculationIssues(all).find((issue) => !known.has(issueKey(issue)));
   if (issue) throw new Error(issue.message);
   return {
     changes: Object.fromEntries(tables.map((table) => [table.id, table])),

@@ -81,7 +81,10 @@ test('what one side deleted is not referred to by the other', () => {
     for (const { values } of table.rows) delete values['Cost'];
   });
   const theirs = mergeTableDraft(plan, local, remote);
-  expect(theirs.conflicts).toEqual([{ path: 'rows / r1 / values / Cost', server: undefined, mine: 9 }]);
+  expect(theirs.conflicts).toEqual([
+    { path: 'rows / r1 / values / Cost', server: undefined, mine: 9 },
+    { path: 'rows / r3 / values / Cost', server: undefined, mine: 3 },
+  ]);
   expect(theirs.table!.rows[2]).toEqual({ id: 'r3', values: { Name: 'C' } });
   expect(theirs.table!.sections).toEqual([{ id: 't', name: 'T' }]);
   const mine = mergeTableDraft(plan, local, remote, true).table!;

@@ -2,8 +2,11 @@
 // left for the user to decide.
 
 import { isList, isObject } from '../../model/reading.ts';
-import type { Column, Row, Section } from '../table.ts';
+import type { Column, Row, Section, Value } from '../table.ts';
+import { plainValue } from '../values/values.ts';
 import { hasSameRecords, isSameRecord } from './canonical-table.ts';
+import { mergeEntries } from './list-merge.ts';
+import { notRemoved, renamesBetween, reversed, withIds, withNames, withOptions } from './meaning.ts';
 import type { StoredTable } from './requests.ts';
 
 export type TableConflict = {
@@ -32,34 +35,117 @@ export function mergeTableDraft(
     conflicts.push({ path: path.join(' / '), server, mine });
     return preferLocal ? mine : server;
   };
-  const table = merged(base ?? undefined, local ?? undefined, remote ?? undefined, [], decide) as Version | undefined;
-  return { table: table ? consistent(table, preferLocal ? local : null) : null, conflicts };
+  if (!base || !local || !remote) {
+    const table = merged(base ?? undefined, local ?? undefined, remote ?? undefined, [], decide) as Version | undefined;
+    return { table: table ?? null, conflicts };
+  }
+  const [was, here, there] = [base, local, remote].map(withIds) as [StoredTable, StoredTable, StoredTable];
+  const [ours, theirs] = [
+    notRemoved(renamesBetween(was, here), there, renamesBetween(was, there)),
+    notRemoved(renamesBetween(was, there), here, renamesBetween(was, here)),
+  ];
+  const sides = new Sides(was, withOptions(here, reversed(ours)), withOptions(there, reversed(theirs)));
+  const table = merged(was, sides.here, sides.there, [], decide, sides) as StoredTable;
+  const whole = consistent(table, sides, preferLocal, decide);
+  for (const [field, names] of ours)
+    for (const [name, mine] of names) {
+      const other = theirs.get(field)?.get(name);
+      if (other !== undefined && other !== mine) decide(['columns', field, 'options', name], mine, other);
+    }
+  const [first, last] = preferLocal ? [ours, theirs] : [theirs, ours];
+  const named = withOptions(withOptions(whole, first), last);
+  return { table: withNames(named, remote, local, base), conflicts };
 }
 
+/** Three versions of a table, and what the program itself has written into records while somebody changed fields. */
+class Sides {
+  readonly base: StoredTable;
+  readonly here: StoredTable;
+  readonly there: StoredTable;
+  /** Their cells hold several entries, each of which is a thing of its own. */
+  readonly pictures: ReadonlySet<string>;
+
+  constructor(base: StoredTable, here: StoredTable, there: StoredTable) {
+    [this.base, this.here, this.there] = [base, here, there];
+    const fields = [...here.columns, ...there.columns].filter(({ type }) => type === 'photos');
+    this.pictures = new Set(fields.map(({ id }) => id));
+  }
+
+  /** Whether somebody has done something to the record itself. */
+  isTouched(row: Row, isMine: boolean): boolean {
+    const before = this.base.rows.find(({ id }) => id === row.id);
+    if (!before) return true;
+    const { columns, sections = [] } = isMine ? this.here : this.there;
+    const old = new Map(this.base.columns.map((column) => [column.id, column]));
+    const now = new Map(columns.map((column) => [column.id, column]));
+    const byHand = ({ values, sectionId, ...rest }: Row): Row => ({
+      ...rest,
+      values: Object.fromEntries(
+        Object.entries(values).filter(
+          ([id, value]) => now.has(id) && (old.has(id) || !isUsual(value, now.get(id)!)) && value !== '',
+        ),
+      ),
+      ...(sections.some(({ id }) => id === sectionId) && { sectionId: sectionId! }),
+    });
+    return !isSameRecord(byHand(before), byHand(row));
+  }
+}
+
+const isUsual = (value: Value, { default: usual }: Column): boolean =>
+  usual !== undefined && (value === usual || (isList(value) && value.length === 1 && value[0] === usual));
+
 /** An absent value is `undefined`, here and in what comes back. */
-function merged(base: unknown, local: unknown, remote: unknown, path: readonly string[], decide: Decide): unknown {
-  const isSame = path.length === 0 ? isSameWhole : path.length === 2 && path[0] === 'rows' ? isSameRow : isSameValue;
+function merged(
+  base: unknown,
+  local: unknown,
+  remote: unknown,
+  path: readonly string[],
+  decide: Decide,
+  sides?: Sides,
+): unknown {
+  const isRow = path.length === 2 && path[0] === 'rows';
+  const isSame = path.length === 0 ? isSameWhole : isRow ? isSameRow : isSameValue;
   if (isSame(local, base)) return remote;
   if (isSame(remote, base) || isSame(local, remote)) return local;
   // Storage writes it.
   if (path.at(-1) === 'audit') return remote;
+  // A record that nobody has touched goes with whoever deletes it.
+  if (isRow && sides && base && !(local && remote) && !sides.isTouched((local ?? remote) as Row, !!local))
+    return undefined;
+  if (isEntries(path, sides) && [base ?? [], local ?? [], remote ?? []].every(isTexts))
+    return mergeEntries(...([base ?? [], local ?? [], remote ?? []] as [string[], string[], string[]]));
   if (isWhole(base, local, remote, path)) return decide(path, local, remote);
   const within = (key: string) => [...path, key];
   if (isRecordList(local) && isRecordList(remote) && (base === undefined || isRecordList(base))) {
     const [before, here, there] = [byId(base ?? []), byId(local), byId(remote)];
-    return [...new Set([...here.keys(), ...there.keys()])]
-      .map((id) => merged(before.get(id), here.get(id), there.get(id), within(id), decide))
-      .filter((record) => record !== undefined);
+    const found = new Map(
+      [...new Set([...here.keys(), ...there.keys()])].map((id) => [
+        id,
+        merged(before.get(id), here.get(id), there.get(id), within(id), decide, sides),
+      ]),
+    );
+    const isKept = (id: string) => found.get(id) !== undefined;
+    return mergeEntries([...before.keys()], [...here.keys()], [...there.keys()], isKept).map((id) => found.get(id));
   }
   if (isObject(base) && isObject(local) && isObject(remote)) {
     const keys = new Set([base, local, remote].flatMap(Object.keys));
     const values = [...keys].map((key) =>
-      merged(own(base, key), own(local, key), own(remote, key), within(key), decide),
+      merged(own(base, key), own(local, key), own(remote, key), within(key), decide, sides),
     );
     return Object.fromEntries([...keys].map((key, at) => [key, values[at]]).filter(([, value]) => value !== undefined));
   }
   return decide(path, local, remote);
 }
+
+/** Options of a field, and pictures of a record or a section. */
+function isEntries([list, , key, field]: readonly string[], sides: Sides | undefined): boolean {
+  if (list === 'columns') return key === 'options';
+  if (list === 'sections') return key === 'images';
+  return list === 'rows' && key === 'values' && !!sides?.pictures.has(field!);
+}
+
+const isTexts = (value: unknown): value is string[] =>
+  isList(value) && value.every((entry) => typeof entry === 'string');
 
 const isSameValue = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
 
@@ -89,15 +175,35 @@ const own = (record: object, key: string): unknown =>
   Object.hasOwn(record, key) ? (record as Record<string, unknown>)[key] : undefined;
 
 /**
- * The table without references to what only one side deleted. Fields that the user's own values need come back from
- * `mine`.
+ * The table without references to what only one side deleted. Words that would go with a field are a conflict. Fields that
+ * the user's own values need come back if he wants them.
  */
-function consistent(table: StoredTable, mine: Version): StoredTable {
-  const used = new Set(table.rows.flatMap(({ values }) => Object.keys(values)));
-  for (const { id } of table.columns) used.delete(id);
-  const returning = mine?.columns.filter(({ id }) => used.has(id)) ?? [];
-  const columns = returning.length > 0 ? [...table.columns, ...returning] : table.columns;
-  const columnIds = new Set(columns.map(({ id }) => id));
+function consistent(
+  table: StoredTable,
+  { base, here, there }: Sides,
+  preferLocal: boolean,
+  decide: Decide,
+): StoredTable {
+  const known = new Set(table.columns.map(({ id }) => id));
+  const needed = new Set<string>();
+  const [before, mine, theirs] = [base, here, there].map(
+    ({ rows }) => new Map(rows.map((row) => [row.id, row.values])),
+  );
+  for (const { id, values } of table.rows)
+    for (const [field, value] of Object.entries(values)) {
+      if (known.has(field) || !plainValue(value)) continue;
+      const column = [...here.columns, ...there.columns].find((column) => column.id === field);
+      const [was, own, other] = [before, mine, theirs].map((rows) => rows!.get(id)?.[field]);
+      if (isSameValue(value, was) || (was === undefined && column && isUsual(value, column))) continue;
+      if (decide(['rows', id, 'values', field], own, other) !== undefined && preferLocal) needed.add(field);
+    }
+  const returning = here.columns.filter(({ id }) => needed.has(id));
+  return withoutLost(returning.length > 0 ? { ...table, columns: [...table.columns, ...returning] } : table);
+}
+
+/** The table without references to fields and sections that it doesn't have. */
+export function withoutLost(table: StoredTable): StoredTable {
+  const columnIds = new Set(table.columns.map(({ id }) => id));
   const sections = table.sections && withoutLostParents(table.sections);
   const sectionIds = new Set(sections?.map(({ id }) => id));
   const rows = table.rows.map((row): Row => {
@@ -113,7 +219,7 @@ function consistent(table: StoredTable, mine: Version): StoredTable {
       ...(isBuilt && primaryCell && { primaryCell }),
     };
   });
-  return { ...table, columns, rows, ...(sections && { sections }) };
+  return { ...table, rows, ...(sections && { sections }) };
 }
 
 /** Sections whose parent has gone, or that now lie within themselves, come up to the top level. */

@@ -188,7 +188,7 @@ test('of two who add the last record that has room, the slower one is told so', 
   await add(ana!, rowLimit - 4);
   await ben!.current(true);
   expect([await add(ana!, 1), await add(ben!, 1)]).toEqual([true, false]);
-  expect(ben!.status.error).toBe('This table already has 1,000 records.');
+  expect([ben!.status.error, ben!.reason]).toEqual(['', 'This table already has 1,000 records.']);
 });
 
 test('an application that is killed offers unsent edits again, in order and once', async () => {

@@ -1,5 +1,5 @@
-// Formulas that name no field, and calculations that end in themselves, over all tables of a board. Callers
-// compare issues by message, so that an old one never blocks an unrelated edit.
+// Formulas that name no field, and calculations that end in themselves, over all tables of a board. An old one never
+// blocks an unrelated edit.
 
 import type { TableSchema } from '../changes/catalog.ts';
 import { linkReadingTypes } from '../field-types.ts';
@@ -7,9 +7,15 @@ import type { Column } from '../table.ts';
 import { parseFormula } from './formula.ts';
 
 export type CalculationIssue =
-  | { tableId: string; columnId: string; message: string }
+  | { tableId: string; columnId: string; message: string; missing?: string }
   /** The fields around the circle as "<table id>:<column id>", the first one again at the end. */
   | { message: string; path: string[] };
+
+/** Whatever else is called otherwise meanwhile, the same issue has the same text. */
+export const issueKey = (issue: CalculationIssue): string =>
+  'path' in issue
+    ? [...new Set(issue.path)].sort().join()
+    : [issue.tableId, issue.columnId, issue.missing ?? issue.message].join();
 
 type Node = { name: string; reads: string[] };
 
@@ -19,16 +25,21 @@ export function calculationIssues(tables: readonly TableSchema[]): CalculationIs
   for (const table of tables)
     for (const column of table.columns) {
       const name = `${table.name} / ${column.name}`;
-      const report = (message: string) =>
-        issues.push({ tableId: table.id!, columnId: column.id, message: `${name}.formula: ${message}` });
+      const report: Report = (message, missing) =>
+        issues.push({
+          ...{ tableId: table.id!, columnId: column.id, message: `${name}.formula: ${message}` },
+          ...(missing !== undefined && { missing }),
+        });
       const reads = column.type === 'formula' ? fieldsRead(table, column, report) : linkReads(table, column);
       nodes.set(`${table.id}:${column.id}`, { name, reads });
     }
   return [...issues, ...circles(nodes)];
 }
 
+type Report = (message: string, missing?: string) => void;
+
 /** The fields of the same table that a formula names. */
-function fieldsRead(table: TableSchema, { formula }: Column, report: (message: string) => void): string[] {
+function fieldsRead(table: TableSchema, { formula }: Column, report: Report): string[] {
   let refs: readonly string[];
   try {
     ({ refs } = parseFormula(formula));
@@ -42,6 +53,7 @@ function fieldsRead(table: TableSchema, { formula }: Column, report: (message: s
     const available = table.columns.map(({ name }) => name).join(', ');
     report(
       `Unknown or ambiguous field {${ref}}. Available: ${available}. Range values use DURATION({When}, "hours"), not {When.start}.`,
+      ref,
     );
     return [];
   });

@@ -33,6 +33,9 @@ export function isInFormulas({ columns, rows }: Table, name: string): boolean {
 const parts = /"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\{[^}]*\}/gs;
 
 /** The formula with one reference under another name. */
-function renamed(formula: string, old: string, name: string): string {
-  return formula.replace(parts, (part) => (part === `{${old}}` ? `{${name}}` : part));
-}
+const renamed = (formula: string, old: string, name: string): string =>
+  withReferences(formula, (each) => (each === old ? name : each));
+
+/** The formula with other names for what it reads. */
+export const withReferences = (formula: string, rename: (name: string) => string): string =>
+  formula.replace(parts, (part) => (part.startsWith('{') ? `{${rename(part.slice(1, -1))}}` : part));

@@ -39,7 +39,7 @@ export function assistantTableContext() {
   const data = {
     ...{ enabled: !!place, access, members, workPolicy: state?.workPolicy },
     ...{ referenceSources: catalog?.referenceSources ?? [], activeTableId: state?.tableId },
-    ...{ tables: catalog?.tables ?? [], draft: refusedDraft() },
+    ...{ tables: catalog?.tables ?? [], draft: unfitDraft() },
     ...templatesOf(state?.me),
     table: table && withCalculationCache(() => seen(table)),
   };
@@ -55,14 +55,17 @@ function templatesOf(userId: string | undefined) {
   }
 }
 
-/** What storage has refused, which the assistant may put right. */
-function refusedDraft() {
-  const refused = workspace?.refused;
-  if (!refused) return undefined;
-  const tables = [...refused.values()].flatMap((table) =>
-    table ? [{ id: table.id, name: table.name, columns: table.columns, recordCount: table.rows.length }] : [],
-  );
-  return { error: workspace!.status.error, tables };
+/** What could not be stored, which the assistant may put right. */
+function unfitDraft() {
+  const [first, ...others] = workspace?.status.unfit ?? [];
+  if (!first) return undefined;
+  const tables = [first, ...others].map(({ place, words, reason }, at) => ({
+    id: `${at}`,
+    name: place,
+    words,
+    reason,
+  }));
+  return { error: first.reason, tables };
 }
 
 /** The table with what its calculated cells show. */

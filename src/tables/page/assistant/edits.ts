@@ -37,7 +37,7 @@ export async function applyTableAssistant(actions: readonly TableAction[], ident
   };
   if (access === 'viewer' && !all('view')) throw refusal('This board is view only.', 403, 'PERMISSION');
   demand(
-    from.status.pending === 0 || !!from.refused,
+    from.status.pending === 0,
     'Resolve the retained table draft before Assistant edits. Retry uncertain saves; do not recreate records.',
   );
 
@@ -113,7 +113,7 @@ async function configure({ kind, tableId, id, column }: Only<'security'>, identi
 async function changeTables(action: Only<'tables'>, identity: TableIdentity): Promise<string> {
   const { kind, name, tableId, ids } = action;
   const from = getWorkspace();
-  const failed = (otherwise: string): string => from.status.error || otherwise;
+  const failed = (otherwise: string): string => from.reason || otherwise;
   if (kind === 'table-create') {
     demand(isText(name) && name.trim() !== '', 'Name the table.');
     const made = await from.create(String(name));
@@ -171,7 +171,7 @@ async function editRecords(actions: readonly TableAction[], identity: TableIdent
       'Delete referenced data one table at a time to review affected links.',
     );
   const { completion } = await (changed.length === 1 ? from.replace(changed[0]!) : from.commit(tables));
-  demand(await completion, from.status.error || 'Table changes were not saved.');
+  demand(await completion, from.reason || 'Table changes were not saved.');
   for (const table of changed) {
     tableStored.tell({ before: before.get(table.id)!, after: table });
     identity.known?.learn(before.get(table.id)!, table);

@@ -32,7 +32,7 @@ export async function applyViewBatch(actions: readonly TableAction[]) {
   const tableOf = (id: unknown) => tables.get(idOf(id))!;
   const staged = stageViews(actions, { tableOf, settingsOf, me, newId: () => crypto.randomUUID() });
   const { completion } = await from.commit(new Map(staged.tables.map((table) => [table.id, table])));
-  demand(await completion, from.status.error || 'Saved views were not saved.');
+  demand(await completion, from.reason || 'Saved views were not saved.');
   const stored = await Promise.all(staged.tables.map(async ({ id }) => (await from.load(id, true)).table!));
   const views = verifiedViews(staged.receipts, staged.tables as StoredTable[], stored);
   return { verified: true, atomic: true, views, ...(views.length === 1 && views[0]) };
@@ -46,10 +46,10 @@ export async function applyTableSettings(action: SettingsAction): Promise<unknow
   const from = getWorkspace();
   switch (action.kind) {
     case 'table-undo':
-      demand(await from.undo(), from.status.error || 'No undo is available.');
+      demand(await from.undo(), from.reason || 'No undo is available.');
       return { verified: true, undo: true };
     case 'table-redo':
-      demand(await from.redo(), from.status.error || 'No redo is available.');
+      demand(await from.redo(), from.reason || 'No redo is available.');
       return { verified: true, redo: true };
     case 'table-view-save':
     case 'table-view-delete':
@@ -79,7 +79,7 @@ async function changeTemplates({ kind, id, name, replacements, tableId }: TableA
   if (!template) throw new Error('Choose a template from this account library.');
   const next = templateSchema(template, table!, from.catalog, fields(replacements));
   const { completion } = await from.replace(next);
-  demand(await completion, from.status.error || 'Template was not applied.');
+  demand(await completion, from.reason || 'Template was not applied.');
   const { table: stored } = await from.load(next.id, true);
   const textOf = ({ columns }: StoredTable): string =>
     JSON.stringify(columns.map(({ id, name, type }) => [id, name, type]));

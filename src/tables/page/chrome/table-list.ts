@@ -91,7 +91,7 @@ async function tableOptions(id: string): Promise<void> {
     async () => {
       try {
         if (field.value.trim() && (await renameTable(id, field.value.trim()))) dialog.close();
-        else if (field.value.trim()) status.textContent = getWorkspace().status.error || 'Not saved.';
+        else if (field.value.trim()) status.textContent = getWorkspace().reason || 'Not saved.';
       } catch (error) {
         status.textContent = (error as Error).message;
       }

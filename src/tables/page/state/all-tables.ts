@@ -30,6 +30,6 @@ export async function collectionChange(transform: (copy: StoredTable) => Table):
   }
   if (!changed.size) return;
   const { completion } = await from.commit(changed);
-  if (!(await completion)) throw new Error(from.status.error || 'Table links were not saved.');
+  if (!(await completion)) throw new Error(from.reason || 'Table links were not saved.');
   if (isOpen) await refresh();
 }

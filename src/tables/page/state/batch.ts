@@ -32,8 +32,7 @@ export async function createTableBatch({ tables, queue, save }: BatchHost, reque
       status: 403,
       code: 'PERMISSION',
     });
-  const { refused } = queue;
-  if (!refused && !queue.isIdle)
+  if (!queue.isIdle)
     throw new Error(
       'Resolve the retained table draft before creating a batch. Retry uncertain saves; do not recreate records.',
     );
@@ -44,9 +43,13 @@ export async function createTableBatch({ tables, queue, save }: BatchHost, reque
     if (!known.has(id)) throw new Error(`Referenced table is unavailable: ${id}`);
     known.set(id, (await tables.read(id, true)).table);
   }
-  const batch = compileTableBatch(request, [...known.values()], members, idsOf(refused?.aliases));
+  const batch = compileTableBatch(request, [...known.values()], members, () => crypto.randomUUID());
   if (!(await save(batch)))
-    throw queue.error ?? new Error('Batch was not saved. Resolve the retained draft; do not recreate its records.');
+    throw (
+      queue.error ??
+      queue.refusal ??
+      new Error('Batch was not saved. Resolve the retained draft; do not recreate its records.')
+    );
   const stored: Table[] = [];
   for (const [id, table] of Object.entries(batch.changes)) {
     const state = await tables.read(id, true);
@@ -64,16 +67,6 @@ function existingTables(requested: readonly unknown[]): Set<string> {
   );
   const named = configs.flatMap(({ targetTable, sourceTable }) => [targetTable, sourceTable]);
   return new Set(named.filter((id): id is string => isText(id) && id !== '' && !id.startsWith('@')));
-}
-
-/** A batch that corrects a refused one gives everything the ids that it had there. */
-function idsOf(aliases: TableBatch['aliases'] | undefined): (label: string) => string {
-  const known = new Map<string, string>(
-    (['table', 'column', 'record'] as const).flatMap((kind) =>
-      Object.entries(aliases?.[`${kind}s`] ?? {}).map(([alias, id]) => [`${kind}:${alias}`, id] as const),
-    ),
-  );
-  return (label) => known.get(label) ?? crypto.randomUUID();
 }
 
 function receiptOf({ aliases, recordCount }: TableBatch, stored: readonly Table[]): BatchReceipt {

@@ -2,13 +2,16 @@
 // has happened. Faults that were there before don't stand in the way of other edits.
 
 import { assertAllowed, assertValid } from '../../changes/allowed.ts';
+import { withoutAudit } from '../../changes/canonical-table.ts';
 import type { TableSchema } from '../../changes/catalog.ts';
 import type { Catalog } from '../../changes/requests.ts';
 import { linkReadingTypes } from '../../field-types.ts';
-import { type CalculationIssue, calculationIssues } from '../../formulas/calculation-issues.ts';
+import { calculationIssues, issueKey } from '../../formulas/calculation-issues.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
-import { type Column, linkedIds, type Row, type Table } from '../../table.ts';
+import { type Column, linkedIds, type Row, TABLE_BYTES, TABLE_LIMIT, type Table } from '../../table.ts';
 import { refuse, TableValidationError } from '../../validation/refusal.ts';
+import { jsonBytes } from '../../validation/sizes.ts';
+import { mergeViews } from '../../views/saved-views.ts';
 import type { Versions } from './drafts.ts';
 
 export type Change = { readonly changes: Versions; readonly before: Versions; readonly order?: readonly string[] };
@@ -30,10 +33,22 @@ export async function assertChange(change: Change, context: BoardContext): Promi
     const before = change.before.get(id);
     if (before) assertColumnRemoval(before, table ?? undefined, schemas);
   }
-  const known = new Set(calculationIssues(catalog.tables).map(({ message }) => message));
-  const isNew = ({ message }: CalculationIssue) => !known.has(message);
-  const issue = calculationIssues(schemas).find(isNew);
+  const known = new Set(calculationIssues(catalog.tables).map(issueKey));
+  const issue = calculationIssues(schemas).find((issue) => !known.has(issueKey(issue)));
   if (issue) throw new TableValidationError(400, issue.message);
+}
+
+/** Two who add something at the same time both had room for it. */
+export function assertRoom({ changes, before }: Change, { tables, me }: Catalog): void {
+  const grown = [...changes].reduce((sum, [id, table]) => sum + Number(!!table) - Number(!!before.get(id)), 0);
+  if (grown > 0 && tables.length + grown > TABLE_LIMIT)
+    throw new TableValidationError(400, `Use at most ${TABLE_LIMIT} tables.`);
+  for (const [id, table] of changes) {
+    if (!table) continue;
+    mergeViews(before.get(id)?.savedViews, table.savedViews, me);
+    if (jsonBytes({ ...table, rows: table.rows.map(withoutAudit) }) > TABLE_BYTES)
+      throw new TableValidationError(413, 'This table is too large.');
+  }
 }
 
 /** All tables of the board as they will be. */

@@ -6,7 +6,7 @@ import type { StoredTable } from '../../changes/requests.ts';
 import type { Drafts, Step, Versions } from './drafts.ts';
 
 /** What a board's tables have beside what is stored, at the moment when the board is saved. */
-export type HistoryCheckpoint = Pick<Drafts, 'activeId' | 'history' | 'future'> & {
+export type HistoryCheckpoint = Pick<Drafts, 'activeId' | 'history' | 'future' | 'unfit'> & {
   readonly boardId: string;
   /** The newest versions of tables that could not be stored. */
   readonly unsent: Versions;

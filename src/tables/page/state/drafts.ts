@@ -1,8 +1,8 @@
 // What the user did to the tables of a board: changes that storage doesn't have yet, and steps that can be undone.
 // Versions of tables are never changed, and stand in several places at once.
 
+import type { Unfit } from '../../changes/parts.ts';
 import type { StoredTable } from '../../changes/requests.ts';
-import type { TableBatch } from '../../changes/table-batch.ts';
 
 /** By table id; null deletes the table, or says that there was none. */
 export type Versions = ReadonlyMap<string, StoredTable | null>;
@@ -17,10 +17,12 @@ export type Job = {
   /** All tables in their new order, if that is what changes. */
   readonly order?: readonly string[];
   readonly beforeOrder: readonly string[];
-  /** Of a batch: the ids behind its keys, for the batch that corrects it. */
-  readonly aliases?: TableBatch['aliases'];
   /** Whether it becomes a step that can be undone. */
   readonly record: boolean;
+  /** Stored as it is or not at all. */
+  readonly isWhole?: boolean;
+  /** As it is, it has passed all that can be checked here. */
+  readonly isFitted?: boolean;
   /** What its body was built on. From then on the very same body is sent, however often. */
   sent?: {
     readonly catalogRevision: number;
@@ -50,4 +52,6 @@ export type Drafts = {
   pending: Job[];
   history: Step[];
   future: Step[];
+  /** What could not be stored, until the user drops it. */
+  unfit?: readonly Unfit[];
 };

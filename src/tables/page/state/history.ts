@@ -9,6 +9,7 @@ import { mergeTableDraft } from '../../changes/table-merge.ts';
 import { normalizedViewConfig } from '../../views/view-config.ts';
 import type { BoardTables } from './board-tables.ts';
 import type { Drafts, Setting, SettingsStep, Step, TableStep, Versions } from './drafts.ts';
+import { overlaps } from './save-queue.ts';
 
 const mostSteps = 30;
 
@@ -83,8 +84,7 @@ export class TableHistory {
     for (const [id, wanted] of to) {
       const now = tables.has(id) ? (await tables.read(id, true)).table : null;
       const { table, conflicts } = mergeTableDraft(from.get(id) ?? null, wanted, now);
-      if (conflicts.length > 0)
-        throw new Error('This change overlaps newer edits. Review the current records before Undo or Redo.');
+      if (conflicts.length > 0) throw new Error(overlaps);
       changes.set(id, table);
       stored.set(id, now);
     }

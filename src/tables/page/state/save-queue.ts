@@ -1,11 +1,13 @@
-// Sends changes of tables to storage, one after another. After a failure the queue stands still until somebody retries:
-// what storage may have taken already is sent again unchanged, and what came too late is merged into what is there now.
+// Sends changes of tables to storage, one after another. What came too late, or is refused, is merged into what is there
+// now, as far as it fits; the rest is set aside for the user. After any other failure the queue stands still until somebody
+// retries, and what storage may have taken already is sent again unchanged.
 
-import { isSameTable } from '../../changes/canonical-table.ts';
+import { isSameTable, isUnchanged } from '../../changes/canonical-table.ts';
+import { fitting, partsOf, type Unfit, unfitting, withParts } from '../../changes/parts.ts';
 import type { AskTables, StoredTable, Transaction } from '../../changes/requests.ts';
 import { mergeTableDraft, type TableConflict } from '../../changes/table-merge.ts';
 import type { BoardTables } from './board-tables.ts';
-import type { Drafts, Job, TableStep } from './drafts.ts';
+import type { Drafts, Job, TableStep, Versions } from './drafts.ts';
 
 /** The order of the tables can be in conflict too; it belongs to no table. */
 export type Conflict = TableConflict & { readonly tableId?: string };
@@ -19,7 +21,11 @@ export type QueueHost = {
   emit(): void;
   /** A change that can be undone has been stored. */
   onStored(step: TableStep): void;
+  /** Fails if storage would refuse it, as far as that can be told here; with `isUnread`, if it can't be told now. */
+  check(changes: Versions, before: Versions): Promise<void>;
 };
+
+export const overlaps = 'This change overlaps newer edits. Review the current records before Undo or Redo.';
 
 export class SaveQueue {
   /** While there is one, nothing is sent. */
@@ -27,6 +33,8 @@ export class SaveQueue {
   /** Storage could not be reached, or could not do it just now: the same may succeed later. */
   isCutOff = false;
   conflicts: readonly Conflict[] = [];
+  /** Why something was set aside last. */
+  refusal: Error | undefined;
   isRunning = false;
   readonly #host: QueueHost;
   readonly #held = new WeakSet<StoredTable>();
@@ -34,6 +42,7 @@ export class SaveQueue {
   #collisions = 0;
   /** Whoever waits to hear whether a job was stored, by its id. */
   readonly #waiting = new Map<string, ((isStored: boolean) => void)[]>();
+  readonly #outcomes: (() => void)[] = [];
 
   constructor(host: QueueHost) {
     this.#host = host;
@@ -57,13 +66,6 @@ export class SaveQueue {
     return this.#drafts.pending.length === 0 && !this.error;
   }
 
-  /** A job that storage will never take as it is: the next change corrects it and takes its place. */
-  get refused(): Job | undefined {
-    const [job, ...others] = this.#drafts.pending;
-    const isRefused = [400, 413, 422].includes(job?.failureStatus ?? 0);
-    return isRefused && others.length === 0 && !this.isRunning ? job : undefined;
-  }
-
   /** Takes over what an earlier run of the application could not store. */
   recover(jobs: Job[]): void {
     this.#drafts.pending = jobs;
@@ -75,13 +77,9 @@ export class SaveQueue {
     for (const version of changes.values()) if (version) this.#held.add(version);
   }
 
-  dropRefused(): void {
-    this.#drafts.pending = [];
-    this.error = undefined;
-  }
-
   /** Ends when the job is safe in the journal. `completion` tells whether storage has it, or that sending has stopped. */
   async add(job: Job): Promise<{ completion: Promise<boolean> }> {
+    this.refusal = undefined;
     this.#drafts.pending = [...this.#drafts.pending, job];
     this.#hold(job);
     this.#host.emit();
@@ -108,9 +106,15 @@ export class SaveQueue {
     return new Promise((resolve) => this.#waiting.set(id, [...(this.#waiting.get(id) ?? []), resolve]));
   }
 
+  /** They hear it from `#tell`, once it shows here as well. */
   #settle({ id }: Job, isStored: boolean): void {
-    for (const resolve of this.#waiting.get(id) ?? []) resolve(isStored);
+    this.#outcomes.push(...(this.#waiting.get(id) ?? []).map((resolve) => () => resolve(isStored)));
     this.#waiting.delete(id);
+  }
+
+  #tell(): void {
+    for (const tell of this.#outcomes.splice(0)) tell();
+    this.#host.emit();
   }
 
   async #pump(): Promise<void> {
@@ -118,37 +122,82 @@ export class SaveQueue {
     if (this.isRunning || this.error || !job) return;
     this.isRunning = true;
     this.#host.emit();
-    let isMerged = false;
     try {
       await this.#send(job);
       this.conflicts = [];
       this.#collisions = 0;
+      this.#settle(job, true);
     } catch (error) {
       this.error = error as Error;
       const { status } = error as { status?: number };
       job.failureStatus = status;
       this.isCutOff = !status || status >= 500 || status === 408 || status === 429;
       await this.#host.persist().catch(() => {});
-      isMerged = await this.#mergeUnasked();
+      if (await this.#goesOn(job)) this.error = undefined;
     }
     this.isRunning = false;
-    if (!isMerged) this.#settle(job, !this.error);
-    this.#host.emit();
+    // Nobody waits for what nobody sends.
+    if (this.error) for (const each of this.#drafts.pending) this.#settle(each, false);
+    this.#tell();
     void this.#pump();
   }
 
-  /** Others were here first. Unless both changed the same value, that is nobody's business but ours. */
-  async #mergeUnasked(): Promise<boolean> {
-    if (this.#drafts.pending[0]?.failureStatus !== 409 || ++this.#collisions > mostCollisions) return false;
+  /** Others were here first, or it is refused. Unless both changed the same value, the rest can be stored unasked. */
+  async #goesOn(job: Job): Promise<boolean> {
+    if (!isLate(job) || (job.failureStatus === 409 && ++this.#collisions > mostCollisions)) return false;
     try {
-      if (!(await this.#merge(false))) return false;
+      if (job.isFitted && job.failureStatus !== 409) this.#divide(job);
+      else if (!(await this.#merge(false))) return false;
       await this.#host.persist();
+      return true;
     } catch {
       // The first reason stands, and the user can try again.
       return false;
     }
-    this.error = undefined;
-    return true;
+  }
+
+  /** Storage refuses what passes here: one half after the other shows what it is about. */
+  #divide(job: Job): void {
+    const { before, changes, order, beforeOrder, record } = job;
+    const parts = job.isWhole ? [] : partsOf(before, changes);
+    let half = parts.length >> 1;
+    while (half < parts.length && parts[half]!.needs.length) half++;
+    const others = this.#drafts.pending.filter((other) => other !== job);
+    if (half === 0 || half === parts.length) {
+      this.#setAside([job], unfitting(before, changes, this.error!.message));
+      this.#drafts.pending = others;
+      return;
+    }
+    const between = withParts(before, changes, parts.slice(0, half));
+    const [first, second]: [Job, Job] = [
+      { ...{ id: crypto.randomUUID(), before, changes: between, beforeOrder, record }, isFitted: true },
+      {
+        ...{ id: crypto.randomUUID(), before: between, changes, beforeOrder, record },
+        ...(order && { order }),
+        isFitted: true,
+      },
+    ];
+    this.#replace([job], second);
+    this.#hold(first);
+    this.#drafts.pending = [first, second, ...others];
+  }
+
+  /** Who waits for the one waits for the other. */
+  #replace(jobs: readonly Job[], job: Job): void {
+    this.#hold(job);
+    this.#waiting.set(
+      job.id,
+      jobs.flatMap(({ id }) => this.#waiting.get(id) ?? []),
+    );
+    for (const { id } of jobs) this.#waiting.delete(id);
+  }
+
+  /** They aren't stored, and don't stand in the way of others any more. */
+  #setAside(jobs: readonly Job[], unfit: readonly Unfit[]): void {
+    this.refusal = new Error(unfit[0]?.reason);
+    // A step that can't be taken back has no words that would be lost.
+    if (!jobs.every(isUndo)) this.#drafts.unfit = [...(this.#drafts.unfit ?? []), ...unfit];
+    for (const job of jobs) this.#settle(job, false);
   }
 
   async #send(job: Job): Promise<void> {
@@ -195,7 +244,8 @@ export class SaveQueue {
     this.isCutOff = false;
     this.#host.emit();
     try {
-      if (this.#drafts.pending[0]?.failureStatus === 409 && !(await this.#merge(preferLocal))) return false;
+      const [job] = this.#drafts.pending;
+      if (job && isLate(job) && !(await this.#merge(preferLocal))) return false;
       await this.#host.persist();
       this.error = undefined;
       this.conflicts = [];
@@ -204,7 +254,7 @@ export class SaveQueue {
       throw error;
     } finally {
       this.isRunning = false;
-      this.#host.emit();
+      this.#tell();
     }
     const [job] = this.#drafts.pending;
     if (!job) return true;
@@ -213,45 +263,72 @@ export class SaveQueue {
     return outcome;
   }
 
-  /** Makes one job of all, on top of what is stored now. Answers false if the user has to decide something first. */
+  /**
+   * Puts everything on top of what is stored now: in one job, but for those that are stored whole or not at all. Answers
+   * false if the user has to decide something first.
+   */
   async #merge(preferLocal: boolean): Promise<boolean> {
-    const { tables } = this.#host;
+    const { tables, check } = this.#host;
     await tables.refresh();
+    if (tables.catalog.access === 'viewer') {
+      // He may get his rights back, and sees meanwhile what he has written.
+      this.isCutOff = true;
+      this.error = new Error('This board is view only.');
+      return false;
+    }
     const jobs = this.#drafts.pending;
+    /** As they will be once the jobs so far are stored. */
+    const latest = new Map<string, StoredTable | null>();
     const conflicts: Conflict[] = [];
-    const changes = new Map<string, StoredTable | null>();
-    const before = new Map<string, StoredTable | null>();
-    for (const id of new Set(jobs.flatMap(({ changes }) => [...changes.keys()]))) {
-      const stored = tables.has(id) ? (await tables.read(id, true)).table : null;
-      const merged = mergeSteps(stepsOf(jobs, id), stored, preferLocal);
-      before.set(id, stored);
-      changes.set(id, merged.table);
-      conflicts.push(...merged.conflicts.map((conflict) => ({ ...conflict, tableId: id })));
+    const merged: { from: readonly Job[]; job?: Job; unfit: readonly Unfit[] }[] = [];
+    for (const group of groupsOf(jobs)) {
+      const changes = new Map<string, StoredTable | null>();
+      const before = new Map<string, StoredTable | null>();
+      const own: Conflict[] = [];
+      for (const id of new Set(group.flatMap(({ changes }) => [...changes.keys()]))) {
+        if (!latest.has(id)) latest.set(id, tables.has(id) ? (await tables.read(id, true)).table : null);
+        const stored = latest.get(id)!;
+        const { table, conflicts } = mergeSteps(stepsOf(group, id), stored, preferLocal);
+        before.set(id, stored);
+        changes.set(id, table);
+        own.push(...conflicts.map((conflict) => ({ ...conflict, tableId: id })));
+      }
+      const { order, conflict } = mergeOrder(group, tables.order);
+      if (conflict) own.unshift(conflict);
+      const isStep = group.every(isUndo);
+      if (!isStep) conflicts.push(...own);
+      const isWhole = group.some((job) => job.isWhole);
+      const overlap = isStep && own.length > 0 && !preferLocal ? new Error(overlaps) : undefined;
+      const result = overlap
+        ? { changes: before, unfit: unfitting(before, changes, overlap.message) }
+        : isWhole
+          ? await wholeOrNot(before, changes, check)
+          : await fitting(before, changes, (some) => check(some, before));
+      for (const [id, table] of result.changes) latest.set(id, table);
+      const isEmpty =
+        !order &&
+        [...result.changes].every(([id, table]) => isUnchanged(table, before.get(id)) || table === before.get(id));
+      const job: Job = {
+        ...{ id: crypto.randomUUID(), changes: result.changes, before },
+        ...(order && { order: completed(order, tables.order, result.changes) }),
+        ...{ beforeOrder: tables.order, record: group.some(({ record }) => record), isFitted: true },
+        ...(isWhole && { isWhole }),
+      };
+      merged.push({ from: group, unfit: result.unfit, ...(!isEmpty && { job }) });
     }
     // A change that was made meanwhile belongs to it.
     if (this.#drafts.pending !== jobs) return this.#merge(preferLocal);
-    const { order, conflict } = mergeOrder(jobs, tables.order);
-    if (conflict) conflicts.unshift(conflict);
     if (conflicts.length > 0 && !preferLocal) {
       this.conflicts = conflicts;
       this.error = new Error(`Review ${conflicts.length} conflicting table value(s) before retrying.`);
       return false;
     }
-    const job: Job = {
-      id: crypto.randomUUID(),
-      changes,
-      before,
-      ...(order && { order: completed(order, tables.order, changes) }),
-      beforeOrder: tables.order,
-      record: jobs.some(({ record }) => record),
-    };
-    this.#drafts.pending = [job];
-    this.#hold(job);
-    this.#waiting.set(
-      job.id,
-      jobs.flatMap(({ id }) => this.#waiting.get(id) ?? []),
-    );
-    for (const { id } of jobs) this.#waiting.delete(id);
+    for (const { from, job, unfit } of merged) {
+      if (unfit.length) this.#setAside(from, unfit);
+      if (job) this.#replace(from, job);
+      else for (const each of from) this.#settle(each, true);
+    }
+    this.#drafts.pending = merged.flatMap(({ job }) => job ?? []);
     return true;
   }
 
@@ -263,6 +340,32 @@ export class SaveQueue {
     this.error = undefined;
     this.conflicts = [];
     for (const job of jobs) this.#settle(job, false);
+    this.#tell();
+  }
+}
+
+/** Storage has something else than the job was made over, or refuses it as it is. */
+const isLate = ({ failureStatus = 0 }: Job): boolean => [400, 403, 409, 413, 422].includes(failureStatus);
+
+/** Takes a step back, or does it again. */
+const isUndo = ({ isWhole, record }: Job): boolean => !!isWhole && !record;
+
+/** Undos and batches stand alone. */
+const groupsOf = (jobs: readonly Job[]): Job[][] =>
+  jobs.reduce<Job[][]>((groups, job) => {
+    const last = groups.at(-1);
+    if (last && !job.isWhole && !last[0]!.isWhole) last.push(job);
+    else groups.push([job]);
+    return groups;
+  }, []);
+
+async function wholeOrNot(before: Versions, changes: Versions, check: QueueHost['check']) {
+  try {
+    await check(changes, before);
+    return { changes, unfit: [] };
+  } catch (error) {
+    if ((error as { isUnread?: true }).isUnread) throw error;
+    return { changes: before, unfit: unfitting(before, changes, (error as Error).message) };
   }
 }
 

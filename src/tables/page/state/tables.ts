@@ -154,8 +154,9 @@ export function getWorkspace(): TableWorkspace {
 
 /** Why `mutate` answered false. With `retained`, the change waits to be sent again. */
 export function notStored(otherwise: string): Error {
-  const { error = '', pending = 0 } = workspace?.status ?? {};
-  return Object.assign(new Error(error || (isRefused ? saveStatus : otherwise)), { retained: pending > 0 });
+  const { reason = '', status } = workspace ?? {};
+  const { pending = 0 } = status ?? {};
+  return Object.assign(new Error(reason || (isRefused ? saveStatus : otherwise)), { retained: pending > 0 });
 }
 
 const sentenceOf = ({ error, saving }: WorkspaceStatus): string => error || (saving ? 'Saving…' : 'Saved');
@@ -250,7 +251,7 @@ export async function selectTable(tableId: string): Promise<void> {
 export async function createTable(name: string, id?: string): Promise<void> {
   await reading(async (from) => {
     const made = await from.create(name, id);
-    if (!made) throw new Error(from.status.error || 'Table was not saved.');
+    if (!made) throw new Error(from.reason || 'Table was not saved.');
     return made;
   });
   setOpen(true);
@@ -346,9 +347,9 @@ async function store(changed: Table): Promise<boolean> {
     const now = await from.current();
     if (!isCurrent()) return isStored;
     take(now);
-    const { error, pending } = from.status;
+    const { pending } = from.status;
     if (isStored) setStatus(sentenceOf(from.status));
-    else setStatus((error || 'Change cancelled.') + (pending ? ' Your draft is retained.' : ''));
+    else setStatus((from.reason || 'Change cancelled.') + (pending ? ' Your draft is retained.' : ''));
     return isStored;
   } catch (error) {
     if (!isCurrent()) return false;

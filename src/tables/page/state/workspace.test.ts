@@ -34,17 +34,21 @@ async function open(service: PlayedService, { access, computer = new TestCompute
 
 const cost = (service: PlayedService, row = 0) => service.table('plan')?.rows[row]?.values['Cost'];
 
-test('a change is corrected by the next one if storage refuses it', async () => {
+test('what storage refuses for good is set aside with the user’s own words, and stands in nobody’s way', async () => {
   const service = new PlayedService(plan());
-  const { workspace, type } = await open(service);
+  const { workspace, type, computer } = await open(service);
   service.refusals.push(413);
-  expect(await type(0, 'Cost', 5)).toBe(false);
-  expect(workspace.status).toMatchObject({ pending: 1, error: 'Refused.', saving: false });
-  expect(await type(1, 'Cost', 6)).toBe(true);
-  expect([cost(service), cost(service, 1), workspace.status.error]).toEqual([5, 6, '']);
-  expect(service.outcomes).toEqual(['413', 'stored']);
-  await workspace.undo();
-  expect([cost(service), cost(service, 1)]).toEqual([1, 2]);
+  expect([await type(0, 'Cost', 5), service.outcomes]).toEqual([true, ['413', 'stored']]);
+  service.refusals.push(413, 413);
+  expect(await type(0, 'Cost', 6)).toBe(false);
+  const unfit = [{ place: 'plan / A / Cost', words: '6', reason: 'Refused.' }];
+  expect(workspace.status).toMatchObject({ pending: 0, error: '', saving: false, unfit });
+  expect([await type(1, 'Cost', 7), cost(service), cost(service, 1)]).toEqual([true, 5, 7]);
+  const again = (await open(service, { computer })).workspace;
+  await again.open();
+  expect(again.status.unfit).toEqual(unfit);
+  await again.drop(again.status.unfit);
+  expect(again.status.unfit).toEqual([]);
 });
 
 test('a change that the journal could not take is told, kept and sent later', async () => {
@@ -124,7 +128,7 @@ test('a table is created once, however often that is tried', async () => {
 test('what a local board could not store goes to the team board that it becomes', async () => {
   const before = new PlayedService(plan());
   const local = await open(before);
-  before.refusals.push(413);
+  before.refusals.push(500);
   await local.type(0, 'Cost', 7);
   const service = new PlayedService(plan());
   const { workspace } = await open(service, { access: 'owner' });
@@ -132,7 +136,7 @@ test('what a local board could not store goes to the team board that it becomes'
   await vi.waitFor(() => expect(cost(service)).toBe(7));
 });
 
-test('a batch that was refused is corrected, not created again', async () => {
+test('a batch is stored whole or not at all', async () => {
   const service = new PlayedService(plan());
   const { workspace, tables } = await open(service);
   const batch = (pay: number) => ({
@@ -148,7 +152,7 @@ test('a batch that was refused is corrected, not created again', async () => {
       },
     ],
   });
-  service.refusals.push(400);
+  service.refusals.push(400, 400);
   await expect(workspace.createBatch(batch(1))).rejects.toThrow('Refused.');
   const { aliases, recordCount, tables: created } = await workspace.createBatch(batch(2));
   expect([recordCount, created[0]!.columnCount, tables()]).toEqual([1, 3, 'plan Crew']);

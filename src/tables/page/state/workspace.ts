@@ -2,11 +2,11 @@
 // checked, kept in the journal and sent over the very version that the copy was made from.
 
 import { sameMembers } from '../../../model/shared.ts';
-import { isSameTable } from '../../changes/canonical-table.ts';
+import { isUnchanged } from '../../changes/canonical-table.ts';
 import { blankTable } from '../../changes/catalog.ts';
+import type { Unfit } from '../../changes/parts.ts';
 import type { AskTables, Catalog, StoredTable, TableState } from '../../changes/requests.ts';
 import type { TableBatch } from '../../changes/table-batch.ts';
-import { mergeTableDraft } from '../../changes/table-merge.ts';
 import { assertColumnRemoval } from '../../formulas/column-delete.ts';
 import {
   clearDeletedLinks,
@@ -18,7 +18,7 @@ import type { WorkPolicy } from '../../records/work-policy.ts';
 import { copyTable, own, TABLE_LIMIT, type Table } from '../../table.ts';
 import { type BatchReceipt, createTableBatch } from './batch.ts';
 import { BoardTables } from './board-tables.ts';
-import { assertChange, type BoardContext } from './change-checks.ts';
+import { assertChange, assertRoom, type BoardContext } from './change-checks.ts';
 import { cloudSaveHistory, type HistoryCheckpoint } from './cloud-history.ts';
 import type { Drafts, Versions } from './drafts.ts';
 import { type Settings, TableHistory } from './history.ts';
@@ -56,6 +56,8 @@ export type WorkspaceStatus = {
   /** A sentence, or nothing. */
   readonly error: string;
   readonly conflicts: readonly Conflict[];
+  /** What could not be stored, until the user drops it. */
+  readonly unfit: readonly Unfit[];
   readonly activeId: string;
 };
 
@@ -103,14 +105,23 @@ export class TableWorkspace {
     const tables = (this.#tables = new BoardTables(ask, isNeeded));
     const persist = () => this.persist();
     const emit = () => this.#emit();
-    this.#queue = new SaveQueue({ ask, tables, drafts, persist, emit, onStored: (step) => this.#history.add(step) });
+    this.#queue = new SaveQueue({
+      ...{ ask, tables, drafts, persist, emit },
+      onStored: (step) => this.#history.add(step),
+      check: (changes, before) => this.#checkMerged(changes, before),
+    });
     const isPreparing = () => this.#preparing > 0;
     this.#history = new TableHistory({
       ...{ boardId, tables, drafts, settings, persist, emit },
       get isPreparing() {
         return isPreparing();
       },
-      save: async (changes, before, order) => (await this.#save(changes, before, { order, record: false })).completion,
+      save: async (changes, before, order) => {
+        const { completion } = await this.#save(changes, before, { order, record: false, isWhole: true });
+        const isStored = await completion;
+        if (!isStored && this.#queue.refusal) throw this.#queue.refusal;
+        return isStored;
+      },
       onMoved: (changes, stored) => {
         for (const [id, after] of changes) {
           const before = stored.get(id);
@@ -130,25 +141,26 @@ export class TableWorkspace {
     return this.#history.canMove('future');
   }
 
-  /** The one change that storage has refused as it is: the next one corrects it. */
-  get refused(): Versions | undefined {
-    return this.#queue.refused?.changes;
-  }
-
   /** What waits could not be sent just now: trying again may be all that it needs. */
   get isCutOff(): boolean {
     return !!this.status.error && this.#queue.isCutOff;
   }
 
+  /** Why the last change wasn't stored; empty if it was, or if the user gave it up. */
+  get reason(): string {
+    return (this.#queue.error ?? this.#queue.refusal)?.message ?? '';
+  }
+
   get status(): WorkspaceStatus {
     const { error, conflicts, isRunning } = this.#queue;
-    const { pending, activeId } = this.#drafts;
+    const { pending, activeId, unfit = [] } = this.#drafts;
     const isWaiting = pending.length > 0 && !error;
     return {
       saving: this.#history.isRunning || this.#preparing > 0 || isRunning || isWaiting,
       pending: pending.length,
       error: error?.message ?? '',
       conflicts,
+      unfit,
       activeId,
     };
   }
@@ -176,8 +188,8 @@ export class TableWorkspace {
     if (kept === 'unreadable')
       this.#queue.fail(new Error('Unsaved table changes could not be read. They were set aside on this computer.'));
     else if (kept) {
-      const { activeId, pending, history, future } = kept;
-      Object.assign(this.#drafts, { history, future });
+      const { activeId, pending, history, future, unfit = [] } = kept;
+      Object.assign(this.#drafts, { history, future, unfit });
       if (pending.length === 0) return;
       this.#drafts.activeId = activeId || this.#drafts.activeId;
       this.#queue.recover(pending);
@@ -309,8 +321,8 @@ export class TableWorkspace {
   /** Creates several linked tables, as the assistant asks for them. The last one is open then. */
   async createBatch(request: unknown): Promise<BatchReceipt> {
     await this.open();
-    const save = async ({ changes, aliases }: TableBatch) =>
-      (await this.commit(new Map(Object.entries(changes)), { aliases })).completion;
+    const save = async ({ changes }: TableBatch) =>
+      (await this.commit(new Map(Object.entries(changes)), { isWhole: true })).completion;
     const receipt = await createTableBatch({ tables: this.#tables, queue: this.#queue, save }, request);
     await this.select(receipt.tables.at(-1)!.id);
     return receipt;
@@ -350,6 +362,7 @@ export class TableWorkspace {
     if (this.#history.isRunning)
       throw new Error('Undo or Redo is still saving. Wait for it to finish, then try this change again.');
     this.#preparing++;
+    this.#queue.refusal = undefined;
     const saving = Promise.all([this.#lastChange, this.#options.painted?.()])
       .then(() => this.open())
       .then(change);
@@ -363,14 +376,8 @@ export class TableWorkspace {
     }
   }
 
-  async #save(changes: Versions, before: Versions, { order, record = true, aliases }: SaveOptions): Promise<Saving> {
-    const refused = this.#queue.refused;
-    if (refused) {
-      changes = new Map([...refused.changes, ...corrections(refused.changes, changes, before)]);
-      before = new Map([...before, ...refused.before]);
-    }
+  async #save(changes: Versions, before: Versions, { order, record = true, isWhole }: SaveOptions): Promise<Saving> {
     await assertChange({ changes, before, order }, this.#context);
-    if (refused) this.#queue.dropRefused();
     const isKept = ([id, version]: [string, StoredTable | null]) => isUnchanged(version, before.get(id));
     if (this.#drafts.pending.length === 0 && sameMembers(order ?? this.#tables.order, this.#tables.order))
       if ([...changes].every(isKept)) {
@@ -381,10 +388,29 @@ export class TableWorkspace {
     const beforeOrder = this.#tables.order;
     const id = crypto.randomUUID();
     for (const version of changes.values()) if (version) this.#sources.delete(version);
-    return this.#queue.add({
-      ...{ id, changes, before, order, beforeOrder, record },
-      aliases: aliases ?? refused?.aliases,
-    });
+    return this.#queue.add({ id, changes, before, order, beforeOrder, record, ...(isWhole && { isWhole }) });
+  }
+
+  /** As storage will, for what has been merged: each side was right by itself. */
+  async #checkMerged(changes: Versions, before: Versions): Promise<void> {
+    let unread: Error | undefined;
+    const reading = <Read>(read: Promise<Read>): Promise<Read> =>
+      read.catch((error: Error & { status?: number }) => {
+        if (!error.status || error.status >= 500) unread = error;
+        throw error;
+      });
+    const { recordsOf, sharedRecordsOf, catalog } = this.#context;
+    const context: BoardContext = {
+      catalog,
+      recordsOf: (id) => reading(recordsOf(id)),
+      sharedRecordsOf: (board, id) => reading(sharedRecordsOf(board, id)),
+    };
+    try {
+      await assertChange({ changes, before }, context);
+      assertRoom({ changes, before }, catalog);
+    } catch (error) {
+      throw unread ? Object.assign(unread, { isUnread: true }) : error;
+    }
   }
 
   get #context(): BoardContext {
@@ -466,11 +492,18 @@ export class TableWorkspace {
     return this.current(true);
   }
 
+  /** Forgets what could not be stored. */
+  async drop(unfit: readonly Unfit[]): Promise<void> {
+    this.#drafts.unfit = this.#drafts.unfit?.filter((each) => !unfit.includes(each)) ?? [];
+    this.#emit();
+    await this.persist();
+  }
+
   /** The steps that can be taken back now, and what isn't stored, for the board that this one becomes. */
   get checkpoint(): HistoryCheckpoint {
-    const { activeId, pending, history, future } = this.#drafts;
+    const { activeId, pending, history, future, unfit = [] } = this.#drafts;
     const unsent = new Map(pending.flatMap(({ changes }) => [...changes]));
-    return { boardId: this.#options.boardId, activeId, history, future, unsent };
+    return { boardId: this.#options.boardId, activeId, history, future, unsent, unfit };
   }
 
   /** Takes over from the board that this one was. Only its owner can, before anything is done here. */
@@ -479,7 +512,7 @@ export class TableWorkspace {
     const { pending, history, future } = this.#drafts;
     if (this.catalog.access !== 'owner' || pending.length || history.length || future.length) return;
     const { activeId, ...steps } = cloudSaveHistory(checkpoint, this.#options.boardId, this.catalog.me);
-    Object.assign(this.#drafts, { history: steps.history, future: steps.future });
+    Object.assign(this.#drafts, { history: steps.history, future: steps.future, unfit: checkpoint.unfit });
     if (this.#tables.has(activeId)) this.#drafts.activeId = activeId;
     await this.persist();
     this.#emit();
@@ -508,26 +541,10 @@ type SaveOptions = {
   readonly order?: readonly string[];
   /** Whether it can be undone. */
   readonly record?: boolean;
-  readonly aliases?: TableBatch['aliases'];
+  /** Stored as it is or not at all. */
+  readonly isWhole?: boolean;
 };
 
 const cancelled: Saving = { completion: Promise.resolve(false) };
 
 const localZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
-
-/** The changes on top of what was refused, also where somebody made them without having seen it. */
-function corrections(refused: Versions, changes: Versions, before: Versions): Versions {
-  return new Map(
-    [...changes].map(([id, version]) => {
-      const draft = refused.get(id);
-      const base = before.get(id) ?? null;
-      return [id, draft && version && base !== draft ? mergeTableDraft(base, version, draft, true).table : version];
-    }),
-  );
-}
-
-function isUnchanged(version: StoredTable | null, before: StoredTable | null | undefined): boolean {
-  if (!version || !before) return false;
-  const views = ({ savedViews = [] }: StoredTable) => JSON.stringify(savedViews);
-  return views(version) === views(before) && isSameTable(version, before);
-}

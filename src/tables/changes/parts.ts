@@ -1,0 +1,280 @@
+// A change of tables, taken apart: each field, record, section, view and cell by itself. What can't be stored as a whole
+// is stored as far as it can.
+
+import { readonlyTypes } from '../field-types.ts';
+import { type Column, copyTable, type Row, stored, type Table } from '../table.ts';
+import { cellText } from '../values/cell-values.ts';
+import { plainValue } from '../values/values.ts';
+import { isSameRecord } from './canonical-table.ts';
+import { conflictTexts } from './conflict-text.ts';
+import { mergeEntries } from './list-merge.ts';
+import { withIds, withNames } from './meaning.ts';
+import type { StoredTable } from './requests.ts';
+import { withoutLost } from './table-merge.ts';
+
+type Versions = ReadonlyMap<string, StoredTable | null>;
+
+export type Part = {
+  readonly tableId: string;
+  /** From the table down to what has changed. */
+  readonly path: readonly string[];
+  /** Parts that it makes no sense without, by their paths. */
+  readonly needs: readonly string[];
+  /** Changes the table given. */
+  make(table: StoredTable): void;
+};
+
+const nameOf = (path: readonly string[]): string => path.join(' / ');
+
+/** What makes `wanted` of the tables `before`. Each comes after those that it needs. */
+export function partsOf(before: Versions, wanted: Versions): Part[] {
+  return [...wanted].flatMap(([tableId, table]) => {
+    const old = before.get(tableId) ?? null;
+    if (!table) return old ? [{ tableId, path: [], needs: [], make: () => {} }] : [];
+    const from = old ? withIds(old) : blank(table);
+    const parts = differences(from, withIds(table)).map((part) => ({ ...part, tableId }));
+    if (old) return parts;
+    return [
+      { tableId, path: [], needs: [], make: () => {} },
+      ...parts.map((part) => ({ ...part, needs: ['', ...part.needs] })),
+    ];
+  });
+}
+
+const blank = ({ id, name, columns }: StoredTable): StoredTable => ({
+  ...{ id, name },
+  columns: [{ id: columns[0]!.id, name: columns[0]!.name, type: 'text' }],
+  rows: [],
+});
+
+type Made = Omit<Part, 'tableId'>;
+const same = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
+
+function differences(from: StoredTable, to: StoredTable): Made[] {
+  const settings = (['name', 'timeZone'] as const).filter((key) => !same(from[key], to[key]));
+  const lists = (['columns', 'sections', 'savedViews'] as const).flatMap((list) => elements(list, from, to));
+  return [
+    ...settings.map(
+      (key): Made => ({ path: [key], needs: [], make: (table) => void Object.assign(table, { [key]: to[key] }) }),
+    ),
+    ...lists,
+    ...records(from, to),
+  ];
+}
+
+type Element = { readonly id: string };
+
+function elements(list: 'columns' | 'sections' | 'savedViews', from: StoredTable, to: StoredTable): Made[] {
+  const [before, after] = [byId<Element>(from[list]), byId<Element>(to[list])];
+  return [...new Set([...before.keys(), ...after.keys()])].flatMap((id): Made[] => {
+    const [old, element] = [before.get(id), after.get(id)];
+    if (same(old, element)) return [];
+    const isRetyped = list === 'columns' && old && element && (old as Column).type !== (element as Column).type;
+    const make = (table: StoredTable): void => {
+      put(table, list, id, element);
+      // What stood in its cells was made to fit the new type.
+      if (isRetyped) for (const row of table.rows) Object.assign(row, cellOf(to, row, id));
+    };
+    return [{ path: [list, id], needs: [], make }];
+  });
+}
+
+function cellOf(to: StoredTable, row: Row, field: string): Partial<Row> {
+  const next = to.rows.find(({ id }) => id === row.id);
+  if (!next) return {};
+  const { [field]: _, ...others } = row.values;
+  const value = Object.hasOwn(next.values, field) ? { [field]: next.values[field]! } : {};
+  return { values: { ...others, ...value }, ...(next.primaryCell && { primaryCell: next.primaryCell }) };
+}
+
+function records(from: StoredTable, to: StoredTable): Made[] {
+  const [before, after] = [byId(from.rows), byId(to.rows)];
+  const gone = [...before.keys()].filter((id) => !after.has(id));
+  const made = to.rows.flatMap((row): Made[] => {
+    const old = before.get(row.id);
+    if (isSameRecord(old, row)) return [];
+    const path = ['rows', row.id];
+    const { id, values, audit: _, ...rest } = row;
+    const was: Partial<Row> = old ?? { values: {} };
+    const keys = (Object.keys({ ...was, ...rest }) as (keyof typeof rest)[]).filter(
+      (key) => !['id', 'values', 'audit'].includes(key) && !same(was[key], rest[key]),
+    );
+    const cells = Object.keys({ ...was.values, ...values }).filter((field) => !same(was.values![field], values[field]));
+    const needed = old ? [] : [nameOf(path)];
+    const inRow = (change: (row: Row) => void) => (table: StoredTable) => {
+      const found = table.rows.find((other) => other.id === id);
+      if (found) change(found);
+    };
+    return [
+      ...(old
+        ? []
+        : [{ path, needs: [], make: (table: StoredTable) => put(table, 'rows', id, { id, values: {} } as Row) }]),
+      ...keys.map((key) => ({
+        ...{ path: [...path, key], needs: needed },
+        make: inRow((found) => set(found as Record<string, unknown>, key, rest[key])),
+      })),
+      ...cells.map((field) => ({
+        ...{ path: [...path, 'values', field], needs: [...needed, nameOf(['columns', field])] },
+        make: inRow((found) => set(found.values, field, values[field])),
+      })),
+    ];
+  });
+  return [
+    ...gone.map((id) => ({ path: ['rows', id], needs: [], make: (table: StoredTable) => put(table, 'rows', id) })),
+    ...made,
+  ];
+}
+
+function set(record: Record<string, unknown>, key: string, value: unknown): void {
+  if (value === undefined) delete record[key];
+  else record[key] = value;
+}
+
+const byId = <E extends Element>(list: readonly E[] = []): ReadonlyMap<string, E> =>
+  new Map(list.map((element) => [element.id, element]));
+
+/** Without an element, the one of this id goes. */
+function put(
+  table: StoredTable,
+  list: 'columns' | 'sections' | 'savedViews' | 'rows',
+  id: string,
+  element?: Element,
+): void {
+  const elements: Element[] = (table[list] ??= []);
+  const at = elements.findIndex((each) => each.id === id);
+  if (element) elements.splice(at < 0 ? elements.length : at, at < 0 ? 0 : 1, { ...element });
+  else if (at >= 0) elements.splice(at, 1);
+}
+
+/** The tables with some of the parts alone. */
+export function withParts(before: Versions, wanted: Versions, parts: readonly Part[]): Map<string, StoredTable | null> {
+  const result = new Map<string, StoredTable | null>();
+  for (const [id, to] of wanted) {
+    const old = before.get(id) ?? null;
+    const own = parts.filter(({ tableId }) => tableId === id);
+    if (!to || !own.length) {
+      result.set(id, own.length ? null : old);
+      continue;
+    }
+    const table = copyTable(old ? withIds(old) : blank(to)) as StoredTable;
+    for (const part of own) part.make(table);
+    for (const list of ['columns', 'sections', 'savedViews', 'rows'] as const) arrange(table, list, old, to);
+    result.set(id, withNames(withoutLost(table), old, to));
+  }
+  return result;
+}
+
+function arrange(
+  table: StoredTable,
+  list: 'columns' | 'sections' | 'savedViews' | 'rows',
+  old: StoredTable | null,
+  to: StoredTable,
+): void {
+  const found = byId<Element>(table[list]);
+  const ids = (version: Table | null) => (version?.[list] ?? []).map(({ id }) => id);
+  const order = mergeEntries(ids(old), ids(to), ids(old), (id) => found.has(id));
+  if (table[list]) Object.assign(table, { [list]: order.map((id) => found.get(id)!) });
+}
+
+/** What has no place in the tables as they are now. */
+export type Unfit = {
+  /** Where it was to be, in names. */
+  readonly place: string;
+  /** The user's own words in it; empty where there were none. */
+  readonly words: string;
+  readonly reason: string;
+};
+
+type Refusal = { readonly part: Part; readonly reason: string };
+
+/** As much of the change as passes the check, which fails with a reason. Most changes pass whole. */
+export async function fitting(
+  before: Versions,
+  wanted: Versions,
+  check: (changes: Versions) => Promise<void>,
+): Promise<{ changes: Versions; unfit: Unfit[] }> {
+  const reasonOf = (changes: Versions): Promise<string | undefined> =>
+    check(changes).then(
+      () => undefined,
+      (error: Error & { isUnread?: true }) => {
+        if (error.isUnread) throw error;
+        return error.message;
+      },
+    );
+  if ((await reasonOf(wanted)) === undefined) return { changes: wanted, unfit: [] };
+  const taken: Part[] = [];
+  const refused: Refusal[] = [];
+  const reasons = new Map<string, string>();
+  const refuse = (part: Part, reason: string): void => {
+    refused.push({ part, reason });
+    reasons.set(keyOf(part.tableId, nameOf(part.path)), reason);
+  };
+  const take = async (parts: readonly Part[]): Promise<void> => {
+    const possible = parts.filter((part) => {
+      const needed = part.needs.map((name) => reasons.get(keyOf(part.tableId, name))).find(Boolean);
+      if (needed) refuse(part, needed);
+      return !needed;
+    });
+    if (!possible.length) return;
+    const reason = await reasonOf(withParts(before, wanted, [...taken, ...possible]));
+    if (reason === undefined) taken.push(...possible);
+    else if (possible.length === 1) refuse(possible[0]!, reason);
+    else {
+      const half = possible.length >> 1;
+      await take(possible.slice(0, half));
+      await take(possible.slice(half));
+    }
+  };
+  await take(partsOf(before, wanted));
+  return { changes: withParts(before, wanted, taken), unfit: listed(refused, before, wanted) };
+}
+
+/** The same for all of the change. */
+export const unfitting = (before: Versions, wanted: Versions, reason: string): Unfit[] =>
+  listed(
+    partsOf(before, wanted).map((part) => ({ part, reason })),
+    before,
+    wanted,
+  );
+
+const keyOf = (tableId: string, name: string): string => `${tableId} ${name}`;
+
+/** A record, say, together with what stands in it. */
+function listed(refused: readonly Refusal[], before: Versions, wanted: Versions): Unfit[] {
+  const roots = new Map<string, Refusal & { readonly words: Set<string> }>();
+  const known = new Set(refused.map(({ part }) => keyOf(part.tableId, nameOf(part.path))));
+  for (const { part, reason } of refused) {
+    const needed = part.needs.find((name) => known.has(keyOf(part.tableId, name)));
+    const key = keyOf(part.tableId, needed ?? nameOf(part.path));
+    const root = roots.get(key) ?? { part, reason, words: new Set() };
+    roots.set(key, root);
+    root.words.add(wordsOf(part, wanted));
+  }
+  return [...roots.values()].map(({ part, reason, words }) => ({
+    place: placeOf(part, wanted.get(part.tableId) ?? before.get(part.tableId)),
+    words: [...words].filter(Boolean).join('\n'),
+    reason,
+  }));
+}
+
+const placeOf = ({ tableId, path }: Part, table: StoredTable | null | undefined): string =>
+  conflictTexts([{ path: nameOf(path), tableId }], table ? [table] : [], [])[0]!.place;
+
+/** What the user has written himself in a part. What a field puts into every record isn't his. */
+function wordsOf({ tableId, path }: Part, wanted: Versions): string {
+  const table = wanted.get(tableId);
+  if (!table) return '';
+  const [list, id, key, field] = path;
+  const row = list === 'rows' && table.rows.find((row) => row.id === id);
+  if (row) {
+    const column = key === 'values' && table.columns.find((column) => column.id === field);
+    const text = !column
+      ? ''
+      : readonlyTypes.has(column.type)
+        ? plainValue(stored(row, column.id))
+        : cellText(table, row, column);
+    return column && text === column.default ? '' : text;
+  }
+  if (id === undefined) return (list === 'timeZone' ? table.timeZone : table.name) ?? '';
+  return byId<Element & { name?: string }>(table[list as 'sections']).get(id)?.name ?? '';
+}

@@ -1,0 +1,158 @@
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { type Fate, type Network, PlayedService, TestComputer } from '../../../../tests/played-service.ts';
+import { acted, actNames, planAndCrew } from '../../../../tests/table-acts.ts';
+import { canonicalTable } from '../../changes/canonical-table.ts';
+import type { StoredTable } from '../../changes/requests.ts';
+import type { TableWorkspace } from './workspace.ts';
+
+const pause = () => new Promise<void>((resolve) => setImmediate(resolve));
+
+/** Somebody who works on the plan, with all that he was ever shown of what he could not store. */
+class Member {
+  readonly shown = new Set<string>();
+  readonly network: Network = [];
+  readonly name: string;
+  readonly #start: () => { workspace: TableWorkspace; kill(): void };
+  #app: { workspace: TableWorkspace; kill(): void };
+  constructor(name: string, service: PlayedService) {
+    this.name = name;
+    const computer = new TestComputer();
+    this.#start = () => computer.start(service.asks(name, this.network));
+    this.#app = this.#start();
+  }
+  get workspace(): TableWorkspace {
+    return this.#app.workspace;
+  }
+  restart(): void {
+    this.#app.kill();
+    this.#app = this.#start();
+  }
+  async look(): Promise<StoredTable> {
+    return (await this.workspace.current(true)).table!;
+  }
+  async does(act: string, text: string, seen: StoredTable): Promise<void> {
+    await (await this.workspace.replace(acted(act, seen, text, this.name))).completion;
+    await this.settle();
+  }
+  async settle(): Promise<void> {
+    for (let round = 0; ; round++) {
+      while (this.workspace.status.saving) await pause();
+      const { conflicts, error, pending } = this.workspace.status;
+      if (!pending && !error) break;
+      this.shown.add(JSON.stringify(conflicts));
+      if (round > 5) throw new Error(`${this.name} is stuck: ${error}`);
+      await this.workspace.retry(conflicts.length > 0);
+    }
+    this.shown.add(JSON.stringify(this.workspace.status.unfit));
+  }
+}
+
+async function together(one: string, other: string): Promise<string> {
+  const service = new PlayedService(...planAndCrew());
+  for (const name of ['ana', 'ben', 'cem']) service.access.set(name, 'editor');
+  const [ana, ben] = [new Member('ana', service), new Member('ben', service)];
+  const [hers, his] = [await ana.look(), await ben.look()];
+  await ana.does(one, 'anaswords', hers);
+  await ben.does(other, 'benswords', his);
+  const stored = service.table('plan')!;
+  for (const member of [ana, ben])
+    if (canonicalTable(await member.look()) !== canonicalTable(stored)) return `${member.name} sees something else`;
+  const everything = [JSON.stringify(stored), ...ana.shown, ...ben.shown].join();
+  const [alone] = planAndCrew();
+  for (const [member, act, words] of [
+    [ana, one, 'anaswords'],
+    [ben, other, 'benswords'],
+  ] as const) {
+    const isWritten = JSON.stringify(acted(act, alone, words, member.name)).includes(words);
+    if (isWritten && !everything.includes(words)) return `${words} are gone`;
+  }
+  for (const member of [ana, ben]) {
+    const table = await member.look();
+    table.rows.at(-1)!.values['Notes'] = member.name;
+    if (!(await (await member.workspace.replace(table)).completion)) return `${member.name} can’t go on`;
+  }
+  return '';
+}
+
+test('whatever two do at once, both can go on, see the same, and find their words', async () => {
+  const faults: string[] = [];
+  for (const one of actNames)
+    for (const other of actNames) {
+      const fault = await together(one, other).catch((error: Error) => `throws ${error.message}`);
+      if (fault) faults.push(`${one} + ${other}: ${fault}`);
+    }
+  expect(faults).toEqual([]);
+}, 120_000);
+
+const anyStep = fc.record({
+  who: fc.nat(2),
+  act: fc.oneof(
+    { weight: 5, arbitrary: fc.constantFrom(...actNames) },
+    { weight: 2, arbitrary: fc.constantFrom('look', 'undo', 'redo', 'restart', 'lose his rights', 'get them back') },
+  ),
+  /** What becomes of the requests that are on their way afterwards. */
+  fates: fc.array(fc.constantFrom<Fate>('deliver', 'deliver', 'lose request', 'lose answer', 'deliver twice'), {
+    maxLength: 6,
+  }),
+});
+
+test('whatever three do, late or lost, all end with the same valid tables and can go on', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(anyStep, { maxLength: 25, size: 'max' }), async (steps) => {
+      const service = new PlayedService(...planAndCrew());
+      const members = ['ana', 'ben', 'cem'].map((name) => new Member(name, service));
+      for (const { name } of members) service.access.set(name, 'editor');
+      const seen = new Map<Member, StoredTable>();
+      for (const member of members) seen.set(member, await member.look());
+      service.isSlow = true;
+      for (const [at, { who, act, fates }] of steps.entries()) {
+        const member = members[who]!;
+        const { workspace } = member;
+        if (act === 'look')
+          void member.look().then(
+            (table) => seen.set(member, table),
+            () => {},
+          );
+        else if (act === 'undo' || act === 'redo') void workspace[act]().catch(() => {});
+        else if (act === 'restart') member.restart();
+        else if (act === 'lose his rights') service.access.set(member.name, 'viewer');
+        else if (act === 'get them back') service.access.set(member.name, 'editor');
+        else {
+          try {
+            const changed = acted(act, seen.get(member)!, `w${at}`, member.name);
+            void workspace
+              .replace(changed)
+              .then(({ completion }) => completion)
+              .catch(() => {});
+          } catch {
+            // It can't be done with the table as it is.
+          }
+        }
+        await pause();
+        for (const fate of fates) {
+          member.network.shift()?.(fate);
+          await pause();
+        }
+      }
+      service.isSlow = false;
+      for (const { name } of members) service.access.set(name, 'editor');
+      for (let round = 0; round < 50; round++) {
+        for (const { network } of members) for (const answer of network.splice(0)) answer('deliver');
+        await pause();
+      }
+      for (const member of members) {
+        await member.workspace.refresh();
+        await member.settle();
+      }
+      for (const member of members) {
+        const table = await member.look();
+        expect(canonicalTable(table)).toBe(canonicalTable(service.table('plan')!));
+        table.rows.push({ id: `last-${member.name}`, values: {} });
+        expect(await (await member.workspace.replace(table)).completion).toBe(true);
+        await member.settle();
+      }
+    }),
+    { numRuns: 100 },
+  );
+}, 120_000);
