@@ -48,7 +48,7 @@ export async function runService(folder: string, ...flags: string[]): Promise<Se
     { stdio: ['ignore', 'pipe', 'inherit', 'ipc'] },
   );
   const [started] = await once(service.stdout!, 'data');
-  const [origin] = /http:\S+/.exec(String(started))!;
+  const [origin] = /http:[^\s,]+/.exec(String(started))!;
   return {
     process: service,
     origin,
