@@ -14,7 +14,7 @@ export const youTube: Player = {
   path: /^\/embed\/[\w-]{11}$/,
   hosts: [
     ...['youtube-nocookie.com', 'youtube.com', 'googlevideo.com', 'ytimg.com', 'ggpht.com', 'jnn-pa.googleapis.com'],
-    ...['www.gstatic.com', 'fonts.gstatic.com'],
+    ...['www.gstatic.com', 'fonts.gstatic.com', 'www.google.com'],
   ],
 };
 const vimeo: Player = {
