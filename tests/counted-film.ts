@@ -2,6 +2,7 @@
 // ways that cameras, recorders and converters write them. The pictures are those of one clip, over and over.
 
 import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 
 type Film = {
   /** Frames a second, as files have it: 29.97 is 30000 / 1001. */
@@ -11,6 +12,8 @@ type Film = {
   readonly late?: number;
   /** In pieces, as recorders of screens and streams write it. */
   readonly fragmented?: boolean;
+  /** Bytes between its two halves, which have to be loaded apart. */
+  readonly room?: number;
 };
 
 /** How many frames there are before the numbers begin anew; a film has them all each time. */
@@ -63,7 +66,13 @@ const box = (type: string, ...parts: readonly Buffer[]): Buffer => {
   return Buffer.concat([numbers(content.length + 8), Buffer.from(type), content]);
 };
 
-export function countedFilm({ rate: [ticks, each], frames: count, late = 0, fragmented = false }: Film): Buffer {
+export function countedFilm({
+  rate: [ticks, each],
+  frames: count,
+  late = 0,
+  fragmented = false,
+  room = 0,
+}: Film): Buffer {
   const frames = [...Array(count).keys()];
   const length = Math.ceil((count * each * 1000) / ticks);
   const samples = frames.map(picture);
@@ -136,6 +145,7 @@ export function countedFilm({ rate: [ticks, each], frames: count, late = 0, frag
     }
     return Buffer.concat([start, moov, ...pieces]);
   }
+  const apart = room && pictures.length + room + 8;
   const tables = (place: number): Buffer[] => [
     box('stts', numbers(0, 1, count, each)),
     box('stss', rows(frames.filter((at) => keyFrames.has(at % countedFrames)).map((at) => [at + 1]))),
@@ -143,8 +153,37 @@ export function countedFilm({ rate: [ticks, each], frames: count, late = 0, frag
     // Each round of pictures is one chunk, and all of them lie at the same place.
     box('stsc', rows([[1, countedFrames, 1]])),
     box('stsz', numbers(0), rows(samples.map(({ length }) => [length]))),
-    box('stco', rows(Array(count / countedFrames).fill([place]))),
+    box(
+      'stco',
+      rows(
+        [...Array(count / countedFrames).keys()].map((at) => [at * countedFrames < count / 2 ? place : place + apart]),
+      ),
+    ),
   ];
   const place = start.length + head(tables(0)).length + 8;
-  return Buffer.concat([start, head(tables(place)), box('mdat', pictures)]);
+  return Buffer.concat([
+    start,
+    head(tables(place)),
+    box('mdat', pictures),
+    ...(room ? [box('mdat', Buffer.alloc(room), pictures, Buffer.alloc(room))] : []),
+  ]);
 }
+
+/** The number of the frame that the page's video shows, once it has come to rest. */
+export const shownNumber = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const video = document.querySelector('video')!;
+    const picture = new OffscreenCanvas(128, 64).getContext('2d', { willReadFrequently: true })!;
+    const read = (): number => {
+      picture.drawImage(video, 0, 0);
+      const bars = [...Array(8).keys()].map((bar) => picture.getImageData(bar * 16 + 8, 32, 1, 1).data[0]! > 128);
+      return bars.reduce((sum, isOne, bar) => sum + (isOne ? 2 ** bar : 0), 0);
+    };
+    for (let last = -1; ; ) {
+      while (video.seeking) await new Promise((sought) => video.addEventListener('seeked', sought, { once: true }));
+      const now = read();
+      if (now === last) return now;
+      last = now;
+      await new Promise((next) => setTimeout(next, 50));
+    }
+  });

@@ -19,7 +19,7 @@ export async function serveMedia(page: Page, made: Record<string, Buffer> = {}):
     if (!bytes) return route.fulfill({ status: 404 });
     const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(route.request().headers()['range'] ?? '') ?? [];
     const start = Number(from ?? 0);
-    const end = Math.min(bytes.length - 1, to ? Number(to) : Number.POSITIVE_INFINITY);
+    const end = Math.min(bytes.length - 1, to ? Number(to) : Infinity, from ? start + 2 ** 20 : Infinity);
     await route.fulfill({
       status: from === undefined ? 200 : 206,
       headers: {

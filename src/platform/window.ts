@@ -54,6 +54,7 @@ export class BrowserWindow implements HostWindow {
   #open = true;
   #hidden: boolean;
   #onTop: boolean;
+  #beforeFullscreen: WindowState = 'normal';
   #restoredBounds: Rect | undefined;
   #closing = false;
   #pull: { from: { x: number; y: number }; bounds: Promise<Rect> } | undefined;
@@ -161,7 +162,10 @@ export class BrowserWindow implements HostWindow {
   }
 
   async setFullscreen(on: boolean): Promise<void> {
-    await this.#setState(on ? 'fullscreen' : 'normal');
+    const { state } = await this.bounds();
+    if ((state === 'fullscreen') === on) return;
+    await this.#setState(on ? 'fullscreen' : this.#beforeFullscreen);
+    this.#beforeFullscreen = state === 'maximized' ? state : 'normal';
   }
 
   async bounds(): Promise<Rect & { state: WindowState }> {

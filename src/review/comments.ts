@@ -61,15 +61,15 @@ function reviewNoteVisible(comment: ReviewComment, filter: NoteFilter = 'all'): 
   return !isInternal(comment) && reviewOrigin === 'guest';
 }
 
+export const inOrder = (a: ReviewComment, b: ReviewComment): number => a.start - b.start || a.created - b.created;
+
 /** In the order of their times; those at the same time in the order in which they were written. */
 export const shownComments = (
   comments: readonly ReviewComment[],
   filter: NoteFilter,
   resolved: boolean,
 ): ReviewComment[] =>
-  comments
-    .filter((comment) => (resolved || !comment.resolved) && reviewNoteVisible(comment, filter))
-    .sort((a, b) => a.start - b.start || a.created - b.created);
+  comments.filter((comment) => (resolved || !comment.resolved) && reviewNoteVisible(comment, filter)).sort(inOrder);
 
 export const visibility = (comment: ReviewComment): string =>
   isInternal(comment) ? 'Internal' : comment.reviewOrigin === 'guest' ? 'Client' : 'Shared';

@@ -119,6 +119,8 @@ export const boardBridge = {
   /** Toggles keep-on-top and answers the new state. */
   pin: request<[], boolean>('pin'),
   window: send<[command: WindowCommand]>('window'),
+  fullscreen: request<[on: boolean], void>('window-fullscreen'),
+  onFullscreen: event<boolean>('window-is-fullscreen'),
   /** The core moves the window with the pointer from "start" to "stop". */
   dragWindow: send<[action: 'start' | 'move' | 'stop']>('window-drag'),
   ...appearanceMembers,

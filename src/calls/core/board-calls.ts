@@ -9,6 +9,7 @@ import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import { answerActions, answerWindow, type Works, workingOn } from '../../core/answers.ts';
+import { hearFullscreen } from '../../core/fullscreen.ts';
 import type { Host, HostWindow, SharedView } from '../../platform/host.ts';
 import { callHost } from '../../platform/server.ts';
 import { type CallActions, type Connection, callBridge, callChatBridge, callMembers, type Source } from '../bridge.ts';
@@ -139,13 +140,7 @@ export function boardCalls({ host, players, api, openBoard, canvas, opened, left
     const sit = async () =>
       Date.now() - beaten < longestSilence && ask(api, callRoutes.heartbeat, { board, body: { clientId } });
     void hearSeat(api, clientId, (news) => shown.tell(callBridge.onNews.channel, news), over.signal, sit);
-    let isFull = false;
-    shown.on('resize', async () => {
-      const { state } = await shown.bounds();
-      if ((state === 'fullscreen') === isFull) return;
-      isFull = !isFull;
-      shown.tell(callBridge.onFullscreen.channel, isFull);
-    });
+    hearFullscreen(shown, (isFull) => shown.tell(callBridge.onFullscreen.channel, isFull));
     shown.on('crashed', () => void shown.destroy());
     shown.on('closed', () => {
       over.abort();

@@ -17,6 +17,7 @@ type Watched = {
 type Move = {
   readonly player: HTMLVideoElement;
   readonly time: number;
+  readonly isStep: boolean;
   /** Where the player went for it; nowhere yet while it is still on its way to an earlier one. */
   at?: number;
   /** When the player last set out, and which frame it had told of. */
@@ -32,11 +33,14 @@ type Move = {
 const patience = 1000;
 /** Between a player's arrival and its word of the frame that shows then, in milliseconds at most. */
 const word = 50;
+/** Shorter waits are nobody's concern. */
+const noticed = 400;
 
 export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   let sought: Move | undefined;
   /** Playing was asked for, and waits for the frame that it begins with. */
   let willPlay = false;
+  let waitsSince: number | undefined;
 
   /** In seconds; none while it isn't known. */
   function duration(): number | undefined {
@@ -61,12 +65,12 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
   }
 
   /** One move at a time: a browser that is sent on before it has arrived may stay on the way for ever. */
-  function seek(time: number): void {
+  function seek(time: number, isStep = false): void {
     const player = playerNow();
     if (!player) return;
     const { begun } = sought ?? { begun: 0 };
     const waits = player.seeking && performance.now() - begun < patience;
-    const move: Move = { player, time: clamp(time, 0, duration() ?? Number.POSITIVE_INFINITY), begun };
+    const move: Move = { player, time: clamp(time, 0, duration() ?? Infinity), isStep, begun };
     sought = move;
     if (!isBeginKnown(player)) void findBegin(player).then(() => sought === move && go(move));
     else if (!waits) go(move);
@@ -79,6 +83,19 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     move.from = lastTold(player);
     player.currentTime = Math.min(filmBegin(player) + seekPoint(time, fps()), player.duration || Infinity);
     move.at = player.currentTime;
+  }
+
+  /** Has the picture kept the user waiting? */
+  function loads(): boolean {
+    const player = playerNow();
+    if (!player?.seeking && (!player || player.paused || player.readyState > 2)) {
+      waitsSince = undefined;
+      return false;
+    }
+    waitsSince ??= performance.now();
+    const waited = performance.now() - waitsSince;
+    if (waited < noticed) setTimeout(moved, noticed - waited);
+    return waited >= noticed;
   }
 
   /** Resolves when the frame that was asked for has come. */
@@ -124,7 +141,9 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
 
   function step(by: 1 | -1): void {
     pause();
-    seek(stepped(destination(), by, length(), fps()));
+    // In a film of another rate, a step may lead to the same frame: the next one goes on from there.
+    const from = sought?.isStep && sought.at === playerNow()?.currentTime ? sought.time : destination();
+    seek(stepped(from, by, length(), fps()), true);
   }
 
   /** How long there are frames. */
@@ -145,7 +164,7 @@ export function framePlayer({ player: playerNow, fps, moved }: Watched) {
     }, word);
   }
 
-  return { duration, playhead, destination, isUnderWay, seek, arrived, toggle, pause, stay, step, goOn };
+  return { duration, playhead, destination, isUnderWay, loads, seek, arrived, toggle, pause, stay, step, goOn };
 }
 
 /** What a player tells of itself. These events don't bubble, but can be heard on their way down. */

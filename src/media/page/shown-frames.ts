@@ -8,12 +8,15 @@ const begins = new Map<string, number>();
 /** A player that shows nothing after so many milliseconds isn't waited for. */
 const patience = 1000;
 
-/** Calls `told` for each frame that is shown from now on: never while the video rests. */
-export function followFrames(player: HTMLVideoElement, told: (time: number) => void): void {
+/**
+ * Calls `told` for each frame that is shown from now on: never while the video rests. With `isUntouched`, nobody but this
+ * page's own `framePlayer` moves the player.
+ */
+export function followFrames(player: HTMLVideoElement, told: (time: number) => void, isUntouched = false): void {
   if (!('requestVideoFrameCallback' in player)) return;
   const next: VideoFrameRequestCallback = (_, { mediaTime }) => {
     shown.set(player, mediaTime);
-    if (!player.currentTime) begins.set(player.currentSrc, mediaTime);
+    if (!player.currentTime || (isUntouched && !isBeginKnown(player))) begins.set(player.currentSrc, mediaTime);
     told(mediaTime);
     player.requestVideoFrameCallback(next);
   };

@@ -77,7 +77,11 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
     if (!box?.value.trim()) return;
     const { replies: before = [] } = comment;
     requireRoomForNotes(before, limits.replies);
-    change({ replies: [...before, newReply(author(), box.value, uid(), Date.now())] });
+    const replied = { ...comment, replies: [...before, newReply(author(), box.value, uid(), Date.now())] };
+    const others = commentsOf(item);
+    // Somebody may have deleted it meanwhile: these words bring it back.
+    if (others.some((other) => other.id === id)) change({ replies: replied.replies });
+    else edit(() => setComments(item, [...others, replied]));
     box.parentElement!.remove();
     box = undefined;
   }
@@ -85,7 +89,7 @@ export function commentCard(item: Item, id: string, jumpTo: (start: number, id: 
   let drawnReplies: ReviewComment['replies'];
   return {
     element,
-    isWriting: () => !!box?.value,
+    isWriting: () => !!box && (!!box.value || box === document.activeElement),
     draw(next, { isActive, isEditable }) {
       comment = next;
       const { start, end, resolved } = comment;

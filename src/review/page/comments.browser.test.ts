@@ -146,3 +146,32 @@ test('nobody writes where nobody may', async () => {
   await board.page.keyboard.press('Enter');
   expect(await toast()).toBe('Unlock this video before adding comments.');
 });
+
+test('a card in which somebody writes stays, whatever the others do with its comment', async () => {
+  await open([comment('1'), comment('2')]);
+  const others = (change: (list: ReviewComment[]) => ReviewComment[]) =>
+    board.page.evaluate((source) => {
+      const item = boardScene.scene.items[0]!;
+      boardEdits.edit(
+        () => (item.reviewComments = new Function('list', `return (${source})(list)`)(item.reviewComments)),
+      );
+    }, change.toString());
+  for (const [id, change] of [
+    ['1', (list: ReviewComment[]) => list.map((each) => (each.id === '1' ? { ...each, resolved: true } : each))],
+    ['2', (list: ReviewComment[]) => list.filter((each) => each.id !== '2')],
+  ] as const) {
+    const card = board.page.locator('.review-comment', { hasText: `Text ${id}` });
+    await card.getByText('Reply', { exact: true }).click();
+    await board.page.keyboard.type('Not ');
+    await others(change);
+    await board.frame();
+    await board.page.keyboard.type('yet');
+    await card.getByText('Post reply').click();
+    await expect
+      .poll(async () => (await comments()).find((each) => each.id === id))
+      .toMatchObject({
+        replies: [{ text: 'Not yet' }],
+      });
+  }
+  expect(board.faults).toEqual([]);
+});

@@ -8,7 +8,7 @@ import { announcement, hearAll } from '../../page/announcement.ts';
 import { byId } from '../../page/elements.ts';
 import { nextFrame } from '../../page/frames.ts';
 import type { Row } from '../../page/row-list.ts';
-import { commentsOf, shownComments } from '../comments.ts';
+import { commentsOf, inOrder, shownComments } from '../comments.ts';
 import { type Card, commentCard } from './card.ts';
 import { type CardList, cardHeight, cardList } from './card-list.ts';
 import { say } from './controls.ts';
@@ -38,7 +38,7 @@ export function renderReview(): void {
   const from = [all, noteFilter(), showsResolved()] as const;
   if (from.some((part, at) => part !== made[at])) {
     made = from;
-    notes = shownComments(...from);
+    notes = withWritten(shownComments(...from), all);
     rows = notes.map((note) => new CommentRow(note));
   }
   const hasResolved = !notes.length && !showsResolved() && shownComments(all, noteFilter(), true).length > 0;
@@ -53,6 +53,13 @@ export function renderReview(): void {
   byId<HTMLButtonElement>('review-add').disabled = !isEditable();
   list.show(rows);
   reviewRendered.tell(review);
+}
+
+/** A card in which somebody writes stays, whatever the others do with its comment. */
+function withWritten(shown: ReviewComment[], all: readonly ReviewComment[]): readonly ReviewComment[] {
+  const isIn = (list: readonly ReviewComment[], { id }: ReviewComment) => list.find((other) => other.id === id);
+  const written = notes.filter((note) => cards.get(note.id)?.isWriting() && !isIn(shown, note));
+  return [...shown, ...written.map((note) => isIn(all, note) ?? note)].sort(inOrder);
 }
 
 export const isEditable = (): boolean => !!review && canEdit() && !itemLocked(review.item);

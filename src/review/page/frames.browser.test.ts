@@ -4,7 +4,7 @@
 
 import { expect, test } from 'vitest';
 import { openBoard } from '../../../tests/board.ts';
-import { countedFilm, countedFrames } from '../../../tests/counted-film.ts';
+import { countedFilm, countedFrames, shownNumber } from '../../../tests/counted-film.ts';
 import { serveMedia } from '../../../tests/media.ts';
 import { prepare } from '../../../tests/page.ts';
 import { item } from '../../../tests/small-scene.ts';
@@ -25,6 +25,7 @@ const films = {
   later: { rate: [60_000, 1001], frames: 350, late: 0.15 },
   fragmented: { rate: [30_000, 1001], frames: 150, fragmented: true },
   long: { rate: [24_000, 1001], frames: 172_650 },
+  slow: { rate: [24_000, 1001], frames: 400, room: 2 ** 25 },
 } as const;
 type FilmName = keyof typeof films;
 const filmNames = Object.keys(films) as FilmName[];
@@ -62,23 +63,7 @@ async function open(film: number | FilmName, fields?: Partial<Item>): Promise<vo
 const rateOf = (film: FilmName): number => Math.round((films[film].rate[0] / films[film].rate[1]) * 1000) / 1000;
 
 /** The number of the frame that shows, once the player has come to rest. */
-const shownFrame = (): Promise<number> =>
-  board.page.evaluate(async () => {
-    const video = player.reviewVideo()!;
-    const picture = new OffscreenCanvas(128, 64).getContext('2d', { willReadFrequently: true })!;
-    const read = (): number => {
-      picture.drawImage(video, 0, 0);
-      const bars = [...Array(8).keys()].map((bar) => picture.getImageData(bar * 16 + 8, 32, 1, 1).data[0]! > 128);
-      return bars.reduce((sum, isOne, bar) => sum + (isOne ? 2 ** bar : 0), 0);
-    };
-    for (let last = -1; ; ) {
-      while (video.seeking) await new Promise((sought) => video.addEventListener('seeked', sought, { once: true }));
-      const now = read();
-      if (now === last) return now;
-      last = now;
-      await new Promise((next) => setTimeout(next, 50));
-    }
-  });
+const shownFrame = (): Promise<number> => shownNumber(board.page);
 
 const press = async (key: string) => {
   await board.page.keyboard.press(key);
@@ -106,7 +91,7 @@ test.each(rates)('at %d frames a second, steps land on each frame', async (rate)
   expect(board.faults).toEqual([]);
 });
 
-test.each(filmNames)('%s: picture, counter, comment and drawing tell the same frame', async (film) => {
+test.each(filmNames.slice(0, 4))('%s: picture, counter, comment and drawing tell the same frame', async (film) => {
   const rate = rateOf(film);
   const playback = { time: 1.2, muted: true, loop: false, paused: true, volume: 1 };
   await open(film, { playback });
@@ -303,6 +288,75 @@ test('a text that belongs to another frame is not in the way of the next one', a
     ['First', 0],
     ['Second', 1 / 25],
   ]);
+});
+
+test('a list that was chosen from with the pointer leaves the arrows to the player, too', async () => {
+  await open(60);
+  await board.page.locator('#review-fps').dispatchEvent('pointerdown');
+  await board.page.focus('#review-fps');
+  await board.page.selectOption('#review-fps', '59.94');
+  await press('ArrowRight');
+  expect(await board.page.inputValue('#review-fps')).toBe('59.94');
+  await expect.poll(label).toBeGreaterThan(0);
+});
+
+test('Space pressed twice right after a jump leaves the video where it is', async () => {
+  await open(29.97);
+  await board.page.evaluate(() => {
+    player.seek(25 / 29.97);
+    for (const _ of 'ab') void player.toggle();
+  });
+  await board.page.waitForTimeout(300);
+  expect(await board.page.evaluate(() => player.reviewVideo()!.paused)).toBe(true);
+  await expect.poll(label).toBe(25);
+});
+
+test('on a slow line the clock waits with the picture, and says so', async () => {
+  await open('slow');
+  let goOn = (): void => {};
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve));
+  await board.page.route('**/frames-slow.mp4', async (route) => {
+    const [from] = /\d+/.exec(route.request().headers()['range'] ?? '') ?? [];
+    if (Number(from) > 2 ** 24) await mayGoOn;
+    await route.fallback();
+  });
+  await board.page.evaluate(() => player.seek(15));
+  for (let step = 0; step < 3; step++) await press('ArrowRight');
+  await expect.poll(() => board.page.textContent('#review-time')).toMatch(/^Loading… 0 /);
+  await comment('Here');
+  goOn();
+  const frame = Math.floor(15 * 23.976) + 3;
+  await expect.poll(label).toBe(frame);
+  expect(Math.round((await comments())[0]!.start * 23.976)).toBe(frame);
+  await board.page.unroute('**/frames-slow.mp4');
+});
+
+test('a film that has sound and no picture says so, and what helps', async () => {
+  await board.page.evaluate(() => {
+    const name = 'no-picture.mp4';
+    boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
+  });
+  await board.show({ items: [clip(25, { assetId: 'no-picture.mp4' })] });
+  await board.page.locator('.media-error', { hasText: 'This video can’t be shown here.' }).waitFor();
+  await board.page.hover('.reference');
+  await board.page.getByLabel('Play video').click();
+  await board.page.getByLabel('Pause video').waitFor();
+});
+
+test.each([
+  ['long', '24'],
+  [25, '24'],
+  [60, '24'],
+  [25, '60'],
+] as const)('a film of %s can be stepped through at %s frames a second', async (film, fps) => {
+  await open(film);
+  await board.page.selectOption('#review-fps', fps);
+  await board.page.evaluate(() => player.seek(player.duration()! > 100 ? 12.9 : 0.4));
+  const from = await shownFrame();
+  for (let step = 0; step < 6; step++) await press('ArrowRight');
+  await expect.poll(shownFrame).toBeGreaterThan(from + 1);
+  for (let step = 0; step < 12; step++) await press('ArrowLeft');
+  await expect.poll(shownFrame).toBeLessThan(from);
 });
 
 test('a video that still loads can be paused before it plays', async () => {

@@ -1,7 +1,7 @@
 // Full-screen playback: the video alone on the screen, with the transport below it.
 
 import { byId } from '../../page/elements.ts';
-import { run } from '../../page/results.ts';
+import { call, run } from '../../page/results.ts';
 import { review, reviewClosed } from './session.ts';
 
 export let isFullscreen = false;
@@ -17,7 +17,7 @@ export function installFullscreen(): void {
       }
       show(true);
       try {
-        await document.documentElement.requestFullscreen();
+        await call(board.fullscreen(true));
       } catch (error) {
         show(false);
         throw error;
@@ -25,14 +25,14 @@ export function installFullscreen(): void {
     }),
   );
   // The system may end it too.
-  addEventListener('fullscreenchange', () => {
-    if (!document.fullscreenElement) show(false);
+  board.onFullscreen((isFull) => {
+    if (!isFull) show(false);
   });
   reviewClosed.hear(exitPlaybackFullscreen);
 }
 
 export function exitPlaybackFullscreen(): void {
-  if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+  if (isFullscreen) void board.fullscreen(false);
   show(false);
 }
 

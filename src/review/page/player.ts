@@ -18,7 +18,7 @@ const frames = framePlayer({
   fps,
   moved: () => playerChanged.tell(),
 });
-export const { duration, playhead, destination, isUnderWay, seek, toggle, pause, step: stepReview } = frames;
+export const { duration, playhead, destination, isUnderWay, loads, seek, toggle, pause, step: stepReview } = frames;
 
 export function installPlayer(items: HTMLElement): void {
   for (const type of playerNews)

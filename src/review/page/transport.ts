@@ -11,7 +11,7 @@ import { run } from '../../page/results.ts';
 import { keep, kept } from '../../page/storage.ts';
 import { bottomBars } from '../../page/toast.ts';
 import { say } from './controls.ts';
-import { duration, playerChanged, playhead, reviewVideo, seek, stepReview } from './player.ts';
+import { duration, loads, playerChanged, playhead, reviewVideo, seek, stepReview } from './player.ts';
 import {
   clearRange,
   followPlayhead,
@@ -41,7 +41,8 @@ function updateReviewPlayback(): void {
   const time = playhead();
   const { muted, volume, loop, playbackRate } = player;
   const isSilent = muted || volume === 0;
-  say(byId('review-time'), 'textContent', `${reviewLabel(time)} / ${reviewLabel(length)}`);
+  const comes = loads() ? 'Loading… ' : '';
+  say(byId('review-time'), 'textContent', `${comes}${reviewLabel(time)} / ${reviewLabel(length)}`);
   keepIcon(byId('review-play'), isPlaying ? 'pause' : 'play', isPlaying ? 'Pause' : 'Play');
   keepIcon(byId('review-mute'), isSilent ? 'mute' : 'sound', isSilent ? 'Unmute video' : 'Mute video');
   say(byId('review-mute'), 'ariaPressed', String(isSilent));

@@ -6,6 +6,7 @@ import { openBoard, switchBoard } from '../../boards/core/open-board.ts';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { answer, askPage } from '../../core/answers.ts';
+import { hearFullscreen } from '../../core/fullscreen.ts';
 import type { Host, HostWindow, WindowOptions } from '../../platform/host.ts';
 import { boardBridge } from '../board-bridge.ts';
 import { setupWindowDrag } from './window-drag.ts';
@@ -80,6 +81,8 @@ export function canvasWindow(
       if (command === 'maximize') await board.maximize();
       if (command === 'close') board.close();
     });
+    answer(boardBridge.fullscreen, (on) => board.setFullscreen(on === true));
+    hearFullscreen(board, (isFull) => board.tell(boardBridge.onFullscreen.channel, isFull));
     answer(boardBridge.freeMemory, () => board.freeMemory());
     answer(boardBridge.dragWindow, setupWindowDrag(board));
     return board;

@@ -1,6 +1,7 @@
 // A video on the board: a player without the browser's own controls, with a poster over it until it is played. The
 // budget may take its file away; the poster then stays, and once the file is back the video stands where it stood.
 
+import { lacksPicture, noPicture } from '../../../media/page/no-picture.ts';
 import { frameStill, postersMayBeAsked, smallerStill, videoThumbnail } from '../../../media/page/posters.ts';
 import type { Medium } from '../../../media/page/resource-manager.ts';
 import { installVideoControls } from '../../../media/page/video-controls.ts';
@@ -104,7 +105,8 @@ class BoardVideo implements Medium, Face {
 
   #listen(): void {
     const { player, item } = this;
-    this.#element.addEventListener('pointerenter', () => budget.schedule());
+    const element = this.#element;
+    element.addEventListener('pointerenter', () => budget.schedule());
     player.addEventListener('loadedmetadata', async () => {
       // Not 0 if it was sent somewhere before its file was there.
       const { currentTime } = player;
@@ -113,6 +115,7 @@ class BoardVideo implements Medium, Face {
       // To seek, even to the beginning, takes the poster away.
       if (time > 0) player.currentTime = Math.min(time, length);
       this.#isOpen = true;
+      if (lacksPicture(player)) showMediaError(element, noPicture);
       this.#followIfSeen();
     });
     player.addEventListener('seeked', () => (this.#hasMoved = true));

@@ -1,5 +1,9 @@
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { countedFilm, countedFrames, shownNumber } from '../../../../tests/counted-film.ts';
 import { publishReview } from '../../../../tests/published-review.ts';
 import { startTestService, type TestMember, type TestService } from '../../../../tests/service.ts';
 import { ask } from '../../../cloud/core/ask.ts';
@@ -61,6 +65,31 @@ test('a guest goes through a video frame by frame and comments on the one that s
   await page.locator('#position').press('ArrowLeft');
   await page.locator('.review-mark').click();
   await expect.poll(() => page.locator('.comment.active').count()).toBe(1);
+});
+
+test.each([
+  ['23.976', { rate: [24_000, 1001], frames: 150 }],
+  ['50, beginning late', { rate: [50_000, 1000], frames: 300, late: 0.013 }],
+  ['59.94, in pieces', { rate: [60_000, 1001], frames: 300, fragmented: true }],
+] as const)('at %s frames a second, he steps from frame to frame without having played', async (_, film) => {
+  const path = join(await mkdtemp(join(tmpdir(), 'film-')), 'film.mp4');
+  await writeFile(path, countedFilm(film));
+  link = await publishReview(mara, [{ path, type: 'video' }]);
+  const page = await browser.newPage({ viewport: { width: 1360, height: 900 } });
+  pages.push(page);
+  await page.goto(link.url);
+  await expect.poll(() => page.locator('#length').textContent()).not.toBe('0:00');
+  const { x, y, width, height } = (await page.locator('#position').boundingBox())!;
+  await page.mouse.click(x + width * 0.4, y + height / 2);
+  await expect.poll(() => shownNumber(page)).not.toBe(0);
+  const from = await shownNumber(page);
+  for (let step = 1; step < 5; step++) {
+    await page.keyboard.press('ArrowRight');
+    await expect.poll(() => shownNumber(page)).toBe((from + step) % countedFrames);
+  }
+  await post(page, 'This edge.');
+  const [{ time } = { time: 0 }] = await threads();
+  expect(Math.round((time * film.rate[0]) / film.rate[1]) % countedFrames).toBe((from + 4) % countedFrames);
 });
 
 test('he comments on a stretch, draws on a frame, and replies', async () => {

@@ -92,7 +92,7 @@ function follow(player: HTMLVideoElement): void {
   let shortest = Infinity;
   fps = 24;
   isMeasured = false;
-  followFrames(player, (time) => {
+  const told = (time: number): void => {
     const length = time - last;
     last = time;
     if (!player.paused && length > 0.01 && length < shortest - 0.0005) {
@@ -100,7 +100,8 @@ function follow(player: HTMLVideoElement): void {
       takeRate(length);
     }
     if (player === video) moved.tell();
-  });
+  };
+  followFrames(player, told, true);
 }
 
 function entries(): Entry[] {
@@ -121,7 +122,7 @@ function draw(): void {
   slider.max = String(length || 1);
   slider.valueAsNumber = time;
   slider.ariaValueText = timeLabel(time);
-  byId('now').textContent = timeLabel(time);
+  byId('now').textContent = frames.loads() ? `Loading… ${timeLabel(time)}` : timeLabel(time);
   byId('length').textContent = timeLabel(length);
   const isSilent = video.muted || video.volume === 0;
   if (video.paused) keepIcon(byId('play'), 'play', 'Play');

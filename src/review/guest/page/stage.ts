@@ -1,6 +1,7 @@
 // The file that shows, as large as there is room, in its own proportions.
 
 import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { lacksPicture, noPicture } from '../../../media/page/no-picture.ts';
 import { openPdf } from '../../../media/page/pdf-renderer.ts';
 import type { Point, Size } from '../../../model/scene.ts';
 import { announcement } from '../../../page/announcement.ts';
@@ -93,7 +94,10 @@ function showVideo(player: HTMLVideoElement): void {
   video = player;
   player.ariaLabel = file().name;
   const ready = (): void => {
-    if (player === video) take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
+    if (player !== video) return;
+    take(byId('medium'), { w: player.videoWidth || 16, h: player.videoHeight || 9 });
+    // Its sound plays all the same.
+    if (lacksPicture(player)) byId('medium').append(make('p', { className: 'failure', role: 'alert' }, noPicture));
   };
   // A player that hasn't moved yet would go on showing its small picture.
   const showFrame = (): void => {

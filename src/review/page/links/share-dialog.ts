@@ -1,10 +1,11 @@
 // The dialog that publishes the selected items as a review link, with what there is to know while it uploads.
 
 import { sentence } from '../../../bridge/bridge.ts';
-import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
+import { assets, boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { groupSelection, selectedItems } from '../../../canvas/page/board/selection.ts';
 import { menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { isOnlyHere } from '../../../cloud/team-link.ts';
+import { isWithoutPicture } from '../../../media/page/no-picture.ts';
 import { ancestors } from '../../../model/layout.ts';
 import type { Item } from '../../../model/scene.ts';
 import { startOf } from '../../../model/start-of.ts';
@@ -74,10 +75,23 @@ export function openShareReview(): void {
   button('cancel').textContent = 'Cancel';
   say('');
   showTerms(true);
+  void warnOfFilms(items);
   // A publish says why it can't be known.
   void sayOnlyHere(byId('share-review-reach'), 'Only this computer will be able to open the link.').catch(() => {});
   byId<HTMLDialogElement>('share-review-dialog').showModal();
   byId<HTMLInputElement>('share-review-title').select();
+}
+
+/** Of those that guests would only hear. */
+async function warnOfFilms(items: readonly ReviewItem[]): Promise<void> {
+  const warning = byId('share-review-pictures');
+  warning.textContent = '';
+  for (const { type, assetId, name } of items) {
+    const film = type === 'video' && assets.get(assetId ?? '');
+    if (!film || !(await isWithoutPicture(film.url)) || items !== chosen.items) continue;
+    warning.textContent = `${isolated(name)} will be heard, but not seen. Exported as an MP4 with H.264, it will.`;
+    return;
+  }
 }
 
 async function publishReviewLink(): Promise<void> {

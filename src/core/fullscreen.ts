@@ -1,0 +1,13 @@
+// The system, too, may take a window out of full screen, or into it.
+
+import type { HostWindow } from '../platform/host.ts';
+
+export function hearFullscreen(window: HostWindow, tell: (isFull: boolean) => void): void {
+  let isFull = false;
+  window.on('resize', async () => {
+    const { state } = await window.bounds();
+    if ((state === 'fullscreen') === isFull) return;
+    isFull = !isFull;
+    tell(isFull);
+  });
+}

@@ -1,0 +1,25 @@
+// Films whose sound plays, while their picture is in a form that no browser here can show, as cameras and cutting rooms
+// write it.
+
+import { loadable } from '../../page/loadable.ts';
+
+export const noPicture = 'This video can’t be shown here. Exported as an MP4 with H.264, it can.';
+
+/** Its length is known, and it has no size. */
+export const lacksPicture = ({ readyState, videoWidth }: HTMLVideoElement): boolean => readyState > 0 && !videoWidth;
+
+/** Looks at a film that may not be open anywhere. One that can't be read at all says so itself. */
+export async function isWithoutPicture(address: string): Promise<boolean> {
+  const video = document.createElement('video');
+  video.preload = 'metadata';
+  video.muted = true;
+  video.src = loadable(address);
+  const news = ['loadedmetadata', 'error'];
+  await new Promise((known) => {
+    for (const name of news) video.addEventListener(name, known, { once: true });
+  });
+  const answer = lacksPicture(video);
+  video.removeAttribute('src');
+  video.load();
+  return answer;
+}
