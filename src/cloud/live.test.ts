@@ -321,6 +321,39 @@ test('whoever writes keeps his words when somebody deletes the note, whoever is 
   }
 });
 
+test('comments, replies and drawings bring back a film that somebody deletes at the same moment, and nothing else does', () => {
+  const said = { id: 'c', author: 'Ann', text: 'Darker', start: 1, end: 1, created: 5, resolved: false };
+  const film = () => at(scene, 'film');
+  let scene: Scene;
+  const acts: readonly [(scene: Scene) => void, boolean][] = [
+    [() => (film().videoComments = [...film().videoComments!, { ...said, id: 'd', text: 'Later' }]), true],
+    [
+      () => (film().videoComments = [{ ...said, replies: [{ id: 'r', author: 'Ann', text: 'Yes', created: 5 }] }]),
+      true,
+    ],
+    [() => scene.annotations.push(drawing('s', { parent: 'film' })), true],
+    [() => (film().videoComments = [{ ...said, resolved: true }]), false],
+    [() => (film().videoComments = []), false],
+    [() => (film().x = 70), false],
+  ];
+  for (const [act, comesBack] of acts)
+    for (const isFirst of [true, false]) {
+      const first = drawing('first', { parent: 'film' });
+      const service = new Service(
+        board({ items: [item('film', { type: 'video', videoComments: [said] })], annotations: [first] }),
+      );
+      const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];
+      bob.edit((of) => void ([of.items, of.annotations] = [[], []]));
+      ann.edit((of) => void act((scene = of)));
+      const { items, annotations } = settled(service, isFirst ? [ann, bob] : [bob, ann]);
+      expect([items.length, annotations.some(({ id }) => id === 's')]).toEqual([
+        Number(comesBack),
+        act === acts[2]![0],
+      ]);
+      if (comesBack) expect(JSON.stringify(items)).toContain('Darker');
+    }
+});
+
 test('two who raise a picture each at the same moment both have it above all others', () => {
   const service = new Service(board({ items: ['cat', 'dog', 'sea', 'sky'].map((id) => item(id)) }));
   const [ann, bob] = ['ann', 'bob'].map((name) => new Member(name, service)) as [Member, Member];

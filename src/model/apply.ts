@@ -32,8 +32,8 @@ export type Change = {
   /** What the sender has written of the text that he had since he last saw the words of others. */
   readonly written?: Stretch;
   /**
-   * Of an edit that brings new words, the other fields of the record: if somebody has removed it meanwhile, it comes back.
-   * Nor does a removal count that doesn't know the words (`had`).
+   * Of an edit that brings new words, comments or drawings, the other fields of the record: if somebody has removed it
+   * meanwhile, it comes back. Nor does a removal count that doesn't know them (`had`).
    */
   readonly rest?: Fields;
 
@@ -80,8 +80,7 @@ export function apply<S extends Shared | Scene>(scene: S, changes: readonly Chan
       if (isNew) dependents.forget();
     } else if (change.remove) {
       if (!record || (change.expectedObject && dependents.stayWithout(id))) continue;
-      const known = own(change.had, 'text');
-      if (known === undefined || !hasNewWords(known, record['text'])) list.remove(place);
+      if (!isSaidSince(change.had, record) && !isDrawnSince(change.had, id, lists.annotations)) list.remove(place);
     } else if (change.create || (change.rest && !record)) {
       if (record) continue;
       const created = change.create ?? { ...change.rest, ...change.set, id };
@@ -123,6 +122,45 @@ function readMoves(moves: readonly Move[]): readonly Move[] {
 export function hasNewWords(before: unknown, after: unknown): boolean {
   const words = (text: unknown): string => (isText(text) ? text.replace(/[☐☑\s]/g, '') : '');
   return words(after) !== '' && words(before) !== words(after);
+}
+
+const commentFields = ['videoComments', 'reviewComments'] as const;
+
+/** Has somebody written a comment or a reply since, or rewritten one? */
+const hasNewComments = (before: unknown, after: unknown): boolean => {
+  const said = new Set(saidIn(before));
+  return before !== after && saidIn(after).some((words) => !said.has(words));
+};
+
+const saidIn = (comments: unknown): string[] =>
+  (isList(comments) ? comments.map(fields) : []).flatMap(({ id, text, replies }) => [
+    ...(hasNewWords('', text) ? [`${id} ${text}`] : []),
+    ...saidIn(replies),
+  ]);
+
+/** Are there words in the record, or in what is said about it, that weren't there? */
+export const hasNewWordsIn = (before: Fields, after: Fields): boolean =>
+  hasNewWords(before['text'], after['text']) ||
+  commentFields.some((field) => hasNewComments(before[field], after[field]));
+
+/** What whoever removes a record knows of it: its words, what is said about it and drawn on it. */
+export const knownOf = (record: Fields, drawings: readonly unknown[]): Fields => ({
+  text: record['text'] ?? '',
+  ...Object.fromEntries(commentFields.map((field) => [field, record[field] ?? []])),
+  drawings,
+});
+
+/** Older versions say nothing of comments. */
+const isSaidSince = (had: Fields | undefined, record: Fields): boolean =>
+  !!had && hasNewWordsIn({ ...record, ...had }, record);
+
+function isDrawnSince(had: Fields | undefined, id: string, annotations: ListInWork): boolean {
+  const drawings = own(had, 'drawings');
+  if (!isList(drawings)) return false;
+  const known = new Set(drawings);
+  let isDrawn = false;
+  annotations.each((record) => (isDrawn ||= record['parent'] === id && !known.has(record['id'])));
+  return isDrawn;
 }
 
 const forbidden = new Set(['__proto__', 'prototype', 'constructor', 'id']);

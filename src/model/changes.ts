@@ -1,7 +1,7 @@
 // The difference between two moments of a board, as a list of changes that others can carry out, and the
 // guarded list that undoes an edit.
 
-import { type Applied, apply, type Change, hasNewWords, mediaIn, mostChanges } from './apply.ts';
+import { type Applied, apply, type Change, hasNewWordsIn, knownOf, mediaIn, mostChanges } from './apply.ts';
 import { idsOf, placesOf } from './ids.ts';
 import { mergedFields } from './merging.ts';
 import { moves } from './moves.ts';
@@ -92,16 +92,50 @@ export const exactly = (before: Shared, after: Shared): Change[] => [
  * nobody has touched it since.
  */
 export function forOthers(before: Shared, after: Shared, isUndo = false): Change[] {
+  let drawn: ReadonlyMap<unknown, readonly string[]> | undefined;
+  const drawings = (id: string): readonly string[] => (drawn ??= drawingsOn(before)).get(id) ?? [];
   const changes = differences(before, after).flatMap(({ change, from }) => {
     if (change.order) return [];
     if (isUndo) return guard(change, from, before);
     if (!from) return change;
-    if (change.remove) return from['text'] ? { ...change, had: { text: from['text'] } } : change;
+    if (change.remove) return withKnown(change, from, drawings);
     const had = listsIn(from, change);
-    const rest = hasNewWords(from['text'], change.set!['text']) && untouched(from, change);
+    const rest = hasNewWordsIn(from, { ...from, ...change.set }) && untouched(from, change);
     return { ...change, ...(had && { had }), ...(rest && { rest }) };
   });
-  return removalsLast([...changes, ...places(before, after)]);
+  const under = isUndo ? [] : drawnOn(changes, before, after);
+  return removalsLast([...under, ...changes, ...places(before, after)]);
+}
+
+function withKnown(change: Change, from: Fields, drawings: (id: string) => readonly string[]): Change {
+  const { collection, id } = change;
+  if (collection === 'items') return { ...change, had: knownOf(from, drawings(id)) };
+  return collection === 'annotations' && from['text'] ? { ...change, had: { text: from['text'] } } : change;
+}
+
+function drawingsOn({ annotations }: Shared): ReadonlyMap<unknown, readonly string[]> {
+  const found = new Map<unknown, string[]>();
+  for (const { id, parent } of annotations) {
+    if (!parent) continue;
+    const drawings = found.get(parent);
+    if (drawings) drawings.push(id);
+    else found.set(parent, [id]);
+  }
+  return found;
+}
+
+/** What new drawings are on comes back with them, should somebody have removed it meanwhile. */
+function drawnOn(changes: readonly Change[], before: Shared, after: Shared): Change[] {
+  const drawings = new Set(
+    changes.flatMap(({ collection, id, create, rest }) => (collection === 'annotations' && (create || rest) ? id : [])),
+  );
+  if (!drawings.size) return [];
+  const ids = new Set(after.annotations.flatMap(({ id, parent }) => (parent && drawings.has(id) ? parent : [])));
+  if (!ids.size) return [];
+  const known = new Set(before.items.flatMap(({ id }) => (ids.has(id) ? id : [])));
+  return after.items.flatMap(({ id, ...rest }) =>
+    known.has(id) ? { collection: 'items' as const, id, set: {}, unset: [], rest } : [],
+  );
 }
 
 const untouched = (from: Fields, { set, unset }: Change): Fields =>
