@@ -14,6 +14,10 @@ const mostValues = 8_000_000;
 const mostNames = 50_000;
 const mostFields = 2000;
 
+/** Is more to come than nearly every request has? */
+export const isLong = ({ headers }: IncomingMessage): boolean =>
+  'transfer-encoding' in headers || Number(headers['content-length']) > usualBody;
+
 export type Incoming = {
   readonly message: IncomingMessage;
   /** Values of the path's named parts. */

@@ -11,6 +11,7 @@ import { startTestService, type TestMember, type TestService } from '../../tests
 import { chatRoutes } from '../chat/routes.ts';
 import { ask, askBytes } from '../cloud/core/ask.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, eventRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { setRole } from '../cloud/service/members.ts';
 import { isPassword } from '../cloud/service/passwords.ts';
 import { makeSettings, readSettings, writeSettings } from './settings.ts';
 
@@ -59,6 +60,27 @@ test('takes nothing from somebody who has lost access while it was on its way', 
   sending.end('"text":"Still here"}');
   expect(await answered).toBe(404);
   expect((await ask(mara, chatRoutes.messages, { kind: 'boards', place: board, query: {} })).messages).toEqual([]);
+});
+
+test('reads one long request of a member at a time, and those of others meanwhile', async () => {
+  const board = await newBoard(mara, 'team');
+  setRole(service.service, { id: board, owner: mara.id } as never, ilse.id, 'editor');
+  const body = JSON.stringify({ id: 'a', changes: [], rest: 'x'.repeat(300_000) });
+  const answers: string[] = [];
+  const send = (member: TestMember, name: string) => {
+    const headers = { Authorization: `Bearer ${member.token}`, 'Content-Length': body.length };
+    const sending = request(`${service.origin}/api/boards/${board}/canvas/ops`, { method: 'POST', headers });
+    sending.once('response', (response) => answers.push(`${name} ${response.resume().statusCode}`));
+    return sending;
+  };
+  const first = send(mara, 'first');
+  first.write(body.slice(0, 9));
+  await expect.poll(async () => (await service.requests()).some(({ path }) => path.includes(board))).toBe(true);
+  send(mara, 'second').end(body);
+  send(ilse, 'other').end(body);
+  await expect.poll(() => answers).toEqual(['other 409']);
+  first.end(body.slice(9));
+  await expect.poll(() => answers).toEqual(['other 409', 'first 409', 'second 409']);
 });
 
 test('looks at a few passwords of each sender only, however many are sent', async () => {

@@ -16,9 +16,10 @@ import type { Bytes, Exchange, Method, Named, Route } from '../bridge/route.ts';
 import type { Fields } from '../model/reading.ts';
 import type { Assets } from './assets.ts';
 import type { Files } from './files.ts';
+import { ownTurn } from './own-turn.ts';
 import { Refusal } from './refusal.ts';
 import type { Reply } from './reply.ts';
-import type { Incoming } from './request.ts';
+import { type Incoming, isLong } from './request.ts';
 import type { Migrations, Store } from './store.ts';
 import type { Streams } from './streams.ts';
 
@@ -84,10 +85,15 @@ export type Handler = {
 /** The names are those of the row; the values come from outside and can be anything. */
 type Unread<Body> = { readonly [Field in keyof Body]?: unknown };
 
-type Asked<Path extends string, Traffic extends Exchange> = Omit<Incoming, 'path' | 'query' | 'body'> & {
+type Asked<Path extends string, Traffic extends Exchange> = Omit<Incoming, 'path' | 'query' | 'body' | 'bytes'> & {
   readonly path: Readonly<Record<Named<Path>, string>>;
   readonly query: Readonly<Partial<Record<keyof Traffic['query'], string>>>;
-  body(largest?: number): Promise<Unread<Traffic['body']>>;
+  /**
+   * Of one member, long ones are read one after the other, but for those that are `isApart`: what a model is asked takes
+   * minutes. Plain bytes are apart unless the handler says otherwise.
+   */
+  body(largest?: number, isApart?: boolean): Promise<Unread<Traffic['body']>>;
+  bytes(largest?: number, isApart?: boolean): Promise<Buffer>;
 };
 
 /** What isn't bytes may have been written already. */
@@ -110,12 +116,22 @@ export function on<Path extends string, Traffic extends Exchange, Who, Needed ex
           throw new Refusal(503, 'Your access to this board has just changed. Try again.');
         return read;
       };
+      let end = () => {};
+      const inTurn = async <T>(isApart: boolean, read: () => Promise<T>): Promise<T> => {
+        const account = Object(caller).account?.id;
+        if (account && !isApart && isLong(request.message)) end = await ownTurn(account, request.message);
+        return whileAllowed(read());
+      };
       const asked = {
         ...{ ...request, ...caller },
-        body: (largest?: number) => whileAllowed(request.body(largest)),
-        bytes: (largest?: number) => whileAllowed(request.bytes(largest)),
+        body: (largest?: number, isApart = false) => inTurn(isApart, () => request.body(largest)),
+        bytes: (largest?: number, isApart = true) => inTurn(isApart, () => request.bytes(largest)),
       };
-      return handler(asked as unknown as Asked<Path, Traffic> & Who);
+      try {
+        return await handler(asked as unknown as Asked<Path, Traffic> & Who);
+      } finally {
+        end();
+      }
     },
   };
 }

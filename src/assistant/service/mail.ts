@@ -49,55 +49,90 @@ export const allParts = (part: Part): Part[] => [part, ...part.parts.flatMap(all
 export const isWritten = ({ type, name }: Part): boolean => !name && /^text\/(plain|html)$/i.test(type);
 
 const shownHeaders = ['from', 'to', 'cc', 'date', 'subject'];
-/** Each gets an id of its own, of which there are only so many. */
+/** Each gets an id of its own, of which there are only so many. Most of what else looks like one leads to no public site. */
 const mostLinks = 100;
+const mostLookedAt = 2000;
 
 export function mailFrom(message: Fields, body: Part, owner: string): Mail {
   const { id, threadId, payload } = message as { id: string; threadId: string; payload: unknown };
   const parts = allParts(body);
-  const links = new Set(parts.filter(isWritten).flatMap((part) => linksIn(part)));
+  const texts = textsOf(parts.filter(isWritten));
   return {
     ...{ id, threadId },
     url: `https://mail.google.com/mail/?authuser=${encodeURIComponent(owner)}#all/${id}`,
     headers: headersOf(fields(payload)['headers']).filter(({ name }) => shownHeaders.includes(name.toLowerCase())),
-    text: textOf(body),
+    text: textOf(body, texts),
     attachments: parts
       .filter(({ name }) => name)
       .map(({ partId, name, size, type }) => ({ partId, name, size, mimeType: type })),
-    links: [...links].slice(0, mostLinks),
+    links: linksIn(texts),
   };
 }
 
 /** Of several forms of the same words, the plainest that says anything. */
-function textOf(part: Part): string {
-  if (isWritten(part)) return /html/i.test(part.type) ? textOfPage(decoded(part)) : decoded(part).trim();
-  const texts = part.parts.map(textOf).filter(Boolean);
-  return /alternative/i.test(part.type) ? (texts[0] ?? '') : texts.join('\n\n');
+function textOf(part: Part, texts: Texts): string {
+  const text = texts.get(part);
+  if (text !== undefined) return isPage(part) ? textOfPage(text) : text.trim();
+  const inside: string[] = [];
+  for (const each of part.parts) {
+    const found = textOf(each, texts);
+    if (found && /alternative/i.test(part.type)) return found;
+    if (found) inside.push(found);
+  }
+  return inside.join('\n\n');
 }
 
-/** In characters. Others wait while one is read. */
+/** In characters, of all parts together. Others wait while one is read. */
 const longestText = 1_000_000;
+
+type Texts = ReadonlyMap<Part, string>;
+
+function textsOf(written: readonly Part[]): Texts {
+  let left = longestText;
+  const texts = new Map<Part, string>();
+  for (const part of written) {
+    const text = left ? decoded(part).slice(0, left) : '';
+    left -= text.length;
+    texts.set(part, text);
+  }
+  return texts;
+}
+
+const isPage = ({ type }: Part): boolean => /html/i.test(type);
 
 /** Mostly it is in UTF-8 already, whatever the message says. */
 function decoded({ data = Buffer.alloc(0), charset }: Part): string {
   for (const encoding of ['utf-8', charset])
     try {
-      return new TextDecoder(encoding, { fatal: true }).decode(data).slice(0, longestText);
+      return new TextDecoder(encoding, { fatal: true }).decode(data);
     } catch {
       // The next one may fit.
     }
-  return data.toString('latin1', 0, longestText);
+  return data.toString('latin1');
 }
 
-function linksIn(part: Part): string[] {
-  const text = decoded(part);
-  const found = /html/i.test(part.type)
-    ? tagsIn(text).flatMap(
-        ({ tag }) =>
-          /^a\s(?:.*\s)?href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/is.exec(tag)?.slice(1).find(Boolean) ?? [],
-      )
-    : [...findLinks(text)].map(({ url }) => withoutEnd(url ?? ''));
-  return found.flatMap((link) => publicLink(plain(link).trim()) ?? []);
+function linksIn(texts: Texts): string[] {
+  const links = new Set<string>();
+  let left = mostLookedAt;
+  for (const [part, text] of texts)
+    for (const link of isPage(part) ? linksOfPage(text) : linksOfText(text)) {
+      const found = publicLink(plain(link).trim());
+      if (found) links.add(found);
+      if (links.size === mostLinks || !--left) return [...links];
+    }
+  return [...links];
+}
+
+function* linksOfText(text: string): Generator<string> {
+  for (const { url } of findLinks(text)) yield withoutEnd(url ?? '');
+}
+
+function* linksOfPage(page: string): Generator<string> {
+  for (const { tag } of tagsIn(page)) {
+    const [, ...forms] = /^a\s(?:.*\s)?href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/is.exec(tag) ?? [];
+    const link = forms.find(Boolean);
+    if (link) yield link;
+  }
 }
 
 /** Signs at the end belong to the sentence around a link. */

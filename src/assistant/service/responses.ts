@@ -96,7 +96,7 @@ export function responseHandlers(service: Service): Handler[] {
       let call: Call | undefined;
       const late = new AbortController();
       try {
-        const { callId, kind, response } = await body(longestRequest);
+        const { callId, kind, response } = await body(longestRequest, true);
         if (!isText(callId, 200) || !callId || !isOneOf(kind, kinds) || !isObject(response))
           throw new Refusal(400, 'The online service could not read this request.');
         const known = kept(account, callId);

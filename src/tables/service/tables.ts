@@ -70,7 +70,7 @@ export const tables: Subject = {
       }),
 
       on(tableRoutes.transaction, viewer, async (who) => {
-        const body = await who.bytes(transactionBytes);
+        const body = await who.bytes(transactionBytes, false);
         const transaction = readTransaction(body);
         const hash = createHash('sha256').update(body).digest('base64url');
         const { operationId, catalogRevision } = transaction;
