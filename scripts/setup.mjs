@@ -2,8 +2,7 @@
 // Node.js, and takes a few milliseconds when everything is there.
 
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { createRequire } from 'node:module';
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 
 export const root = resolve(import.meta.dirname, '..');
@@ -37,8 +36,13 @@ function hasPackages() {
     const installed = packages('node_modules/.package-lock.json');
     const wanted = Object.entries(packages('package-lock.json')).filter(([path, { optional }]) => path && !optional);
     if (wanted.some(([path, { version }]) => installed[path]?.version !== version)) return false;
-    const Database = createRequire(import.meta.url)('better-sqlite3');
-    new Database(':memory:').close();
+    // Goes with the folder, which "npm ci" makes anew.
+    const known = join(root, 'node_modules/.works-with');
+    if (existsSync(known) && readFileSync(known, 'utf8') === process.version) return true;
+    // Looked at by another process: one that has met a build for another version can't load the right one any more.
+    const look = "new (require('better-sqlite3'))(':memory:').close()";
+    if (spawnSync(process.execPath, ['--eval', look], { cwd: root }).status !== 0) return false;
+    writeFileSync(known, process.version);
     return true;
   } catch {
     return false;
