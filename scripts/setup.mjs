@@ -54,7 +54,8 @@ export function setUpBrowser(find) {
   try {
     find();
   } catch (error) {
-    if (process.env.QUILLFEN_BROWSER || !install(['chromium', 'chromium-sandbox', 'fonts-liberation'])) throw error;
+    const packages = ['chromium', 'chromium-l10n', 'chromium-sandbox', 'fonts-liberation'];
+    if (process.env.QUILLFEN_BROWSER || !install(packages)) throw error;
     find();
   }
 }

@@ -33,6 +33,19 @@ async function startedInVain(env: Record<string, string>): Promise<{ said: strin
   return new Promise((resolve) => core.once('close', (code) => resolve({ said, code })));
 }
 
+/** Tells its version when it is asked, and answers nothing else. */
+const oldBrowser = join(folder, 'old-browser');
+writeFileSync(
+  oldBrowser,
+  `#!${process.execPath}
+  const { createReadStream, writeSync } = require('node:fs');
+  createReadStream('', { fd: 3 }).on('data', (text) => {
+    for (const [, id] of String(text).matchAll(/"id":(\\d+),"method":"Browser.getVersion"/g))
+      writeSync(4, JSON.stringify({ id: Number(id), result: { product: 'Chrome/109.0.5414.119' } }) + '\\0');
+  });`,
+  { mode: 0o755 },
+);
+
 /** All that the core has complained of so far. What it says last may come after its end. */
 function saidBy(core: App['core']): () => string {
   let said = '';
@@ -185,6 +198,7 @@ test.each([
   ['a profile that can not be written', { PELLITON_TEST_PROFILE: join(aFile, 'profile') }, "Quillfen can't write to"],
   ['no browser', { PATH: '/nowhere' }, 'Install one of them'],
   ['a browser that ends at once', { QUILLFEN_BROWSER: '/bin/false' }, '/bin/false'],
+  ['a browser that is too old', { QUILLFEN_BROWSER: oldBrowser }, 'version 109. Update it'],
 ])('%s ends in one sentence', async (_, env, sentence) => {
   const profile = newProfile();
   const { said, code } = await startedInVain({ PELLITON_TEST_PROFILE: profile, ...env });

@@ -56,15 +56,23 @@ async function run(widgets: { html?: string; js?: string }[], isPressed = false)
   }
 }
 
-/** Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press. */
+/**
+ * Presses a point of the last widget's page. Until the browser knows where a new page lies, the board gets the press, and
+ * gives the widget the keyboard for a moment; until the page has been drawn, nobody gets it.
+ */
 async function pressWidget(x: number, y: number): Promise<void> {
   const { page } = app;
   const box = (await page.locator('.widget-body iframe').boundingBox())!;
-  const focused = async () => {
+  const press = async () => {
+    const board = await page.evaluateHandle(() => {
+      const heard = { isPressed: false };
+      addEventListener('pointerdown', () => (heard.isPressed = true), { capture: true, once: true });
+      return heard;
+    });
     await page.mouse.click(box.x + x, box.y + y);
-    return page.evaluate(() => document.activeElement!.tagName);
+    return board.evaluate(({ isPressed }) => (isPressed ? 'the board' : document.activeElement!.tagName));
   };
-  await expect.poll(focused).toBe('IFRAME');
+  await expect.poll(press).toBe('IFRAME');
 }
 
 /** A program on this computer at whose door nobody may knock. */

@@ -3,6 +3,7 @@
 //   - It opens connections ahead of time, to wherever a page might go next. A widget would only have to name an
 //     address to tell a stranger something, so this must be off.
 //   - It remembers how far a page was magnified. Nothing here does that on purpose, so each start is a way out.
+//   - It offers to translate our pages, over the window's own buttons.
 //   - It asks the network through a proxy: the gate that leads to a window's site, or to a player in a frame. Our own
 //     windows go there for nothing on this computer.
 
@@ -12,6 +13,7 @@ import { gateAddress, pageHosts } from './addresses.ts';
 
 type Settings = {
   net?: { network_prediction_options?: number };
+  translate?: { enabled: boolean };
   partition?: { per_host_zoom_levels?: object };
   proxy?: { mode: 'fixed_servers'; server: string; bypass_list: string };
 };
@@ -35,6 +37,7 @@ export function settleBrowser(folder: string, profile = ownProfile): void {
   const changed: Settings = {
     ...settings,
     net: { ...settings.net, network_prediction_options: never },
+    translate: { enabled: false },
     partition: { ...settings.partition, per_host_zoom_levels: undefined },
     proxy: { mode: 'fixed_servers', ...(profile === ownProfile ? { ...throughGate, bypass_list: '' } : throughGate) },
   };

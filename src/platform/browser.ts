@@ -75,7 +75,7 @@ export function startBrowser({ folder, port, door, address, isDark, headless, at
       // WebRtcHideLocalIpsWithMdns would hide this computer's addresses behind names, which the rule above lets nobody
       // look up: pages of ours could not call each other. Frames can't connect to anybody; see page/frame.ts.
       // DestroyProfileOnBrowserClose would have the profile of a site loaded anew for each of its windows.
-      '--disable-features=Translate,MediaRouter,WebRtcHideLocalIpsWithMdns,DestroyProfileOnBrowserClose',
+      '--disable-features=MediaRouter,WebRtcHideLocalIpsWithMdns,DestroyProfileOnBrowserClose',
       // Lets a page forbid its frames to take the keyboard's focus by themselves.
       '--enable-blink-features=BlockingFocusWithoutUserActivation',
       '--disable-pinch',

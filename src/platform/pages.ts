@@ -282,6 +282,7 @@ export class Pages {
       devtools.send('Page.enable', {}, sessionId),
       devtools.send('Inspector.enable', undefined, sessionId),
       devtools.send('Page.setInterceptFileChooserDialog', { enabled: true }, sessionId),
+      this.#speak(sessionId),
       this.#addScripts(window),
       ...(options.site
         ? [
@@ -305,6 +306,17 @@ export class Pages {
     ]);
     ids.window = windowId;
     return window;
+  }
+
+  /**
+   * On Linux a browser often comes without its translations, and would write dates and numbers the American way. Pages that
+   * share a process share this, too: one of them has it set.
+   */
+  async #speak(session: string): Promise<void> {
+    const { baseName } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale);
+    if (process.platform !== 'linux' || baseName === 'und') return;
+    const locale = baseName.replaceAll('-', '_');
+    await this.#options.devtools.send('Emulation.setLocaleOverride', { locale }, session).catch(() => {});
   }
 
   async #addScripts(window: BrowserWindow): Promise<void> {
@@ -427,6 +439,7 @@ export class Pages {
     if (!window) return;
     this.windows.delete(session);
     this.#tokens.delete(window.token);
+    for (const left of this.windows.keys()) void this.#speak(left);
     window.announce('closed');
   }
 }

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { writesDone } from '../../boards/core/write-queue.ts';
 import { lostDrives } from '../../core/drives.ts';
+import { requireRecent } from '../../platform/browser-age.ts';
 import { hearStarts } from '../../platform/instance.ts';
 import type { Launched } from '../../platform/launch.ts';
 import { watchFirst } from '../../platform/surfaces.ts';
@@ -26,7 +27,11 @@ export async function run(launched: Launched, isSingle: boolean): Promise<void> 
 async function work(launched: Launched, isSingle: boolean): Promise<void> {
   const watched = await watchFirst(launched);
   const { startServices } = await import('./services.ts');
-  const { host, canvas, finish } = await startServices(watched, isSingle);
+  // An old browser may leave the start waiting for ever.
+  const [{ host, canvas, finish }] = await Promise.all([
+    startServices(watched, isSingle),
+    requireRecent(launched.browser),
+  ]);
   if (isSingle) void hearStarts(launched.profile, canvas.show);
   canvas.window().on('closed', () => host.quit());
   const wanted = await host.ended;
