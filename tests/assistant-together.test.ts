@@ -59,7 +59,7 @@ async function converse(app: App) {
       await expect.poll(() => model.requests.length, { timeout: 20_000 }).toBe(asked + 2);
       await expect.poll(async () => (await server('state', {})).busy).toEqual([]);
       expect((await session()).messages.at(-1).text).toBe('That is all.');
-      return JSON.stringify(model.requests.at(-1)!.input.at(-1)!['output']);
+      return JSON.stringify(model.requests.at(-1)!.input.findLast(({ output }) => output)!['output']);
     },
     undo: async () => server('undo', { id, requestId: (await session()).undo?.requestId }),
   };
@@ -177,6 +177,22 @@ test('on a hosted board its note reaches the guest, whose own assistant may only
     expect(await assistant.edit([action])).toContain('view only');
   expect(await assistant.edit([{ kind: 'select', collection: 'items', ids }])).toContain('executed');
   for (const app of [host, guest]) expect(await notes(app)).toEqual(['Brass']);
+});
+
+test('a board that is saved to the cloud meanwhile is still the one that the request is about', async () => {
+  const app = await open({ member: mara });
+  const assistant = await converse(app);
+  await assistant.edit([{ kind: 'note', text: 'Brass' }]);
+  const told = await assistant.edit([{ kind: 'note', text: 'Oak' }], async () => {
+    await app.page.keyboard.press('Control+s');
+    await app.page.fill('#save-board-name', 'Chairs');
+    await app.page.click('#save-board-dialog [value=save]');
+    await expect.poll(() => app.page.textContent('#toast')).toBe('Saved to My boards on Home.');
+  });
+  expect(told).toContain('executed');
+  expect(await assistant.undo()).toEqual({});
+  await expect.poll(() => notes(app)).toEqual(['Brass']);
+  expect(await assistant.edit([{ kind: 'note', text: 'Copper' }])).toContain('executed');
 });
 
 test('a table that it has created is taken back right after it was saved', async () => {

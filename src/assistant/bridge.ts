@@ -20,7 +20,9 @@ export type AssistantActions = AccountActions & {
   /** The board's window as it looks. */
   'workbench-capture'(): Capture;
   /** Where the assistant's page is. If it has a window of its own, that has come to the front. */
-  'workbench-open'(): { url: string; detached: boolean };
+  'workbench-open'(): { url: string; detached: boolean; work: Work };
+  /** Another board is open, or its tables have changed: the conversation's own window has to hear of it, too. */
+  'workbench-context'(): void;
   /** Asks in the conversation's own window what a widget wants, and the user has agreed to. */
   'workbench-compose'(prompt: string): void;
   /** Downloads what these ids stand for. The board may take the files; until it is saved, they wait in the profile. */
@@ -34,12 +36,16 @@ export type ImportAsk = { ids: readonly string[] } & ImportOptions;
 /** The conversation has moved into a window of its own, or back to the board. */
 export type SurfaceNews = { surface: 'popout' | 'dock' };
 
+/** What the assistant is about, wherever its conversation stands. */
+export type Work = { busy: boolean /** For the user to answer. */; waits: boolean };
+export type WorkNews = { work: Work };
+
 export const assistantMembers = {
   ai: actions<AssistantActions>('ai-assistant', 'Unknown assistant action.'),
   /** May the signed-in account use the assistant? */
   kestleEntitlement: request<[], boolean>('kestle-entitlement'),
   onAssistantCommand: question<NativeRequest, NativeAnswer>('assistant-native-command'),
-  onAssistantProgress: event<AssistantProgress | SurfaceNews>('assistant-progress'),
+  onAssistantProgress: event<AssistantProgress | SurfaceNews | WorkNews>('assistant-progress'),
 };
 
 /** What came of sending files to Dropbox. */

@@ -61,6 +61,8 @@ export type NativeAnswer<Value = unknown> =
 /** `data` is for models to read: see `boardContext`, with the name of the board and its open table. */
 export type Inspected = {
   boardKey: string;
+  /** What it was before its first save to the cloud, if that was just now. */
+  formerKey?: string;
   revision: number;
   /** Of what a model is told: by this, it can say later what it has seen. */
   look?: number;

@@ -17,6 +17,8 @@ export type ActionTraits = {
 type Sort = 'records' | 'tables' | 'batch' | 'security' | 'views' | 'view' | 'templates' | 'history';
 type Row = ActionTraits & {
   readonly sort: Sort;
+  /** Of one table: the open one, if the action names none. */
+  readonly ofTable?: true;
   /** What it writes over or deletes, which may be nothing but what the assistant has seen. */
   readonly overwrites?: (table: Table, action: Fields) => unknown;
 };
@@ -29,10 +31,11 @@ const picked = (record: object | undefined, keys: object): unknown =>
   record && Object.keys(keys).map((key) => fields(record)[key]);
 
 export const tableActions = {
-  'table-column': { sort: 'records', says: ['Add', 'field'] },
-  'table-row': { sort: 'records', says: ['Add', 'record'] },
+  'table-column': { sort: 'records', ofTable: true, says: ['Add', 'field'] },
+  'table-row': { sort: 'records', ofTable: true, says: ['Add', 'record'] },
   'table-update-row': {
     sort: 'records',
+    ofTable: true,
     says: ['Change', 'record'],
     overwrites(table, { id, values, sectionId }) {
       const [row] = chosen(table.rows, [id]);
@@ -40,44 +43,51 @@ export const tableActions = {
       return row && [cells, sectionId !== undefined && (row.sectionId ?? '')];
     },
   },
-  'table-move-rows': { sort: 'records', says: ['Move', 'record'] },
-  'table-reorder-sections': { sort: 'records', says: 'Put named groups into another order' },
+  'table-move-rows': { sort: 'records', ofTable: true, says: ['Move', 'record'] },
+  'table-reorder-sections': { sort: 'records', ofTable: true, says: 'Put named groups into another order' },
   'table-delete-row': {
     sort: 'records',
+    ofTable: true,
     says: ['Delete', 'record'],
     overwrites: ({ rows }, { ids }) => chosen(rows, ids).map((row) => row?.values),
   },
   'table-update-column': {
     sort: 'records',
+    ofTable: true,
     says: ['Change', 'field'],
     overwrites: (table, { id, column }) => picked(columnOf(table, id), fields(column)),
   },
   'table-delete-column': {
     sort: 'records',
+    ofTable: true,
     says: ['Delete', 'field'],
     overwrites(table, { id, ids = [id] }) {
       const columns = (isList(ids) ? ids : []).map((key) => columnOf(table, key));
       return [columns, table.rows.map(({ values }) => columns.map((column) => values[column?.id ?? '']))];
     },
   },
-  'table-section': { sort: 'records', says: ['Add', 'named group'] },
+  'table-section': { sort: 'records', ofTable: true, says: ['Add', 'named group'] },
   'table-update-section': {
     sort: 'records',
+    ofTable: true,
     says: ['Change', 'named group'],
     overwrites: ({ sections }, { id, patch }) => picked(chosen(sections, [id])[0], fields(patch)),
   },
   'table-delete-section': {
     sort: 'records',
+    ofTable: true,
     says: ['Delete', 'named group'],
     overwrites: ({ sections }, { ids }) => chosen(sections, ids),
   },
   'table-settings': {
     sort: 'records',
+    ofTable: true,
     says: 'Change the settings of a table',
     overwrites: (table, { name, timeZone }) => [name && table.name, timeZone && table.timeZone],
   },
   'table-work-policy': {
     sort: 'security',
+    ofTable: true,
     says: 'Change who may edit these records',
     asks: 'Change who may edit these records?',
     lasts: true,
@@ -98,12 +108,12 @@ export const tableActions = {
     overwrites: ({ columns, rows }) => [columns, rows.map(({ values }) => values)],
   },
   'table-batch': { sort: 'batch', says: 'Add tables' },
-  'table-view-save': { sort: 'views', says: ['Save', 'view'] },
-  'table-view-delete': { sort: 'views', says: ['Delete', 'view'] },
-  'table-view-apply': { sort: 'view', says: 'Show a table by another view' },
-  'table-view-settings': { sort: 'view', says: 'Show a table otherwise' },
-  'table-template-save': { sort: 'templates', says: ['Save', 'template'] },
-  'table-template-apply': { sort: 'templates', says: 'Set a table up by a template' },
+  'table-view-save': { sort: 'views', ofTable: true, says: ['Save', 'view'] },
+  'table-view-delete': { sort: 'views', ofTable: true, says: ['Delete', 'view'] },
+  'table-view-apply': { sort: 'view', ofTable: true, says: 'Show a table by another view' },
+  'table-view-settings': { sort: 'view', ofTable: true, says: 'Show a table otherwise' },
+  'table-template-save': { sort: 'templates', ofTable: true, says: ['Save', 'template'] },
+  'table-template-apply': { sort: 'templates', ofTable: true, says: 'Set a table up by a template' },
   'table-template-delete': { sort: 'templates', says: ['Delete', 'template'] },
   'table-undo': { sort: 'history', says: 'Undo the last change of the tables', lasts: true },
   'table-redo': { sort: 'history', says: 'Redo the last change of the tables', lasts: true },

@@ -1,7 +1,7 @@
 // The assistant's part of the core: who may use it, what the board's page asks for it, and the conversation that it opens
 // when somebody first wants one.
 
-import type { Api } from '../../cloud/core/api.ts';
+import { type Api, isPassing } from '../../cloud/core/api.ts';
 import { ask } from '../../cloud/core/ask.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { accountRoutes } from '../../cloud/routes.ts';
@@ -9,7 +9,7 @@ import { answer, answerActions, type Handlers } from '../../core/answers.ts';
 import { readAcquisitionPolicy } from '../../imports/acquisition-policy.ts';
 import { intactAsset } from '../../media/core/intact.ts';
 import { demand } from '../../model/reading.ts';
-import { type AssistantActions, assistantMembers, type SurfaceNews } from '../bridge.ts';
+import { type AssistantActions, assistantMembers, type SurfaceNews, type WorkNews } from '../bridge.ts';
 import type { WorkbenchHost } from '../conversation/core/host.ts';
 import type { AssistantProgress, ImportService } from '../imported.ts';
 import { assistantRoutes } from '../routes.ts';
@@ -35,7 +35,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
   /** Files on their way to the board or away from it. */
   let transfers = 0;
 
-  const tell = (news: AssistantProgress | SurfaceNews) =>
+  const tell = (news: AssistantProgress | SurfaceNews | WorkNews) =>
     getWindow().tell(assistantMembers.onAssistantProgress.channel, news);
 
   /** It is shown, and what waits for the transfer goes on waiting. */
@@ -113,9 +113,10 @@ export function assistantService(parts: AssistantParts): AssistantService {
     },
     async 'workbench-open'() {
       const workbench = await open();
-      const { url } = await workbench.start();
-      return { url, detached: await workbench.focusSurface() };
+      const { url, runtime } = await workbench.start();
+      return { url, detached: await workbench.focusSurface(), work: runtime.work() };
     },
+    'workbench-context': () => opened?.contextChanged(),
     'workbench-compose': async (prompt) => (await open()).compose(prompt),
     'import-media': ({ ids, policy, ...options }) =>
       transfer(async () => (await getImports()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
@@ -126,7 +127,12 @@ export function assistantService(parts: AssistantParts): AssistantService {
       }),
   };
 
-  answer(assistantMembers.kestleEntitlement, () => isEntitled(api));
+  answer(assistantMembers.kestleEntitlement, async () => {
+    const isAllowed = !!(await session.token()) && (await askEntitled(api));
+    // Whoever has signed out leaves no conversation open.
+    await opened?.keepFor(isAllowed ? await core.getOwner() : undefined);
+    return isAllowed;
+  });
   answerActions(assistantMembers.ai, guarded({ ...earlier.handlers, ...handlers }, api));
 
   return {
@@ -137,10 +143,16 @@ export function assistantService(parts: AssistantParts): AssistantService {
 }
 
 /** The service decides, each time anew. Whoever isn't signed in, or can't ask, may not. */
-const isEntitled = (api: Api): Promise<boolean> =>
+const isEntitled = (api: Api): Promise<boolean> => askEntitled(api).catch(() => false);
+
+/** Fails where the service can't say it now. */
+const askEntitled = (api: Api): Promise<boolean> =>
   ask(api, assistantRoutes.status, {}).then(
     ({ owner, kestleAccess }) => owner === true || kestleAccess === true,
-    () => false,
+    (error) => {
+      if (isPassing(error)) throw error;
+      return false;
+    },
   );
 
 function guarded<Table extends object>(handlers: Table, api: Api): Table {

@@ -5,7 +5,7 @@ import type { Api } from '../../cloud/core/api.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import type { ReadUnseen } from '../../media/core/unseen-reader.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
-import type { SurfaceNews } from '../bridge.ts';
+import type { SurfaceNews, WorkNews } from '../bridge.ts';
 import type { AssistantProgress, ImportService } from '../imported.ts';
 import type { Native } from '../native.ts';
 import type { ProviderKeys } from './provider-keys.ts';
@@ -33,7 +33,7 @@ export type AssistantCore = {
   native: Native;
   keys: ProviderKeys;
   getOwner(): Promise<string>;
-  tell(news: AssistantProgress | SurfaceNews): void;
+  tell(news: AssistantProgress | SurfaceNews | WorkNews): void;
   getImports(): Promise<ImportService>;
   /** Today's conversation is at work. */
   isConversing(): boolean;

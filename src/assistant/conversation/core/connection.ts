@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { sentence } from '../../../bridge/bridge.ts';
 import { type ProviderKey, providers } from '../../core/provider-keys.ts';
+import type { Inspected } from '../../native.ts';
 import type { Connection } from '../requests.ts';
 import type { RuntimeOptions } from './parts.ts';
 
@@ -17,7 +18,7 @@ export function createConnection({ native, managed, accounts, getConfig }: Runti
     boardKey: async () => (await board()).boardKey,
 
     /** One that doesn't answer leaves the others as they are. */
-    async look(): Promise<Omit<Connection, 'preferences'>> {
+    async look(): Promise<Omit<Connection, 'preferences'> & { board?: Inspected }> {
       const [scene, allowance, gmail, dropbox] = await Promise.allSettled([
         ...([board(), managed.status()] as const),
         // The service knows them by itself, and asks nobody.
@@ -27,7 +28,7 @@ export function createConnection({ native, managed, accounts, getConfig }: Runti
         gmail: gmail.status === 'fulfilled' ? gmail.value : { linked: false },
         dropbox: dropbox.status === 'fulfilled' ? dropbox.value : { linked: false },
         ...(scene.status === 'fulfilled'
-          ? { scene: { project: String(scene.value.data['boardName'] ?? '') } }
+          ? { scene: { project: String(scene.value.data['boardName'] ?? '') }, board: scene.value }
           : { sceneError: sentence(scene.reason) }),
         ...(allowance.status === 'fulfilled'
           ? { allowance: allowance.value }

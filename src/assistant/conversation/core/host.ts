@@ -32,7 +32,10 @@ export type WorkbenchHost = {
   /** Brings the conversation's own window to the front. Answers whether it has one. */
   focusSurface(): Promise<boolean>;
   compose: Surface['compose'];
+  keepFor: Surface['keepFor'];
   isBusy(): boolean;
+  /** The board that is open, or its tables, are others: its pages read that anew. */
+  contextChanged(): void;
   allowsFrame(address: string): boolean;
   close(): Promise<void>;
 } & Pick<Workbench, 'progress' | 'pause' | 'resume'>;
@@ -55,7 +58,9 @@ export function workbenchHost(given: Given): WorkbenchHost {
     },
     focusSurface: surface.focus,
     compose: surface.compose,
+    keepFor: surface.keepFor,
     isBusy: () => service?.runtime.isBusy() === true,
+    contextChanged: () => service?.contextChanged(),
     allowsFrame: (address) => service?.url === address,
     close: async () => service?.close(),
     progress: (news) => service?.progress(news),
@@ -94,6 +99,7 @@ async function begin(given: Given, surface: Surface): Promise<Workbench> {
     getOwner,
     native,
     videoStore,
+    tellWork: (work) => given.tell({ work }),
     createRuntime({ origin, publish }) {
       // The user has linked an account in the browser, or has taken it back there, perhaps while nothing was heard.
       events.hear(({ type }) => {

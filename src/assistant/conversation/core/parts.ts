@@ -2,6 +2,7 @@
 
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Fields } from '../../../model/reading.ts';
+import type { Work } from '../../bridge.ts';
 import type { ProviderKey } from '../../core/provider-keys.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { AssistantProgress } from '../../imported.ts';
@@ -108,6 +109,7 @@ export type Runtime = {
   /** For the program that passes on what the Codex tool's model calls. */
   mcp(token: string, name: string, body: Fields): Promise<unknown>;
   isBusy(): boolean;
+  work(): Work;
   /** By the ids of their conversations: one request at a time in each. */
   active: ReadonlyMap<string, ActiveRun>;
   close(): Promise<void>;
@@ -119,6 +121,7 @@ export type Workbench = {
   url: string;
   runtime: Runtime;
   progress(value: AssistantProgress): void;
+  contextChanged(): void;
   pause(): void;
   resume(): void;
   close(): Promise<void>;

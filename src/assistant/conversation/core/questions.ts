@@ -12,6 +12,7 @@ export function createQuestions(publish: Publish) {
   const open = new Map<string, Question>();
 
   return {
+    count: () => open.size,
     of: (owner: string): Approval[] =>
       [...open.values()].flatMap((question) => (question.owner === owner ? question.card : [])),
 

@@ -14,6 +14,7 @@ import { createConnection } from './connection.ts';
 import { asInput, closeCalls, goOnWith, inputOf } from './model-input.ts';
 import { chooseModel } from './models/choose.ts';
 import { signInToCodex } from './models/codex.ts';
+import { followBoards } from './moved-board.ts';
 import type { ActiveRun, Runtime, RuntimeOptions } from './parts.ts';
 import { createQuestions } from './questions.ts';
 import { createShowing } from './showing.ts';
@@ -88,6 +89,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     if (!answer.ok) throw new Error(answer.error);
     const { boardKey, data } = answer.value;
     const { session } = run;
+    await followBoards(store, run.owner, answer.value);
     if (!run.continuationOf) session.boardKey = requestOf(run)!.boardKey = boardKey;
     session.boardKey ||= boardKey;
     Object.assign(run, { boardKey, boardName: String(data['boardName'] ?? '') });
@@ -163,7 +165,11 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const chat = await connection.keys();
       return { owner, sessions: sessions.map(shown), busy, chat, preferences, approvals: questions.of(owner) };
     },
-    connection: async (owner) => ({ ...(await connection.look()), preferences: (await store.load(owner)).preferences }),
+    async connection(owner) {
+      const { board, ...rest } = await connection.look();
+      if (board) await followBoards(store, owner, board);
+      return { ...rest, preferences: (await store.load(owner)).preferences };
+    },
     appearance: () => options.appearance(),
     new: async (owner) => shown(await store.create(owner, await connection.boardKey())),
 
@@ -276,6 +282,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   return {
     active,
     isBusy: () => active.size > 0,
+    work: () => ({ busy: active.size > 0, waits: questions.count() > 0 }),
     async route(owner, name, body) {
       const handler = Object.hasOwn(routes, name) ? (routes[name] as Handler<never> | undefined) : undefined;
       demand(!!handler, 'Unknown Assistant request.');

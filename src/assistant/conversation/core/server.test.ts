@@ -18,6 +18,7 @@ beforeEach(async () => {
   const runtime: Runtime = {
     active: new Map([['s1', run]]),
     isBusy: () => true,
+    work: () => ({ busy: true, waits: false }),
     async route(owner, name, body) {
       heard.push([owner, name, body]);
       if (name === 'stop') throw Object.assign(new Error('Not now.'), { status: 409, code: 'BUSY' });

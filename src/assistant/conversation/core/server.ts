@@ -5,6 +5,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { spoken } from '../../../core/file-failure.ts';
 import { type Fields, fields } from '../../../model/reading.ts';
+import type { Work } from '../../bridge.ts';
 import type { Native } from '../../native.ts';
 import type { EventName, Events, Publish, RouteName } from '../requests.ts';
 import type { Runtime, VideoStore, Workbench } from './parts.ts';
@@ -18,6 +19,8 @@ export type ServerOptions = {
   getOwner(): Promise<string>;
   native: Native;
   videoStore?: VideoStore;
+  /** The board shows it, wherever the page stands. */
+  tellWork?(work: Work): void;
   createRuntime(served: { origin: string; publish: Publish }): Promise<Runtime>;
 };
 export type PageFiles = { read(path: string): Promise<{ type: string; bytes: Uint8Array } | undefined> };
@@ -48,7 +51,10 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
   let origin = '';
   let runtime: Runtime | undefined;
 
-  const publish: Publish = (owner, type, data) => send(type, data, (listener) => listener.owner === owner);
+  const publish: Publish = (owner, type, data) => {
+    send(type, data, (listener) => listener.owner === owner);
+    if (type === 'busy' || type === 'approval' || type === 'approvalDone') options.tellWork?.(runtime!.work());
+  };
   const send = <Name extends EventName>(type: Name, data: Events[Name], isFor: (listener: Listener) => boolean) => {
     const hearing = [...listeners].filter(isFor);
     if (!hearing.length) return;
@@ -149,6 +155,7 @@ export async function startServer(options: ServerOptions): Promise<Workbench> {
         publish(owner, 'progress', { id: session.id, message });
       }
     },
+    contextChanged: () => send('account', {}, () => true),
     pause: () => each(native.pause),
     resume: () => each(native.resume),
     async close() {

@@ -25,6 +25,8 @@ export type Surface = {
   focus(): Promise<boolean>;
   /** Asks there for a widget. */
   compose(prompt: string): Promise<void>;
+  /** Closes the window if it is another user's than this one's. */
+  keepFor(user: string | undefined): Promise<void>;
   route(owner: string, request: Routes['surface']['sent']): Promise<Routes['surface']['answered']>;
 };
 
@@ -119,6 +121,11 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
     },
     async compose(prompt) {
       await detached?.evaluate(`assistantSurface.compose(${JSON.stringify(String(prompt))})`);
+    },
+    async keepFor(user) {
+      if (user === owner) return;
+      view = undefined;
+      await detached?.destroy();
     },
     async route(asking, request) {
       if (asking !== owner) {

@@ -2,13 +2,14 @@
 
 import { type Fields, fields, isList } from '../../../model/reading.ts';
 import { setChildren } from '../../../page/children.ts';
-import { byId, make } from '../../../page/elements.ts';
+import { byId, make, update } from '../../../page/elements.ts';
 import { type Choice, selectOf } from '../../../page/inputs.ts';
 import { isMeant } from '../../../page/startle.ts';
 import type { Approval } from '../requests.ts';
 import { ask } from './ask.ts';
+import { open } from './conversations.ts';
 import { told } from './notices.ts';
-import { change, state, whenChanged } from './state.ts';
+import { change, conversation, state, whenChanged } from './state.ts';
 
 type Field = HTMLInputElement | HTMLSelectElement;
 type Asked = { key: string; label: string; field: Field };
@@ -26,9 +27,21 @@ function draw(): void {
   // What is to be done here is one thing at a time.
   for (const [at, card] of wanted.entries())
     card.querySelector('footer > :last-child')!.classList.toggle('primary', at === 0);
-  byId('approvals').hidden = !wanted.length;
-  setChildren(byId('approvals'), wanted);
+  const others = state.approvals.filter((approval) => !shown.includes(approval));
+  const ways = [...new Set(others.map(({ sessionId }) => sessionId!))].map(wayTo);
+  byId('approvals').hidden = !wanted.length && !ways.length;
+  setChildren(byId('approvals'), [...wanted, ...ways]);
 }
+
+/** To another conversation that waits. */
+function wayTo(id: string): HTMLElement {
+  const way =
+    ways.get(id) ?? make('button', { type: 'button', className: 'waits', onclick: () => void told(open)(id) });
+  ways.set(id, way);
+  update(way, { textContent: `“${conversation(id)?.title}” needs your input` });
+  return way;
+}
+const ways = new Map<string, HTMLButtonElement>();
 
 function cardOf({ id, title, kind, details }: Approval): HTMLElement {
   const shown = performance.now();

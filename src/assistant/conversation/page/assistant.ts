@@ -9,7 +9,7 @@ import { installApprovals } from './approvals.ts';
 import { installComposer, sendFor } from './composer/composer.ts';
 import { prompt } from './composer/drafts.ts';
 import { refreshConnections } from './connections.ts';
-import { installConversations } from './conversations.ts';
+import { installConversations, showWaiting } from './conversations.ts';
 import { connect, followEvents } from './events.ts';
 import { followTheme, refreshTheme } from './hand-over/appearance.ts';
 import { installDock, publishBar } from './hand-over/dock.ts';
@@ -39,6 +39,7 @@ async function start(): Promise<void> {
       // The board gives this page the keyboard, which may come a moment after the word of it.
       if (document.hasFocus()) write();
       else addEventListener('focus', write, { once: true });
+      showWaiting();
       void refreshConnections();
     },
     'context-changed'() {

@@ -41,7 +41,14 @@ async function startAnew(): Promise<void> {
   }
 }
 
-async function open(id: string): Promise<void> {
+/** Shows a conversation that waits for the user, unless the one on screen does. */
+export function showWaiting(): void {
+  const waiting = state.approvals.map(({ sessionId }) => sessionId ?? state.current);
+  const [first] = waiting;
+  if (first && !waiting.includes(state.current)) void told(open)(first);
+}
+
+export async function open(id: string): Promise<void> {
   if (id === state.current) return void (isListAbove() && toggleList(false));
   // What was written before there was any conversation gets one.
   if (!state.current) await saveDraft();
@@ -65,7 +72,9 @@ function drawList(): void {
 function rowOf({ id, title, updated }: ShownConversation): Row {
   const row: Row = rows.get(id) ?? make('button', { type: 'button', onclick: () => void told(open)(id) });
   rows.set(id, row);
-  const day = date.format(updated);
+  const waits = state.approvals.some(({ sessionId }) => sessionId === id);
+  const day = waits ? 'Needs your input' : state.busy.has(id) ? 'Working…' : date.format(updated);
+  row.classList.toggle('waiting', waits);
   const drawn = `${day} ${title}`;
   if (row.drawn !== drawn) row.replaceChildren(make('span', { dir: 'auto' }, title), make('small', {}, day));
   row.drawn = drawn;

@@ -20,10 +20,12 @@ export type BarState = {
 const sources = { gmail: ['Gmail', 'png'], dropbox: ['Dropbox', 'svg'] } as const;
 export type Source = keyof typeof sources;
 
+type Surface = { isOpen: boolean; isDetached: boolean /** Something waits for the user's answer. */; waits: boolean };
+
 export type DockBar = {
   element: HTMLElement;
   open: HTMLElement;
-  draw(state: BarState, surface: { isOpen: boolean; isDetached: boolean }): void;
+  draw(state: BarState, surface: Surface): void;
 };
 
 export function barOf(toggle: (event: MouseEvent) => void, connect: (source: Source) => void): DockBar {
@@ -61,11 +63,12 @@ export function barOf(toggle: (event: MouseEvent) => void, connect: (source: Sou
   return {
     element: make('div', { className: 'assistant-bottom-bar' }, ...buttons),
     open,
-    draw(state, { isOpen, isDetached }) {
-      const text = statusOf(state, isDetached);
+    draw(state, surface) {
+      const { isOpen, waits } = surface;
+      const text = statusOf(state, surface);
       update(status, { textContent: text });
       open.ariaExpanded = String(isOpen);
-      open.ariaLabel = state.busy ? 'Open working Assistant' : 'Open Assistant';
+      open.ariaLabel = `${state.busy ? 'Open working Assistant' : 'Open Assistant'}${waits ? ': needs your input' : ''}`;
       for (const { source, label, button } of connections) {
         const { linked = false, email } = state[source] ?? {};
         button.classList.toggle('connected', linked);
@@ -76,8 +79,9 @@ export function barOf(toggle: (event: MouseEvent) => void, connect: (source: Sou
   };
 }
 
-function statusOf({ busy, draft, progress, failure }: BarState, isDetached: boolean): string {
+function statusOf({ busy, draft, progress, failure }: BarState, { isDetached, waits }: Surface): string {
   if (failure) return failure;
+  if (waits) return 'Needs your input';
   if (isDetached) return 'Conversation open in its own window';
   return busy ? progress || 'Working…' : draft || 'Ask anything on this board…';
 }

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
 import { prepare } from '../../../../tests/page.ts';
-import type { SurfaceNews } from '../../bridge.ts';
+import type { SurfaceNews, WorkNews } from '../../bridge.ts';
 
 declare const dock: typeof import('./dock.ts');
 declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
 /** What the core tells, and whether the conversation has a window of its own. */
-declare let tell: (news: SurfaceNews | { stage: string }) => void;
+declare let tell: (news: SurfaceNews | WorkNews | { stage: string }) => void;
 declare let detached: boolean;
 declare let refusal: string;
 
@@ -30,7 +30,10 @@ await prepare(page, () => {
     ai: (async () =>
       refusal
         ? { ok: false, error: refusal }
-        : { ok: true, value: { url: 'http://127.0.0.1:9/#secret', detached } }) as unknown as typeof board.ai,
+        : {
+            ok: true,
+            value: { url: 'http://127.0.0.1:9/#secret', detached, work: { busy: false, waits: false } },
+          }) as unknown as typeof board.ai,
     kestleEntitlement: async () => ({ ok: true, value: true }),
     onAssistantProgress(listener) {
       tell = listener as typeof tell;
@@ -176,6 +179,27 @@ test('the conversation leaves for a window of its own, and comes back as a new p
   });
   await (await conversation()).say('ready');
   await expect.poll(classes).toEqual(['is-open']);
+});
+
+test('what waits for the user shows on the mark as well, and work also while it goes on in the other window', async () => {
+  const { say } = await conversation();
+  await say('ready');
+  await say('state', { state: { busy: true, progress: 'Looking' } });
+  await page.click('#assistant-bar-open');
+  await page.evaluate(() => tell({ work: { busy: true, waits: true } }));
+  await page.mouse.click(200, 700);
+  await expect.poll(classes).toEqual(['is-waiting', 'is-minimized']);
+  expect(await page.locator('.assistant-bar-copy').isVisible()).toBe(true);
+  expect(await status()).toBe('Needs your input');
+
+  await page.evaluate(() => {
+    detached = true;
+    tell({ surface: 'popout' });
+    tell({ work: { busy: true, waits: false } });
+  });
+  expect(await classes()).toEqual(['is-detached', 'is-working']);
+  await page.evaluate(() => tell({ work: { busy: false, waits: false } }));
+  expect(await classes()).toEqual(['is-detached']);
 });
 
 test('why it can not be opened stands in the bar, until it can', async () => {

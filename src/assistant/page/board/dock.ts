@@ -11,7 +11,7 @@ import { onEscape } from '../../../page/escape.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import { call, telling } from '../../../page/results.ts';
 import { bottomBars } from '../../../page/toast.ts';
-import type { SurfaceNews } from '../../bridge.ts';
+import type { SurfaceNews, Work, WorkNews } from '../../bridge.ts';
 import { palette } from '../../conversation/appearance.ts';
 import type { AssistantProgress } from '../../imported.ts';
 import { type BarState, barOf, type DockBar, type Source } from './dock-bar.ts';
@@ -29,6 +29,7 @@ let state = idle;
 let isExpanded = false;
 /** The conversation has a window of its own. */
 let isDetached = false;
+let work: Work = { busy: false, waits: false };
 /** How often it has moved. */
 let moves = 0;
 /** The page in the frame listens; and who waits for that. */
@@ -136,11 +137,12 @@ function ensureFrame(): Promise<void> {
 
 async function makeFrame(): Promise<void> {
   const [mine, asked] = [panel, moves];
-  const { url, detached } = await call(board.ai('workbench-open'));
+  const { url, detached, work: now } = await call(board.ai('workbench-open'));
   if (!mine || panel !== mine) return;
   // The answer says where it was.
   if (asked !== moves) return makeFrame();
   isDetached = detached;
+  work = now;
   const { failure, ...rest } = state;
   state = rest;
   drawBar();
@@ -195,7 +197,10 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
   let timer = 0;
   const tellContext = (): void => {
     clearTimeout(timer);
-    timer = window.setTimeout(() => post('context-changed'), pause);
+    timer = window.setTimeout(() => {
+      if (isDetached) void board.ai('workbench-context');
+      else post('context-changed');
+    }, pause);
   };
   document.addEventListener('assistant-context-changed', tellContext, { signal });
   // Until the page asks for the new colours by itself, nothing could be read.
@@ -220,14 +225,16 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
   ];
 }
 
-function follow(news: AssistantProgress | SurfaceNews): void {
+function follow(news: AssistantProgress | SurfaceNews | WorkNews): void {
   if ('surface' in news) moves++;
-  if ('stage' in news) state = { ...state, progress: news.stage };
+  if ('work' in news) work = news.work;
+  else if ('stage' in news) state = { ...state, progress: news.stage };
   else if (news.surface === 'popout') {
     frame?.remove();
     frame = undefined;
     isReady = false;
     isDetached = true;
+    state = { ...state, busy: false, progress: '' };
     collapseWorkbench();
   } else {
     isDetached = false;
@@ -263,9 +270,12 @@ function hear({ source, origin: from, data }: MessageEvent): void {
 const drawBar = (): void => {
   if (!panel) return;
   takeColors(panel, fields(state.theme));
-  panel.classList.toggle('is-working', state.busy);
+  // The page itself knows a moment earlier.
+  const busy = isDetached ? work.busy : state.busy;
+  panel.classList.toggle('is-working', busy && !work.waits);
+  panel.classList.toggle('is-waiting', work.waits);
   panel.classList.toggle('is-detached', isDetached);
-  bar!.draw(state, { isOpen: isOpen(), isDetached });
+  bar!.draw({ ...state, busy }, { isOpen: isOpen(), isDetached, waits: work.waits });
 };
 
 /** The bar takes from the page what keeps both readable, and nothing else. */

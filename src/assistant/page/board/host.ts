@@ -9,6 +9,7 @@ import { undoNow } from '../../../canvas/page/board/history.ts';
 import { boardLeaves, scene, sceneName } from '../../../canvas/page/board/scene.ts';
 import { past } from '../../../canvas/page/board/steps.ts';
 import { autosave, cancelAutosave } from '../../../canvas/page/commands/autosave.ts';
+import { belongings } from '../../../canvas/page/commands/save.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { groupBounds } from '../../../model/layout.ts';
 import { fields } from '../../../model/reading.ts';
@@ -24,7 +25,7 @@ import type { PlanIdentity } from '../../plan/identity.ts';
 import type { Plan } from '../../plan/plan.ts';
 import { carryOut, handsOff } from './carry-out.ts';
 import { boardKey, changeCount, countChanges, lookAtBoard, readObjects } from './context.ts';
-import { forgetLooks, remember } from './knowledge.ts';
+import { forgetLooks, learnAll, remember } from './knowledge.ts';
 
 /** A request of the user: the board as it last saw it, and what came of its calls. */
 type RunRecord = { identity: PlanIdentity; results: Map<string, NativeAnswer> };
@@ -47,8 +48,25 @@ export function installAssistantNative(): void {
   };
   boardChanged.hear(forget);
   boardLeaves.hear(() => (guard = undefined));
-  boardLeaves.hear(forgetLooks);
+  boardLeaves.hear(() => void forgetLooks());
+  belongings.add(keepAcrossFirstSave);
 }
+
+/** A board that moves to the cloud is still the same, by another key: what the assistant does on it goes on. */
+function keepAcrossFirstSave(): () => Promise<void> {
+  const [key, before, last] = [boardKey(), standing(), guard];
+  const putBack = forgetLooks();
+  return async () => {
+    former = { key, now: boardKey() };
+    putBack();
+    learnAll(before, standing());
+    guard = last && { ...last, tables: (await assistantTables())?.signature() };
+  };
+}
+
+/** The key that this board had before it moved. */
+let former: { key: string; now: string } | undefined;
+const formerKey = () => (former?.now === boardKey() ? { formerKey: former.key } : {});
 
 export async function answerAssistant(request: NativeRequest): Promise<NativeAnswer> {
   try {
@@ -68,21 +86,24 @@ export async function answerAssistant(request: NativeRequest): Promise<NativeAns
 
 async function answer(request: NativeRequest): Promise<NativeAnswer> {
   const { runId, boardKey: wanted, operation } = request;
-  if (wanted !== null && wanted !== boardKey())
+  if (wanted !== null && wanted !== boardKey() && wanted !== formerKey().formerKey)
     throw new Error('You switched boards. Return to the original board before continuing.');
   if (operation === 'capture') return { ok: true, value: await capture() };
   if (operation === 'objects') return { ok: true, value: readObjects(request.args) };
   if (operation === 'inspect') {
     // Whoever only asks which board is open has no plans.
     if (wanted === null && request.args.only === 'name')
-      return { ok: true, value: { boardKey: boardKey(), revision: changeCount, data: { boardName: sceneName } } };
+      return {
+        ok: true,
+        value: { boardKey: boardKey(), ...formerKey(), revision: changeCount, data: { boardName: sceneName } },
+      };
     if (request.args.whenFree) await handsOff();
     const { identity, data, state, seen } = await lookAtBoard(request.args);
     const { toldTo } = request.args;
     const look = toldTo && remember(toldTo, seen);
     recordOf(runId, identity).identity = identity;
     const { revision } = identity;
-    const value = { boardKey: identity.boardKey, revision, state, data, ...(look && { look }) };
+    const value = { boardKey: identity.boardKey, ...formerKey(), revision, state, data, ...(look && { look }) };
     return { ok: true, value };
   }
   if (wanted === null) throw new Error('Bind editing to a specific board first.');
@@ -114,7 +135,7 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
   const earlier = guard?.run === record && guard.step === before.step && isSame(guard.tables, tables) && guard;
   const result = await carryOut(plan, record.identity, known);
   const [after, step, changed] = [standing(), past.at(-1), changesSince(before.board, before.frames)];
-  if (boardKey() !== key)
+  if (boardKey() !== key && formerKey().formerKey !== key)
     throw new Error('The board changed during execution. Earlier completed actions are preserved.');
 
   const now = await assistantTables();
@@ -136,7 +157,10 @@ async function execute(record: RunRecord, callId: string, plan: Plan, known?: Kn
     value.undoGuard = guard.id;
   }
   // Before anything takes time: what the user does from here on, the assistant hasn't seen.
-  record.identity = (await lookAtBoard({ only: 'name' })).identity;
+  const { identity, seen } = await lookAtBoard({ only: 'name' });
+  record.identity = identity;
+  // It is told which table is open now.
+  if (known && kind === 'table') remember(known.conversation, seen);
   // What the conversation calls done has to be there after a crash as well. A team's board writes down what it sends.
   if (isChanged && !sceneAccess) {
     cancelAutosave();

@@ -28,13 +28,24 @@ export function installAssistant(): void {
 }
 
 let asked = 0;
+let timer = 0;
+/** Whose conversation it is. */
+let user: string | null = null;
+/** In milliseconds. */
+const pause = 5000;
 
-/** The service decides, and may have changed its mind. */
+/** The service decides, and may have changed its mind. As long as it says nothing, the conversation of the same user stays. */
 async function checkAccess(): Promise<void> {
   const mine = ++asked;
-  const isEntitled = await call(board.kestleEntitlement()).catch(() => false);
+  clearTimeout(timer);
+  const isEntitled = await call(board.kestleEntitlement()).catch(() => undefined);
   if (mine !== asked) return;
-  document.documentElement.dataset['kestleAccess'] = String(isEntitled);
+  if (isEntitled === undefined) {
+    timer = window.setTimeout(checkAccess, pause);
+    if (user === signedIn()) return;
+  }
+  user = signedIn();
+  document.documentElement.dataset['kestleAccess'] = String(isEntitled === true);
   if (isEntitled) mountAssistant();
   else unmountAssistant();
 }

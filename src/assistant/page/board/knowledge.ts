@@ -37,8 +37,14 @@ export function remember(conversation: string, seen: Seen): number {
   return last;
 }
 
-/** Another board has come: whatever was seen of this one has to be looked at again. */
-export const forgetLooks = (): void => looks.clear();
+/** Another board has come: whatever was seen of this one has to be looked at again. Answers how to get it back. */
+export function forgetLooks(): () => void {
+  const known = [...looks];
+  looks.clear();
+  return () => {
+    for (const [conversation, seen] of known) looks.set(conversation, seen);
+  };
+}
 
 /** The board as the model knew it when it was last told of that record. What it was never told of, it knows from the first look. */
 function seenWith(id: string, { conversation, looks: told, first }: Known): Seen | undefined {
@@ -78,8 +84,14 @@ export function learn(
   }
 }
 
+/** No model has to know of this change: it is only another way of keeping the board. */
+export function learnAll(before: Shared, after: Shared): void {
+  for (const conversation of looks.keys()) learn(conversation, before, after);
+}
+
 /** The same for the tables. */
 export const tablesKnownTo = (known: Known) => ({
+  open: [...(looks.get(known.conversation)?.values() ?? [])].at(-1)?.table?.id,
   seen: (id: string): Table => seenWith(id, known)?.table,
   learn(before: NonNullable<Table>, after: NonNullable<Table>): void {
     for (const seen of looks.get(known.conversation)?.values() ?? [])

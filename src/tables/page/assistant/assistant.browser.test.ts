@@ -61,7 +61,7 @@ test('it neither writes over nor deletes what somebody has changed since its mod
   await tables.show(shots());
   const change = (action: object) =>
     page.evaluate((action) => {
-      const known = { seen: () => seen, learn: (_: unknown, after: typeof seen) => (seen = after) };
+      const known = { open: 'Shots', seen: () => seen, learn: (_: unknown, after: typeof seen) => (seen = after) };
       const identity = { ...context.tableIdentity(), known };
       return edits.applyTableAssistant([action as Action], identity).catch((error: Error) => error.message);
     }, action);
@@ -76,6 +76,24 @@ test('it neither writes over nor deletes what somebody has changed since its mod
   expect(await change(rename('The stairs'))).toMatchObject({ verified: true });
   expect(await change({ kind: 'table-row', values: { Name: 'Lamp' } })).toMatchObject({ verified: true });
   expect(await tables.rows()).toEqual([{ Name: 'The stairs', Takes: 9 }, { Name: 'Lamp' }]);
+});
+
+test('deleting another table leaves the open one open, and what names no table means the one that it saw', async () => {
+  await tables.show(tableOf('Days', { Name: 'text' }, ['Monday']), shots(), tableOf('Old', { Name: 'text' }));
+  await page.evaluate(() => tableState.selectTable('Shots'));
+  const deleted = apply({ kind: 'table-delete', tableId: 'Old' });
+  await page.getByRole('button', { name: 'Delete table', exact: true }).click();
+  expect(await deleted).toMatch(/^Verified tables: Days \[Days\], Shots/);
+  expect(await page.evaluate(() => tableState.state!.tableId)).toBe('Shots');
+  const rename = (more: object) =>
+    page.evaluate((more) => {
+      const known = { open: 'Days', seen: () => undefined, learn() {} };
+      const action = { kind: 'table-settings', name: 'Weeks', ...more };
+      const identity = { ...context.tableIdentity(), known };
+      return edits.applyTableAssistant([action], identity).catch((error: Error) => error.message);
+    }, more);
+  expect(await rename({})).toMatch('The intended table changed.');
+  expect(await rename({ tableId: 'Days' })).toMatchObject({ tables: [{ id: 'Days', name: 'Weeks' }] });
 });
 
 for (const [name, actions, sentence] of [

@@ -21,6 +21,8 @@ export type TableIdentity = {
 
 /** What the assistant's model has seen. */
 export type KnownTables = {
+  /** The table that was open when it was last told of any: it means that one where it names none. */
+  readonly open: string | undefined;
   /** The table that was open when it was last told of the record, field or table with this id. */
   seen(id: string): StoredTable | undefined;
   /** It has made this change itself. */

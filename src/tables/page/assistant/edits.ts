@@ -24,6 +24,9 @@ export async function applyTableAssistant(actions: readonly TableAction[], ident
   const now = tableIdentity();
   const isIntended = now.id === identity.id && now.epoch === identity.epoch && now.tableId === identity.tableId;
   demand(!!place && !isStale() && placeKey() === now.id && isIntended, intended);
+  const { known } = identity;
+  const meansOpenOne = actions.some(({ kind, tableId }) => tableActionRow(kind).ofTable && !tableId);
+  demand(!known || !meansOpenOne || known.open === now.tableId, intended);
   const from = getWorkspace();
   const { access } = await from.refresh();
   const sorts = actions.map(({ kind }) => tableActionRow(kind).sort);

@@ -330,6 +330,7 @@ export class TableWorkspace {
 
   /** Deletes a table, and the links to its records. Always asks the user. */
   async remove(id: string): Promise<boolean> {
+    const wasOpen = this.#drafts.activeId === id;
     const { completion } = await this.#inOrder(async () => {
       const version = await this.#latest(id);
       if (!version) throw new Error('Choose a current table.');
@@ -343,7 +344,7 @@ export class TableWorkspace {
     });
     if (!(await completion)) return false;
     const [first] = this.#tables.order;
-    if (first) await this.select(first);
+    if (first && wasOpen) await this.select(first);
     return true;
   }
 

@@ -7,6 +7,7 @@ import type { Native } from '../../../native.ts';
 import { Refusal } from '../../../refusal.ts';
 import type { ToolResult } from '../../conversation.ts';
 import { isTool, type ToolName, type ToolTraits, toolNames, toolRow, toolRows } from '../../tool-rows.ts';
+import { followBoard } from '../moved-board.ts';
 import type { ActiveRun, Tools, VideoStore } from '../parts.ts';
 import { appCapabilities, captureBoard, editBoard, inspectBoard, queryBoardTool } from './board.ts';
 import { inspectJob, openBoard, readConversation, useCurrentBoard } from './conversation.ts';
@@ -79,6 +80,7 @@ export function createTools(services: {
       ...(isTold && { toldTo: run.session.id }),
     });
     if (!answer.ok) throw Object.assign(new Error(answer.error), { status: answer.status, code: answer.code });
+    followBoard(run, answer.value);
     demand(
       !run.boardKey || answer.value.boardKey === run.boardKey,
       'You switched boards. Return to the original board to continue.',
