@@ -3,7 +3,7 @@
 
 import { loadable } from '../../page/loadable.ts';
 
-export const noPicture = 'This video can’t be shown here. Exported as an MP4 with H.264, it can.';
+export const noPicture = 'This video can’t be shown here. Export it as an MP4 with H.264 to see it.';
 
 /** Its length is known, and it has no size. */
 export const lacksPicture = ({ readyState, videoWidth }: HTMLVideoElement): boolean => readyState > 0 && !videoWidth;

@@ -222,3 +222,12 @@ test('scripts in names and comments stay words', async () => {
     ),
   );
 });
+
+test('a film without a picture says so, and can still be heard and commented on', async () => {
+  link = await publishReview(mara, [{ path: 'tests/media/no-picture.mp4', type: 'video' }]);
+  const page = await browser.newPage({ viewport: { width: 1360, height: 900 } });
+  pages.push(page);
+  await page.goto(link.url);
+  await page.getByText('This video can’t be shown here.').waitFor();
+  await post(page, 'Louder.');
+});

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openBoard } from '../../../../tests/board.ts';
+import { serveMedia } from '../../../../tests/media.ts';
 import { prepare } from '../../../../tests/page.ts';
 import { group, item } from '../../../../tests/small-scene.ts';
 import type { PublishedReview, PublishProgress } from '../../published.ts';
 
+declare const boardScene: typeof import('../../../canvas/page/board/scene.ts');
 declare const boardSelection: typeof import('../../../canvas/page/board/selection.ts');
 declare const sharing: typeof import('./share-dialog.ts');
 /** What the core was asked to publish, and the way to answer. */
@@ -121,4 +123,19 @@ test('nothing closes the dialog while it publishes, and only its own progress co
   expect((await asked()).requestId).toBe(requestId);
   await page.keyboard.press('Escape');
   expect(await isOpen()).toBe(false);
+});
+
+test('whoever publishes a film that guests would only hear is told before', async () => {
+  await serveMedia(page);
+  await page.evaluate(() => {
+    const name = 'no-picture.mp4';
+    boardScene.assets.set(name, { id: name, name, type: 'video', url: `pelmedia://asset/${name}` });
+  });
+  await board.show({ items: [item('v', { type: 'video', name: 'Take 4.mov', assetId: 'no-picture.mp4' })] });
+  await page.evaluate(() => {
+    boardSelection.setSelection(['v']);
+    sharing.openShareReview();
+  });
+  await page.getByText(/Guests will hear .*Take 4\.mov.*, but not see it/).waitFor();
+  await page.click('#share-review-cancel');
 });

@@ -89,7 +89,7 @@ async function warnOfFilms(items: readonly ReviewItem[]): Promise<void> {
   for (const { type, assetId, name } of items) {
     const film = type === 'video' && assets.get(assetId ?? '');
     if (!film || !(await isWithoutPicture(film.url)) || items !== chosen.items) continue;
-    warning.textContent = `${isolated(name)} will be heard, but not seen. Exported as an MP4 with H.264, it will.`;
+    warning.textContent = `Guests will hear ${isolated(name)}, but not see it. Export it as an MP4 with H.264 to show it.`;
     return;
   }
 }
