@@ -12,6 +12,10 @@ export type CodeEditor = {
   fill(code: Code): void;
   /** What has been typed. */
   code(): Code;
+  /** Locked, it can only be read. */
+  lock(isLocked: boolean): void;
+  /** Puts the cursor in it. */
+  write(): void;
 };
 
 /** `typed` is told of each key stroke, `left` when a text that was changed is left. */
@@ -49,6 +53,10 @@ export function codeEditor(code: Code, typed: () => void, left: () => void): Cod
       ...Object.values(areas),
     ),
     fill,
+    lock(isLocked) {
+      for (const part of names) areas[part].readOnly = isLocked;
+    },
+    write: () => areas.html.focus({ preventScroll: true }),
     code: () => ({ html: areas.html.value, css: areas.css.value, js: areas.js.value }),
   };
 }

@@ -2,6 +2,7 @@
 // it is stopped. Finished, it keeps its title at most.
 
 import { markChanged } from '../../canvas/page/board/edits.ts';
+import { itemLocked } from '../../canvas/page/board/shown.ts';
 import { editWidget } from '../../canvas/page/kinds/widget.ts';
 import type { Face } from '../../canvas/page/view/items.ts';
 import { renameField } from '../../canvas/page/view/rename-field.ts';
@@ -26,6 +27,8 @@ export type WidgetElement = HTMLElement & {
   /** Opens the widget's menu at a point of the window. */
   _widgetMenu?(x: number, y: number): void;
   _widgetRename?(): void;
+  /** Puts the cursor into the code, while that is shown. */
+  _widgetWrite?(): void;
   /** Stores what has been typed into the code editor and not yet left. */
   _widgetSettle?(): void;
 };
@@ -99,6 +102,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
       markChanged();
     };
     editor = codeEditor(widget, typed, settle);
+    editor.lock(itemLocked(item));
     show(editor.element);
   }
 
@@ -210,6 +214,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
 
   element._widgetMenu = openMenu;
   element._widgetRename = rename;
+  element._widgetWrite = () => editor?.write();
   element._widgetSettle = settle;
   element.classList.add('widget-reference');
   element.prepend(
@@ -262,6 +267,7 @@ export function mountWidget(item: Item, element: WidgetElement): Face {
   return {
     draw() {
       update(name, { textContent: item.name });
+      editor?.lock(itemLocked(item));
       if (item.widget === widget || JSON.stringify(item.widget) === JSON.stringify(widget)) return;
       const { presentation } = widget;
       widget = item.widget!;

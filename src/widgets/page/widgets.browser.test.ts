@@ -72,6 +72,8 @@ test('a widget is drawn, written, run and finished', async () => {
   await page.dispatchEvent('#widgets-open', 'click');
   await board.drag({ x: 300, y: 200 }, 50, 40);
   expect(await record()).toMatchObject({ x: 300, y: 200, w: 100, h: 80, name: 'Widget', text: 'Widget: Widget' });
+  await page.keyboard.type('hello');
+  expect(await page.getByLabel('HTML code').inputValue()).toBe('hello');
 
   await board.show({ items: [widget()] });
   await page.getByLabel('HTML code').fill('<b>0</b>');
@@ -142,12 +144,11 @@ test('a widget is renamed at its title, and not while it is locked', async () =>
   await page.keyboard.press('Enter');
   expect(await record()).toMatchObject({ name: 'Counter', text: 'Widget: Counter' });
   await board.show({ items: [widget({}, { locked: true })] });
-  await page.getByLabel('HTML code').fill('x');
-  await press('CSS');
-  expect([(await record()).widget!.html, await page.textContent('#toast')]).toEqual([
-    '',
-    'Unlock this widget to edit it.',
-  ]);
+  await page.getByLabel('HTML code').click();
+  await page.keyboard.type('x');
+  expect(await page.getByLabel('HTML code').inputValue()).toBe('');
+  await press('Done');
+  expect(await page.textContent('#toast')).toBe('Unlock this widget to edit it.');
   expect(board.faults.splice(0)).toHaveLength(1);
 });
 

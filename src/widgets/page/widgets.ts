@@ -16,12 +16,15 @@ import { installPreviews } from './previews.ts';
 export function installWidgets(): void {
   installPreviews();
   kinds.add({ fits: (item) => !!item.widget, make: mountWidget });
-  widgetMakers.add((rect) => addWidget({ version: 1, html: '', css: '', js: '' }, 'Widget', rect));
+  widgetMakers.add((rect) => {
+    const { id } = addWidget({ version: 1, html: '', css: '', js: '' }, 'Widget', rect);
+    (nodes.get(id) as WidgetElement | undefined)?._widgetWrite?.();
+  });
 
   const tool = document.getElementById('widgets-open')!;
   const chooseWidget = (event: Event): void => {
     event.preventDefault();
-    void run(async () => (await library()).openLibrary(addWidget))();
+    void run(async () => (await library()).openLibrary((...chosen) => void addWidget(...chosen)))();
   };
   tool.addEventListener('contextmenu', chooseWidget);
   // Anywhere else the keys that stand for a right click open a menu of the board.

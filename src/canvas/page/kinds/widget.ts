@@ -15,10 +15,11 @@ const usual = { w: 480, h: 360 };
 const called = (name: string): Pick<Item, 'name' | 'text'> => ({ name, text: `Widget: ${name}` });
 
 /** Adds a widget on top of everything and selects it; without a rectangle, in the middle of the view. */
-export function addWidget(widget: Widget, name: string, rect: Rect = aboutCenter()): void {
+export function addWidget(widget: Widget, name: string, rect: Rect = aboutCenter()): Item {
   const item: Item = { id: uid(), type: 'note', ...called(name), widget, ...rect, locked: false };
   addItems(item);
   setTool('select');
+  return item;
 }
 
 function aboutCenter(): Rect {
