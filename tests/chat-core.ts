@@ -58,6 +58,7 @@ const actions: Record<string, (place: string, data: Data) => unknown> = {
     profile: { id: user, name: user, avatar: '', email: '', website: '', socials: '[]' },
   }),
   inbox: () => ({ me, conversations }),
+  'emoji-list': () => ({ items: [] }),
   'giphy-config': () => ({ key: '', canConfigure: false }),
   people: () => ({ people: people.filter(({ id }) => id !== me).map((each) => ({ ...each, avatar: '' })) }),
   list(place, { thread, before = Number.POSITIVE_INFINITY }) {

@@ -84,7 +84,7 @@ export async function prepare<Given>(page: Page, work: (given: Given) => unknown
 }
 
 /** An open dialog, a pressed button or a half-made change would make the test fail again. */
-async function startAnew(page: Page, size: { width: number; height: number }): Promise<void> {
+export async function startAnew(page: Page, size = page.viewportSize()!): Promise<void> {
   for (const button of ['left', 'middle', 'right'] as const) await page.mouse.up({ button });
   for (const key of ['Shift', 'Control', 'Alt']) await page.keyboard.up(key);
   await page.mouse.move(0, 0);

@@ -1,7 +1,7 @@
 // Presses everything that can be pressed, and what opens then as well. After each press it types a word and takes back a
 // letter, as somebody who goes on writing, and tells where that didn't end in one text field or nowhere.
 
-import type { ElementHandle, Frame, Page } from 'playwright-core';
+import type { Frame, Page } from 'playwright-core';
 
 type Walk = {
   readonly page: Page;
@@ -11,12 +11,16 @@ type Walk = {
   readonly within: string;
   /** Puts everything in its first state. */
   reset(): Promise<unknown>;
-  /** What the keys have changed where they had no business. */
-  fault?(): Promise<string | undefined>;
+  /** What the keys must leave as it is. */
+  watched?(): Promise<string>;
   /** Here is always a place to write, unless a dialog or a menu is open. */
   readonly isWritten?: boolean;
   /** By their names: what leads out of the page, or does the same as another. */
   readonly leaveOut?: RegExp;
+  /** A selector, for the same. */
+  readonly without?: string;
+  /** A selector: what shows its buttons only below the pointer. */
+  readonly hover?: string;
   /** So many presses in a row. */
   readonly depth?: number;
 };
@@ -26,19 +30,41 @@ declare const written: Map<EventTarget, string>;
 
 /** Answers a line for each place in which keys went astray, with the way there. */
 export async function walk(given: Walk): Promise<string[]> {
-  const { page, frame = page, within, reset, fault, isWritten = false, leaveOut, depth = 3 } = given;
-  const buttons = `:is(${within}) :is(button:enabled, summary, [role=button], [role=menuitem], [role=tab])`;
+  const {
+    page,
+    frame = page,
+    within,
+    reset,
+    watched,
+    isWritten = false,
+    leaveOut,
+    without = '.none',
+    hover,
+    depth = 3,
+  } = given;
+  const kinds = 'button:enabled, summary, [role=button], [role=menuitem], [role=tab]';
+  const buttons = `:is(${within}) :is(${kinds}):not(${without})`;
   const settled = () => frame.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 30))));
-  const shown = async (): Promise<Map<string, ElementHandle>> => {
-    const found = await frame.$$(buttons);
-    const names = await frame.$$eval(buttons, (all) =>
+  /** The names of what can be pressed now; empty for what isn't seen. */
+  const shown = async (): Promise<string[]> => {
+    if (hover) await frame.hover(hover, { timeout: 1000 }).catch(() => {});
+    return frame.$$eval(buttons, (all) =>
       (all as HTMLElement[]).map((each) =>
         each.checkVisibility({ visibilityProperty: true }) && !each.closest('[inert]')
           ? each.ariaLabel || each.title || each.textContent!.trim()
           : '',
       ),
     );
-    return new Map(names.flatMap((name, at) => (name ? [[name, found[at]!]] : [])));
+  };
+  /** Answers whether it was there. */
+  const press = async (name: string): Promise<boolean> => {
+    const at = (await shown()).indexOf(name);
+    if (at < 0) return false;
+    const button = frame.locator(buttons).nth(at);
+    return button.click({ timeout: 1000 }).then(
+      () => true,
+      () => false,
+    );
   };
 
   const faults: string[] = [];
@@ -48,31 +74,28 @@ export async function walk(given: Walk): Promise<string[]> {
     await reset();
     let isThere = true;
     for (const name of way) {
-      const button = (await shown()).get(name);
-      isThere &&= await Promise.resolve(button?.click({ timeout: 1000 })).then(
-        () => !!button,
-        () => false,
-      );
+      isThere &&= await press(name);
       await settled();
     }
-    if (process.env['WALK']) console.log(way.join(' › '), isThere);
     if (!isThere) continue;
     if (way.length < depth)
-      for (const name of (await shown()).keys()) {
-        if (known.has(name) || leaveOut?.test(name)) continue;
+      for (const name of await shown()) {
+        if (!name || known.has(name) || leaveOut?.test(name)) continue;
         known.add(name);
         ways.push([...way, name]);
       }
     if (!way.length) continue;
     await frame.evaluate(listen);
+    const before = await watched?.();
     await page.keyboard.type(word);
     await page.keyboard.press('Backspace');
     await settled();
     const texts = await frame.evaluate(() => [...written.values()]);
     const isNowhere = !texts.length && (!isWritten || (await frame.$('dialog[open], :popover-open')));
     const isLost = !isNowhere && (texts.length !== 1 || texts[0] !== word);
-    const wrong = (isLost && `wrote ${JSON.stringify(texts)}`) || (await fault?.());
-    if (wrong) faults.push(`${way.join(' › ')}: ${wrong}`);
+    const after = await watched?.();
+    if (isLost) faults.push(`${way.join(' › ')}: wrote ${JSON.stringify(texts)}`);
+    if (after !== before) faults.push(`${way.join(' › ')}: ${before} became ${after}`);
   }
   return faults;
 }

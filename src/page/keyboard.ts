@@ -17,9 +17,8 @@ const panels = new Map<Element, Panel>();
 let current: Element | undefined;
 /** Has the focus only because something else lost it. */
 let substitute: Element | null = null;
-/** What was pressed with the pointer last, until the user moves the focus by key; and who has the keyboard then. */
-let pointed: Element | null = null;
-let next = (): void => {};
+/** What was pressed with the pointer, until the user moves the focus by key; and who has the keyboard instead. */
+let pointed = new WeakMap<EventTarget, () => void>();
 
 /**
  * The keyboard stays in this panel as long as it is seen and nothing beside it is pressed. `write` puts the cursor where the
@@ -44,7 +43,9 @@ export function handOn(controls: string, to: () => void, within: EventTarget = w
     const { target, detail } = event as MouseEvent;
     const control = target instanceof Element && target.closest(controls);
     if (!detail || !control) return;
-    [pointed, next] = [control, to];
+    // What stands above the panel has texts of its own.
+    if (within !== window && control.closest('dialog, [popover]')) return;
+    pointed.set(control, to);
     if (control === document.activeElement) to();
   });
 }
@@ -87,17 +88,11 @@ function follow(): void {
     else if (before instanceof HTMLElement && isUsable(before)) before.focus({ preventScroll: true });
     substitute = document.activeElement;
   };
-  addEventListener(
-    'pointerdown',
-    (event) => {
-      pointed = null;
-      note(event);
-    },
-    true,
-  );
-  addEventListener('keydown', ({ key }) => /^(Tab|Arrow)/.test(key) && (pointed = null), true);
+  addEventListener('pointerdown', note, true);
+  addEventListener('keydown', ({ key }) => /^(Tab|Arrow)/.test(key) && (pointed = new WeakMap()), true);
   addEventListener('focusin', (event) => {
-    if (event.target === pointed) return next();
+    const instead = pointed.get(event.target!);
+    if (instead) return instead();
     substitute = null;
     note(event);
     const { relatedTarget: before } = event;

@@ -108,7 +108,11 @@ export function assistantService(parts: AssistantParts): AssistantService {
   const handlers: Handlers<AssistantActions> = {
     ...accounts,
     async 'workbench-capture'() {
-      const data = Buffer.from(await getWindow().capture()).toString('base64');
+      const window = getWindow();
+      // Nothing of it is drawn then, and whoever waits for a picture does so in vain.
+      if ((await window.bounds()).state === 'minimized')
+        throw new Error('The board can’t be seen while its window is minimized. Open the window, and try again.');
+      const data = Buffer.from(await window.capture()).toString('base64');
       return { content: [{ type: 'image', mimeType: 'image/png', data }] };
     },
     async 'workbench-open'() {

@@ -74,6 +74,18 @@ test('keys in the panel never change the board behind it', async () => {
   expect(await board.text()).toBe('a300,300');
 });
 
+test('tables that open by themselves leave the keyboard to whoever is writing', async () => {
+  await tables.show(shots());
+  await page.evaluate(() => tableState.close());
+  await page.evaluate(() => document.body.append(Object.assign(document.createElement('textarea'), { id: 'letter' })));
+  await page.focus('#letter');
+  await page.keyboard.type('The b');
+  await page.evaluate(() => tableState.resume());
+  await page.keyboard.type('owl');
+  expect(await page.inputValue('#letter')).toBe('The bowl');
+  await page.evaluate(() => document.getElementById('letter')!.remove());
+});
+
 test('what can not be saved is kept, and sent again when the user asks for it', async () => {
   await tables.show(shots());
   await page.evaluate(() => {

@@ -30,16 +30,18 @@ export function installRecoveries(): void {
 }
 
 async function showRecoveries(): Promise<void> {
-  const copies = await call(board.recoveries());
-  const entries = copies.map(entry);
-  // Else a list that scrolls would take the focus itself.
-  if (entries[0]) entries[0].autofocus = true;
-  const list = make('div', { className: 'recoveries' }, ...entries);
-  openDialog(
-    { title: 'Recovered boards', className: 'large' },
-    copies.length ? list : make('p', {}, 'No local recoveries are available.'),
-    make('footer', {}, cancelButton('Close')),
-  );
+  const list = make('div', { className: 'recoveries' });
+  const close = cancelButton('Close');
+  const dialog = openDialog({ title: 'Recovered boards', className: 'large' }, list, make('footer', {}, close));
+  try {
+    const entries = (await call(board.recoveries())).map(entry);
+    list.replaceChildren(...(entries.length ? entries : [make('p', {}, 'No local recoveries are available.')]));
+    // Whoever has gone on already stays where he is.
+    if (document.activeElement === close) entries[0]?.focus();
+  } catch (error) {
+    dialog.close();
+    throw error;
+  }
 }
 
 function entry({ id, name, modified }: Recovery): HTMLButtonElement {

@@ -107,3 +107,17 @@ test('a row takes a layer from the moment when the pointer is on it, so that a q
   });
   expect(takes).toBe(true);
 });
+
+test('after Delete, the next row has the keyboard, and Tab goes on in the list', async () => {
+  await board.show(boardOf('a b c'));
+  const names = board.page.locator('#layers-list .row-name');
+  await names.nth(1).focus();
+  const focused = () => board.page.evaluate(() => document.activeElement?.textContent);
+  const [, second, third] = await names.allTextContents();
+  expect(await focused()).toBe(second);
+  await board.page.keyboard.press('Enter');
+  await board.page.keyboard.press('Delete');
+  await expect.poll(focused).toBe(third);
+  await board.page.keyboard.press('Tab');
+  expect(await board.page.evaluate(() => !!document.activeElement?.closest('#layers-list'))).toBe(true);
+});

@@ -2,7 +2,6 @@
 
 import { sentence } from '../../../bridge/bridge.ts';
 import { make } from '../../../page/elements.ts';
-import { holdKeys } from '../../../page/hold-keys.ts';
 import { iconButton } from '../../../page/icons.ts';
 import { call } from '../../../page/results.ts';
 import { gifsOnPage } from '../../gifs.ts';
@@ -27,7 +26,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
     return;
   }
   const began = generation;
-  const content = make('div', { className: 'bc-gif-content' }, 'Connecting…');
+  const content = make('div', { className: 'bc-gif-content' });
   const leave = iconButton(make('button', { type: 'button' }), 'close', 'Close')!;
   const footer = make('footer', {}, make('small', {}, 'Powered by GIPHY'));
   const picker = make(
@@ -68,21 +67,25 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
   });
   for (const each of [around, composer]) sizes.observe(each);
 
+  const config = ask('giphy-config');
   let key = '';
-  const find = (query: string, offset: number, withKey = key): Promise<Gif[]> =>
-    call(board.findGifs({ key: withKey, query, offset }));
+  const find = async (query: string, offset: number, withKey = key): Promise<Gif[]> => {
+    const known = withKey || (await config).key;
+    return known ? call(board.findGifs({ key: known, query, offset })) : [];
+  };
   const search = (first?: Gif[]): void => {
     const view = searchView({
       find,
       isOpen,
       first,
+      isConnected: () => !!key,
       choose: (gif) => {
         close?.();
         choose(gif);
       },
     });
     content.replaceChildren(...view);
-    content.querySelector('input')?.focus({ preventScroll: true });
+    content.querySelector('input')!.focus({ preventScroll: true });
   };
   const connect = (mayConnect: boolean): void => {
     if (!mayConnect) {
@@ -102,7 +105,8 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
   };
 
   // Who knows what he looks for types it at once.
-  void holdKeys(ask('giphy-config')).then(
+  search();
+  config.then(
     ({ key: known, canConfigure }) => {
       if (!isOpen()) return;
       key = known;
@@ -111,8 +115,7 @@ export function toggleGifPicker(composer: HTMLElement, button: HTMLElement, choo
         connection.addEventListener('click', () => connect(true));
         footer.prepend(connection);
       }
-      if (key) search();
-      else connect(canConfigure);
+      if (!key) connect(canConfigure);
     },
     (error) => content.replaceChildren(sentence(error)),
   );
@@ -153,11 +156,12 @@ function connectForm(connect: (key: string) => Promise<void>): HTMLElement {
 type Search = {
   find(query: string, offset: number): Promise<Gif[]>;
   isOpen(): boolean;
+  isConnected(): boolean;
   readonly first: Gif[] | undefined;
   readonly choose: Choose;
 };
 
-function searchView({ find, isOpen, first, choose }: Search): HTMLElement[] {
+function searchView({ find, isOpen, isConnected, first, choose }: Search): HTMLElement[] {
   const field = make('input', { type: 'search', placeholder: 'Search GIPHY…', ariaLabel: 'Search GIPHY' });
   const columns = [make('div'), make('div')];
   let heights = [0, 0];
@@ -200,7 +204,7 @@ function searchView({ find, isOpen, first, choose }: Search): HTMLElement[] {
       for (const column of columns) column.replaceChildren();
       more.hidden = true;
     }
-    note.textContent = 'Loading GIFs…';
+    note.textContent = isConnected() ? 'Loading GIFs…' : 'Connecting…';
     more.disabled = true;
     try {
       const gifs = await find(field.value.trim(), offset);

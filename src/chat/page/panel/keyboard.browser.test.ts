@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { openChatPage } from '../../../../tests/chat-page.ts';
+import { prepare, startAnew } from '../../../../tests/page.ts';
+import { walk } from '../../../../tests/walk.ts';
+
+const page = await openChatPage();
+declare const astray: string[];
+
+// What comes to the document, the board behind the chat would take for its own.
+await prepare(page, () => {
+  Object.assign(globalThis, { astray: [] });
+  document.addEventListener('keydown', ({ key, target }) => {
+    const isTaken = document.querySelector('dialog[open], :popover-open');
+    if (!isTaken && !(target as Element).matches('input, textarea, [contenteditable]')) astray.push(key);
+  });
+  core.meet(['Ilse']);
+  core.meet(['Ilse', 'Matteo'], 'Glaze');
+  core.tell('onDirectInbox', { me: core.me, conversations: core.conversations });
+});
+
+test('whatever was pressed in the chat, the next word is written there or nowhere', { timeout: 600_000 }, async () => {
+  const faults = await walk({
+    ...{
+      page,
+      within: '#board-chat, dialog, [popover]',
+      leaveOut: /^(Pop out|Close chat|Play|Pause|Skin|People|Nature|Food|Travel|Symbols|Flags|Faces)/,
+    },
+    hover: '.bc-message:last-child',
+    without: '.emoji-row > :nth-child(n + 2), .emoji-row ~ .emoji-row *',
+    async reset() {
+      await startAnew(page);
+      await page.evaluate(async () => {
+        core.say('Ilse', 'Thinner rim?');
+        core.say('Noor', 'Tuesday');
+        panel.setChatBoard({ id: core.boardPlace.id, name: 'Salt & Clay' });
+        panel.openPanel();
+        await loaded.refresh();
+      });
+    },
+    watched: () => page.evaluate(() => astray.join('')),
+  });
+  expect(faults).toEqual([]);
+});
