@@ -6,11 +6,12 @@ import { besideEverything, checklistRect, displaySize, noteRect, placesAbout } f
 const free = { snap: false, spacing: 24 };
 const grid = { snap: true, spacing: 24 };
 
-test('media come onto the board no larger than 500 × 420 and no smaller than 40', () => {
+test('media come onto the board no larger than 500 × 420, but as wide and high as can be taken, and never squeezed', () => {
   const cases = [
     [1920, 1080, 500, 281.25],
     [10, 10, 40, 40],
-    [5000, 100, 500, 40],
+    [5000, 100, 2000, 40],
+    [1440, 20_000, 40, 555.56],
     [100, 840, 50, 420],
   ] as const;
   for (const [w, h, ...expected] of cases)

@@ -6,10 +6,10 @@ import { type Records, withSceneIndex } from '../model/scene-index.ts';
 import { snapped } from '../model/snapping.ts';
 import { type Grid, leastOnGrid } from './sizing.ts';
 
-/** How large a medium comes onto the board: in its own size, unless that is unwieldy. */
+/** How large a medium comes onto the board: in its own size, unless that is unwieldy. It is never squeezed. */
 export function displaySize({ w, h }: Readonly<Size>): Size {
-  const scale = Math.min(1, 500 / w, 420 / h);
-  return { w: Math.max(40, w * scale), h: Math.max(40, h * scale) };
+  const scale = Math.max(Math.min(1, 500 / w, 420 / h), 40 / w, 40 / h);
+  return { w: w * scale, h: h * scale };
 }
 
 /** Places for new items in a grid of up to three columns about a point, each in the middle of its cell. */

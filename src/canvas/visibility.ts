@@ -2,7 +2,7 @@
 // Groups that are merely folded hide their members too; `layerSuppressed` leaves those out.
 
 import { someLayer } from '../model/layers.ts';
-import { ancestors, hiddenGroup, members } from '../model/layout.ts';
+import { ancestors, hiddenGroup, isFolded, members } from '../model/layout.ts';
 import type { Annotation, Group, Item } from '../model/scene.ts';
 import { type Records, sceneIndex } from '../model/scene-index.ts';
 import { isOnShownPage } from './strokes.ts';
@@ -56,6 +56,6 @@ export function drawingHidden(
   if (parent ? !isOnShownPage(drawing, parent) : soloLayer) return true;
   if (!drawing.groupId) return !parent && !!soloGroup;
   const groups = ancestors(scene, drawing.groupId);
-  if (groups.some((group) => group.collapsed || group.visible === false)) return true;
+  if (groups.some((group) => group.visible === false || isFolded(scene, group))) return true;
   return !!soloGroup && !groups.some((group) => group.id === soloGroup);
 }

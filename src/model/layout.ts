@@ -56,9 +56,13 @@ export const groupAnnotations = (scene: Records, id: string): readonly Annotatio
 const freeDrawings = (index: SceneIndex, groupId: string): readonly Annotation[] =>
   (index.directAnnotations.get(groupId) ?? []).filter((drawing) => !drawing.parent);
 
+/** Is it folded? One without items has no card to stand for what is in it, and counts as open. */
+export const isFolded = (scene: Records, group: Group): boolean =>
+  group.collapsed && members(scene, group.id).length > 0;
+
 /** Does a folded group hide this one? Being folded itself doesn't hide it. */
 export const hiddenGroup = (scene: Records, group: Group): boolean =>
-  around(scene, group.id).some((above) => above.collapsed);
+  around(scene, group.id).some((above) => isFolded(scene, above));
 
 /** Hidden by a layer that is switched off or by a folded group. What hides in one window alone doesn't count. */
 export const hiddenItem = (scene: Records, item: Item): boolean =>
@@ -129,32 +133,34 @@ export const padding = { side: 20, top: 48 };
 
 /** The frame of a group: a card when folded, else set by hand, else around what is in it. */
 export const groupBounds = (scene: Records, group: Group): Readonly<Rect> =>
-  withSceneIndex(scene, () => frameOf(sceneIndex(scene), group));
+  withSceneIndex(scene, () => frameOf(scene, group));
 
 /** The frame that a group would have if it were open and never set by hand. */
 export const naturalBounds = (scene: Records, group: Group): Rect =>
-  withSceneIndex(scene, () => frameAround(sceneIndex(scene), group));
+  withSceneIndex(scene, () => frameAround(scene, group));
 
-function frameOf(index: SceneIndex, group: Group): Readonly<Rect> {
+function frameOf(scene: Records, group: Group): Readonly<Rect> {
+  const index = sceneIndex(scene);
   const known = index.bounds.get(group.id);
   if (known) return known;
   const { x, y, w, h } = group;
   // In place before the groups inside are asked, in case one of them contains this one.
   index.bounds.set(group.id, { x, y, w: 0, h: 0 });
   let frame: Rect;
-  if (group.collapsed) frame = { x, y, w: 280, h: 174 };
+  if (isFolded(scene, group)) frame = { x, y, w: 280, h: 174 };
   else if (group.manualFrame && Number.isFinite(w) && Number.isFinite(h))
     frame = { x, y, w: Math.max(80, w!), h: Math.max(80, h!) };
-  else frame = frameAround(index, group);
+  else frame = frameAround(scene, group);
   index.bounds.set(group.id, frame);
   return frame;
 }
 
-function frameAround(index: SceneIndex, group: Group): Rect {
+function frameAround(scene: Records, group: Group): Rect {
+  const index = sceneIndex(scene);
   const inside: Readonly<Rect>[] = [];
   for (const item of index.directItems.get(group.id) ?? []) inside.push(itemBounds(item));
   for (const drawing of freeDrawings(index, group.id)) inside.push(annotationBounds(drawing));
-  for (const child of index.groupChildren.get(group.id) ?? []) inside.push(frameOf(index, child));
+  for (const child of index.groupChildren.get(group.id) ?? []) inside.push(frameOf(scene, child));
   if (!inside.length) return { x: group.x, y: group.y, w: Math.max(40, group.w || 220), h: group.h || 168 };
   const { x, y, w, h } = bounds(inside);
   return {

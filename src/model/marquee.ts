@@ -1,6 +1,6 @@
 // What a rectangle drawn over the board selects. Touching an edge isn't enough.
 
-import { groupBounds, hiddenGroup, hiddenItem, itemBounds, members, topGroups } from './layout.ts';
+import { groupBounds, hiddenGroup, hiddenItem, isFolded, itemBounds, members, topGroups } from './layout.ts';
 import { centerOf, turned, turnedBounds } from './rotation.ts';
 import type { Group, Rect } from './scene.ts';
 import { type Records, withSceneIndex } from './scene-index.ts';
@@ -29,7 +29,7 @@ export const marqueeGroups = (scene: Records, rect: Readonly<Rect>): Group[] =>
   withSceneIndex(scene, () => {
     const met = (scene.groups ?? []).filter((group) => {
       const frame = groupBounds(scene, group);
-      return (group.collapsed ? overlaps(frame, rect) : contains(rect, frame)) && !hiddenGroup(scene, group);
+      return (isFolded(scene, group) ? overlaps(frame, rect) : contains(rect, frame)) && !hiddenGroup(scene, group);
     });
     return topGroups(scene, new Set(met.map((group) => group.id)));
   });

@@ -23,6 +23,11 @@ const write = `async (formats) => {
   await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))]);
 }`;
 
+/** A format that no program reads, with nothing in it. */
+const mark = 'web text/x-quillfen-copying';
+const claim = `() => navigator.clipboard.write([new ClipboardItem({ '${mark}': new Blob([' '], { type: '${mark}' }) })])`;
+const isClaimed = `async () => (await navigator.clipboard.read()).some(({ types }) => types.includes('${mark}'))`;
+
 export function systemClipboard(page: HiddenPage): Clipboard {
   return {
     async read() {
@@ -35,6 +40,10 @@ export function systemClipboard(page: HiddenPage): Clipboard {
     async write(formats) {
       const texts = [...formats].map(([type, data]) => [type, Buffer.from(data).toString('base64')]);
       await page.run<[Formats], void>(write, Object.fromEntries(texts));
+    },
+    async claim() {
+      await page.run(claim);
+      return () => page.run(isClaimed);
     },
     readFiles: () => readCopiedFiles(),
     writeFile: (path) => copyFile(path),

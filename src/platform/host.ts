@@ -189,6 +189,8 @@ export type Clipboard = {
   readText(): Promise<string>;
   /** One item in one or several formats. */
   write(formats: Map<string, Uint8Array | string>): Promise<void>;
+  /** Empties it for something that isn't ready yet. The answer tells whether nobody has copied anything since. */
+  claim(): Promise<() => Promise<boolean>>;
   /** Paths of copied files; empty where the platform can't tell. */
   readFiles(): Promise<string[]>;
   writeFile(path: string): Promise<void>;

@@ -116,6 +116,12 @@ export function rehearse(
         files = [];
         changed();
       },
+      async claim() {
+        const claimed = new Map<string, Uint8Array>();
+        formats = claimed;
+        files = [];
+        return async () => formats === claimed;
+      },
       readFiles: async () => files,
       writeFile: async (path) => {
         formats = new Map();

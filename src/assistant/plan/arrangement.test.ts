@@ -69,7 +69,7 @@ test('things are put in line, spread out and laid in grids', () => {
 });
 
 test('frames fit their groups again, and folded groups stay folded where they are', () => {
-  const scene = read('#g5 a100,100@g #h7');
+  const scene = read('#g5 a100,100@g #h7 b100,100@h');
   Object.assign(scene.groups[0]!, { manualFrame: true, w: 900, h: 900 });
   Object.assign(scene.groups[1]!, { manualFrame: true, w: 900, h: 900, collapsed: true });
   const { scene: after, results } = applyLayout(scene, [layout('fit-groups #g #h')]);

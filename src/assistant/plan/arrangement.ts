@@ -10,7 +10,7 @@ import {
   selectionUnits,
   type Unit,
 } from '../../model/arrange.ts';
-import { bounds, descendantGroups, groupAnnotations, groupBounds, members } from '../../model/layout.ts';
+import { bounds, descendantGroups, groupAnnotations, groupBounds, isFolded, members } from '../../model/layout.ts';
 import { isOneOf, isWithin } from '../../model/reading.ts';
 import type { Group, Point, Rect, Scene } from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
@@ -120,8 +120,8 @@ function requireFreeContents(scene: Scene, id: string): void {
 function fitGroups(scene: Scene, groups: readonly Group[]) {
   for (const group of groups) group.manualFrame = false;
   const frames = withSceneIndex(scene, () => groups.map((group) => ({ ...groupBounds(scene, group) })));
-  const open = groups.filter((group) => !group.collapsed);
-  for (const [at, group] of groups.entries()) if (!group.collapsed) Object.assign(group, frames[at]);
+  const open = groups.filter((group) => !isFolded(scene, group));
+  for (const [at, group] of groups.entries()) if (open.includes(group)) Object.assign(group, frames[at]);
   return {
     fitted: open.length,
     collapsedPreserved: groups.length - open.length,

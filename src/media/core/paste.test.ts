@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, extname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { Clipboard } from '../../platform/host.ts';
@@ -20,6 +21,10 @@ function clipboard(items: Record<string, string>[], files: string[] | Error = []
       items.map((item) => new Map(Object.entries(item).map(([type, data]) => [type, Buffer.from(data)]))),
     readText: async () => items[0]?.['text/plain'] ?? '',
     write: async (formats) => void copied.push(...formats.keys()),
+    async claim() {
+      const { length } = copied;
+      return async () => copied.length === length;
+    },
     readFiles: async () => (files instanceof Error ? Promise.reject(files) : files),
     writeFile: async (path) => void copied.push(path),
   };
@@ -31,6 +36,7 @@ test('the best format of each picture is pasted, and text only where there is no
     [[{ 'image/png': 'still', 'image/gif': 'moving', 'text/plain': 'Coast' }], '.gif=moving', '', false],
     [[{ 'image/bmp': 'a' }, { 'image/webp': '' }, { 'image/jpeg': 'b' }], '.bmp=a .jpg=b', '', false],
     [[{ 'text/plain': 'x'.repeat(30_000), 'text/html': '<b>x</b>' }], '', 'x'.repeat(20_000), false],
+    [[{ 'text/plain': `${'x'.repeat(19_999)}👍` }], '', 'x'.repeat(19_999), false],
     [[{ 'text/plain': ' \n' }], '', ' \n', true],
     [[], '', '', true],
   ];
@@ -42,6 +48,7 @@ test('the best format of each picture is pasted, and text only where there is no
       return `${extname(name)}=${await readFile(findAsset(id)!.path)}`;
     });
     assert.deepEqual([(await Promise.all(files)).join(' '), pasted.text, pasted.empty], [media, text, empty]);
+    assert.equal(!!pasted.isCut, text.length > 19_000);
   }
   // Nothing of the system's own words, and no path.
   const message = 'Could not paste this picture. This file or its folder is no longer there. Choose another place.';
@@ -130,6 +137,34 @@ test('a photograph is copied upright, whatever way the camera was held', async (
   await copyImage(board, (await registerAsset(path)).id);
   const { width, height } = await sharp(png).metadata();
   assert.deepEqual([width, height], [2, 3]);
+});
+
+test('a picture that takes long to copy replaces nothing that was copied after it, here or in another program', async () => {
+  const path = join(folder, 'slow.png');
+  await sharp({ create: { width: 3, height: 2, channels: 3, background: 'red' } }).toFile(path);
+  const { id } = await registerAsset(path);
+  const slowly = (during: () => unknown) => async () => {
+    await wait(400);
+    await during();
+    return 'whole' as const;
+  };
+  const board = clipboard([]);
+  await copyImage(
+    board,
+    id,
+    slowly(() => {}),
+  );
+  await copyImage(
+    board,
+    id,
+    slowly(() => copyRichText(board, { text: 'Coast', html: '' })),
+  );
+  await copyImage(
+    board,
+    id,
+    slowly(() => board.copied.push('another program')),
+  );
+  assert.deepEqual(board.copied, ['image/png', 'text/plain', 'text/html', 'another program']);
 });
 
 test('pages copy the pictures and texts that they show', async () => {

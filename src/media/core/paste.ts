@@ -3,9 +3,11 @@
 
 import { randomUUID } from 'node:crypto';
 import { basename, extname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { onDrivesOf } from '../../core/drives.ts';
 import { fileFailure, writeNewFile } from '../../core/file-failure.ts';
 import type { Asset } from '../../model/scene.ts';
+import { startOf } from '../../model/start-of.ts';
 import type { Clipboard } from '../../platform/host.ts';
 import type { PasteResult, RichText } from '../incoming.ts';
 import { assetType } from '../media-types.ts';
@@ -24,6 +26,8 @@ const formats = [
   ['image/bmp', '.bmp'],
 ] as const;
 
+const longestText = 20_000;
+
 /** `given` are the copied files that the page knows of. */
 export async function readPaste(clipboard: Clipboard, cacheDir: string, given?: unknown): Promise<PasteResult> {
   // Without the list of copied files, pictures can still be pasted.
@@ -39,7 +43,11 @@ export async function readPaste(clipboard: Clipboard, cacheDir: string, given?: 
     await writeNewFile(path, bytes, 'paste this picture');
     result.assets.push(await registerAsset(path, `Pasted image ${timeOfDay()}${extension}`));
   }
-  if (!result.assets.length) result.text = (await clipboard.readText()).slice(0, 20_000);
+  if (!result.assets.length) {
+    const text = await clipboard.readText();
+    result.text = startOf(text, longestText);
+    result.isCut = result.text !== text;
+  }
   result.empty = !result.assets.length && !result.text?.trim();
   return result;
 }
@@ -57,17 +65,33 @@ export async function importDropped(cacheDir: string, data: Promise<Uint8Array>,
 
 const timeOfDay = () => new Date().toLocaleTimeString('en-CA', { hourCycle: 'h23' }).replaceAll(':', '-');
 
-export async function copyImage(
+/** The last copy counts, whoever has made it. A large picture takes seconds. */
+let copies = 0;
+/** What isn't ready after so many milliseconds takes its place on the clipboard beforehand. */
+const soon = 200;
+
+async function copyPicture(clipboard: Clipboard, picture: Promise<Uint8Array>): Promise<true> {
+  const mine = ++copies;
+  const isSoon = await Promise.race([picture.then(() => true), wait(soon, false, { ref: false })]);
+  const isFree = isSoon || mine < copies ? undefined : await clipboard.claim().catch(() => undefined);
+  const png = await picture;
+  if (mine === copies && (!isFree || (await isFree()))) await clipboard.write(new Map([['image/png', png]]));
+  return true;
+}
+
+export const copyImage = (
   clipboard: Clipboard,
   id: unknown,
   sightOf: (path: string) => Promise<Sight> = async () => 'whole',
-): Promise<true> {
+): Promise<true> => copyPicture(clipboard, pictureOf(id, sightOf));
+
+async function pictureOf(id: unknown, sightOf: (path: string) => Promise<Sight>): Promise<Uint8Array> {
   const asset = await intactAsset(id);
   if (asset?.type !== 'image') throw new Error('Select an image to copy.');
   return onDrivesOf([asset.path], async () => {
     const sight = await sightOf(asset.path);
     if (sight === 'nothing') throw new Error(notCopied);
-    return copyPicture(clipboard, (sight !== 'whole' && sight.still) || asset.path);
+    return pngOf((sight !== 'whole' && sight.still) || asset.path, notCopied);
   }).catch((error) => {
     throw fileFailure(error, 'copy this image');
   });
@@ -80,12 +104,7 @@ const shownImage = /^data:image\/(?:png|jpeg|webp|gif|avif);base64,/;
 export async function copyShownImage(clipboard: Clipboard, address: unknown): Promise<true> {
   const [start] = (typeof address === 'string' && address.length <= 2 ** 25 && shownImage.exec(address)) || [];
   if (!start) throw new Error('Wait for this image to load before copying.');
-  return copyPicture(clipboard, Buffer.from((address as string).slice(start.length), 'base64'));
-}
-
-async function copyPicture(clipboard: Clipboard, picture: string | Buffer): Promise<true> {
-  await clipboard.write(new Map([['image/png', await pngOf(picture, notCopied)]]));
-  return true;
+  return copyPicture(clipboard, pngOf(Buffer.from((address as string).slice(start.length), 'base64'), notCopied));
 }
 
 /** Copies a text in two forms: other programs take the one that they can use. */
@@ -93,6 +112,7 @@ export async function copyRichText(clipboard: Clipboard, data: unknown): Promise
   const { text, html } = Object(data) as Partial<RichText>;
   const isShort = (value: unknown, most: number) => typeof value === 'string' && value.length <= most;
   if (!isShort(text, 200_000) || !isShort(html, 500_000)) throw new Error('Invalid clipboard content.');
+  copies++;
   const formats = { 'text/plain': text!, 'text/html': html! };
   await clipboard.write(new Map(Object.entries(formats).map(([type, value]) => [type, Buffer.from(value)])));
   return true;
@@ -103,6 +123,7 @@ export async function copyAssetFile(clipboard: Clipboard, id: unknown): Promise<
   const asset = await intactAsset(id);
   if (!asset) throw new Error('Asset unavailable.');
   if (!(await onDrivesOf([asset.path], () => isLocalFile(asset.path)))) throw new Error('Asset file unavailable.');
+  copies++;
   await clipboard.writeFile(asset.path);
   return true;
 }

@@ -1,7 +1,9 @@
 // The panel of the board's project tables, as far as the page needs it from the start: the tab that opens it, and the
 // places of the board that records are linked to. All the rest is loaded later.
 
-import { boardLoaded, scene } from '../../canvas/page/board/scene.ts';
+import type { Copied } from '../../canvas/copying.ts';
+import { type BoardChange, boardChanged } from '../../canvas/page/board/edits.ts';
+import { boardLeaves, boardLoaded, scene } from '../../canvas/page/board/scene.ts';
 import { beforeDelete } from '../../canvas/page/commands/delete.ts';
 import { copied } from '../../canvas/page/commands/duplicate.ts';
 import { liveLoaded } from '../../canvas/page/commands/load.ts';
@@ -49,9 +51,12 @@ export function installTables(): void {
   beforeDelete.add(async (items, groups) => !hasTables() || (await rest()).unlink(items, groups));
   copied.hear(
     run(async (copies) => {
+      for (const copy of copies) madeHere.set(copy.to, copy);
       if (hasTables()) await (await rest()).copyLinks(copies);
     }),
   );
+  boardChanged.hear(run(followCopies));
+  boardLeaves.hear(() => madeHere.clear());
   command('link-table-row', async () => {
     menusClose.tell();
     await (await rest()).linkSelected();
@@ -66,6 +71,19 @@ export function installTables(): void {
   // Only now it is known to be a team's.
   liveLoaded.hear(check);
   check();
+}
+
+/** The copies that were made on the open board, by their ids. */
+const madeHere = new Map<string, Copied>();
+
+/** An undo takes copies away with their links, and a redo brings both back. */
+async function followCopies({ by, items, groups, annotations }: BoardChange): Promise<void> {
+  if (by !== 'undo' || !madeHere.size || !hasTables()) return;
+  const copiesIn = (which: 'added' | 'removed'): Copied[] =>
+    [items, groups, annotations].flatMap((each) => each[which].flatMap(({ id }) => madeHere.get(id) ?? []));
+  const [gone, back] = [copiesIn('removed'), copiesIn('added')];
+  if (gone.length) await (await rest()).dropLinks(gone);
+  if (back.length) await (await rest()).copyLinks(back);
 }
 
 function tab(id: string, action: () => unknown): void {

@@ -8,7 +8,7 @@ import { installWayBack } from './board/show.ts';
 import { installShell } from './chrome/shell.ts';
 
 export { tablesForAssistant } from './assistant/tables.ts';
-export { copyLinks, linkSelected, unlink } from './board/links.ts';
+export { copyLinks, dropLinks, linkSelected, unlink } from './board/links.ts';
 export { openTableRecord } from './state/open-record.ts';
 export { close, hasPendingChanges, load, prepare } from './state/tables.ts';
 

@@ -105,8 +105,13 @@ function placeNewVersions(scene: Scene, before: Table | undefined, after: Table 
 }
 
 /** The table without references to objects that have been deleted; the same table if it has none. */
-export function removeAssetReferences(table: Table, itemIds: Iterable<string>, groupIds: Iterable<string> = []): Table {
-  const gone = { item: new Set(itemIds), group: new Set(groupIds), annotation: new Set<string>() };
+export function removeAssetReferences(
+  table: Table,
+  itemIds: Iterable<string>,
+  groupIds: Iterable<string> = [],
+  drawingIds: Iterable<string> = [],
+): Table {
+  const gone = { item: new Set(itemIds), group: new Set(groupIds), annotation: new Set(drawingIds) };
   const isGone = (value: Value | undefined): boolean => {
     if (typeof value === 'string') return gone.item.has(value);
     return typeof value === 'object' && value !== null && 'itemId' in value && gone.item.has(value.itemId);

@@ -61,9 +61,24 @@ export const isGroupHidden = (group: Group): boolean =>
 export const parentOf = ({ parent }: Annotation): Item | undefined =>
   parent ? sceneIndex(scene).itemById.get(parent) : undefined;
 
-/** Tells of a drawing that is about to be made. */
-export function showInFocus({ id }: Annotation): void {
-  if (assetFocus) madeInFocus.add(id);
+/** Tells of a drawing that is about to be made: it has to be seen at once. */
+export function showNew(drawing: Annotation): void {
+  if (assetFocus) madeInFocus.add(drawing.id);
+  endSoloFor([], [drawing]);
+}
+
+/** What somebody adds must not vanish at once because something else is shown alone. */
+function endSoloFor(items: readonly Item[], drawings: readonly Annotation[]): void {
+  if (!soloLayer && !soloGroup) return;
+  const solo = { soloLayer, soloGroup };
+  const isOut = (item: Item | undefined): boolean =>
+    !!item && rules.layerSuppressed(scene, item, solo) && !rules.layerSuppressed(scene, item, {});
+  const isDrawingOut = (drawing: Annotation): boolean => {
+    const parent = parentOf(drawing);
+    const isHiddenBy = (by: typeof solo | object) => rules.drawingHidden(scene, drawing, parent, by);
+    return isOut(parent) || (isHiddenBy(solo) && !isHiddenBy({}));
+  };
+  if (items.some(isOut) || drawings.some(isDrawingOut)) setSolo({});
 }
 
 /** A drawing on a video that is shown may still have to wait for its time. */
@@ -75,11 +90,12 @@ export function drawingHidden(drawing: Annotation): boolean {
 }
 
 // Nothing would be left to see once what is shown alone is gone.
-boardChanged.hear(({ after }) => {
+boardChanged.hear(({ after, by, items, annotations }) => {
   const still = (id: string | undefined, records: readonly { id: string }[]): string | undefined =>
     id && records.some((record) => record.id === id) ? id : undefined;
   const [layer, group] = [still(soloLayer, after.layers), still(soloGroup, after.groups)];
   if (layer !== soloLayer || group !== soloGroup) setSolo({ layer, group });
+  if (by === 'edit') endSoloFor(items.added, annotations.added);
 });
 boardLeaves.hear(() => {
   soloLayer = soloGroup = assetFocus = reviewId = undefined;

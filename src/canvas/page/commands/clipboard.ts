@@ -32,7 +32,8 @@ async function paste(files?: string[]): Promise<void> {
   leaveAssetFocus();
   if (pasted.text?.trim() && !pasted.assets.length) {
     addTextNote(pasted.text);
-    toast('Text pasted as a note.');
+    if (pasted.isCut) toast('The text is too long for a note: only its beginning was pasted.', true);
+    else toast('Text pasted as a note.');
   } else await addImported(pasted, undefined, isHere);
 }
 

@@ -1,7 +1,7 @@
 // Making groups, folding them, and taking things out of them.
 
 import { createGroup, pruneGroups, ungroup } from '../../../model/grouping.ts';
-import { children, groupBounds, members, topGroups } from '../../../model/layout.ts';
+import { children, groupBounds, isFolded, members, topGroups } from '../../../model/layout.ts';
 import { requireRoom } from '../../../model/room.ts';
 import type { Group } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
@@ -76,7 +76,7 @@ export function toggleGroup(id: string): void {
   const group = scene.groups.find((each) => each.id === id);
   if (!group) return;
   leaveAssetFocus();
-  fold([group], !group.collapsed);
+  fold([group], !isFolded(scene, group));
   select([id]);
 }
 
@@ -85,11 +85,13 @@ export function foldSelected(): void {
   const groups = selectionGroups();
   if (!groups.length) return;
   leaveAssetFocus();
-  fold(groups, !groups.every(({ collapsed }) => collapsed));
+  fold(groups, !groups.every((group) => isFolded(scene, group)));
   updateSelection();
 }
 
-function fold(groups: readonly Group[], collapsed: boolean): void {
+function fold(chosen: readonly Group[], collapsed: boolean): void {
+  // One without items would fold as soon as something is put into it.
+  const groups = collapsed ? chosen.filter(({ id }) => members(scene, id).length) : chosen;
   edit(() => {
     const frames = withSceneIndex(scene, () => groups.map((group) => groupBounds(scene, group)));
     // The card lies where the frame began.

@@ -4,17 +4,8 @@ import { announcement, openList } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
-import { scene } from '../board/scene.ts';
-import {
-  groupSelection,
-  selectAnnotations,
-  selectedDrawings,
-  selectedItems,
-  setSelection,
-  updateSelection,
-} from '../board/selection.ts';
-import { assetFocus } from '../board/shown.ts';
-import { fitAsset, fitBoard } from '../view/focus.ts';
+import { groupSelection, selectedDrawings, selectedItems } from '../board/selection.ts';
+import { showObject } from '../view/show-object.ts';
 
 /** Whoever keeps boards online adds this; without, there is none to link to. */
 export type TeamBoards = {
@@ -65,6 +56,12 @@ export function installObjectLinks(): void {
   });
 }
 
+const missing = {
+  item: 'Asset unavailable.',
+  group: 'Group unavailable.',
+  annotation: 'Text or drawing unavailable.',
+};
+
 async function openObject(boardId: string, id: string, kind: unknown): Promise<void> {
   if (openBoard() !== boardId) {
     if (!(await service()?.visit(boardId))) throw new Error('Board opening cancelled.');
@@ -72,25 +69,7 @@ async function openObject(boardId: string, id: string, kind: unknown): Promise<v
     if (openBoard() !== boardId) return;
   }
   boardWanted.tell();
-  const among = (records: readonly { id: string }[], missing: string): void => {
-    if (!records.some((record) => record.id === id)) throw new Error(missing);
-  };
-  if (kind === 'group') {
-    among(scene.groups, 'Group unavailable.');
-    setSelection([], [id]);
-    fitBoard();
-  } else if (kind === 'annotation') {
-    among(scene.annotations, 'Text or drawing unavailable.');
-    setSelection([]);
-    selectAnnotations([id], id);
-    fitBoard();
-  } else {
-    among(scene.items, 'Asset unavailable.');
-    setSelection([id]);
-    // On the one that is shown alone already, it would go back to the board.
-    if (assetFocus?.id !== id) fitAsset(scene.items.find((item) => item.id === id));
-  }
-  updateSelection();
+  if (!showObject(id)) throw new Error(missing[kind as keyof typeof missing] ?? missing.item);
 }
 
 declare global {

@@ -11,7 +11,7 @@ import { requireEdit } from '../board/access.ts';
 import { camera, worldPoint } from '../board/camera.ts';
 import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
-import { reviewId, showInFocus } from '../board/shown.ts';
+import { reviewId, showNew } from '../board/shown.ts';
 import { attachesDrawings, shapeFill, shapeKind, tool, toolOpacity } from '../board/tool.ts';
 import { touched } from '../board/touched.ts';
 import { renderAnnotations } from '../view/drawings.ts';
@@ -51,7 +51,7 @@ export function createAnnotation(type: AnnotationType, at: Point): Annotation {
     page: null,
     ...(parent?.type === 'video' && timeOn(parent)),
   };
-  showInFocus(drawing);
+  showNew(drawing);
   return drawing;
 }
 

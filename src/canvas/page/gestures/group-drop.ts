@@ -11,7 +11,7 @@ import {
   releaseGroupExit,
 } from '../../../model/group-drop.ts';
 import { pruneGroups } from '../../../model/grouping.ts';
-import { ancestors, groupBounds } from '../../../model/layout.ts';
+import { ancestors, groupBounds, isFolded } from '../../../model/layout.ts';
 import type { Point } from '../../../model/scene.ts';
 import { sceneIndex, withSceneIndex } from '../../../model/scene-index.ts';
 import { toast } from '../../../page/toast.ts';
@@ -58,8 +58,8 @@ export const beginGroupDrag = (items: Ids, drawings: Ids, groups: Ids): GroupDra
     const byId = new Map(regions.map((region) => [region.id, region]));
     const held = new Map<Region, Dragged[]>();
     for (const object of dragged)
-      for (const { id, collapsed } of ancestors(scene, object.groupId)) {
-        const region = collapsed ? undefined : byId.get(id);
+      for (const group of ancestors(scene, object.groupId)) {
+        const region = isFolded(scene, group) ? undefined : byId.get(group.id);
         if (region) held.set(region, [...(held.get(region) ?? []), object]);
       }
     return { items, drawings, groups, regions, held, edges: new Map(), exits: [], isReady: false };

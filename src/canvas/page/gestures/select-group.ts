@@ -1,7 +1,7 @@
 // A press with the select tool on a group's frame, card or label: the group is selected and ready to be dragged with
 // all that is in it. A click on its name renames it.
 
-import { members } from '../../../model/layout.ts';
+import { isFolded, members } from '../../../model/layout.ts';
 import { beginEdit } from '../board/edits.ts';
 import { scene } from '../board/scene.ts';
 import {
@@ -20,7 +20,7 @@ import { moveSelection } from './move-items.ts';
 export const selectGroup: Start = ({ on, id, label, event, ...press }) => {
   const group = on === 'group' ? scene.groups.find((each) => each.id === id) : undefined;
   // Texts in a frame are taken from close by; a card covers them.
-  if (!group || (!group.collapsed && nearbyText(event))) return undefined;
+  if (!group || (!isFolded(scene, group) && nearbyText(event))) return undefined;
   if (event.shiftKey) {
     toggle(group.id);
     updateSelection();

@@ -1,5 +1,6 @@
 // The buttons that act on groups: those of the menus, and those on the frames and cards themselves.
 
+import { isFolded } from '../../../model/layout.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { nextFrame } from '../../../page/frames.ts';
 import { later } from '../../../page/later.ts';
@@ -65,7 +66,7 @@ function toggleAt(event: MouseEvent): boolean {
   const target = document.elementFromPoint(event.clientX, event.clientY);
   const id = target?.closest<HTMLElement>('.group')?.dataset['group'];
   const group = scene.groups.find((each) => each.id === id);
-  if (!group || (!group.collapsed && nearbyText(event))) return false;
+  if (!group || (!isFolded(scene, group) && nearbyText(event))) return false;
   void run(toggleGroup)(group.id);
   return true;
 }

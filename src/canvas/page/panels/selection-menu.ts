@@ -1,7 +1,7 @@
 // The menu of the selected items and groups. Its rows are the page's own command buttons: this module says which of
 // them the selection has, and how they read.
 
-import { ancestors, members } from '../../../model/layout.ts';
+import { ancestors, isFolded, members } from '../../../model/layout.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
 import { byId, findBesideBoard, update } from '../../../page/elements.ts';
@@ -46,7 +46,7 @@ const entries: readonly MenuEntry[] = [
   {
     id: 'fold-group',
     fits: hasGroup,
-    label: ({ groups }) => (groups.every(({ collapsed }) => collapsed) ? 'Expand' : 'Collapse'),
+    label: ({ groups }) => (groups.every((group) => isFolded(scene, group)) ? 'Expand' : 'Collapse'),
   },
   { id: 'rename-group', edits: true, fits: ({ whole }) => !!whole },
   { id: 'ungroup', edits: true, fits: hasGroup },

@@ -1,7 +1,14 @@
 // The corners of a selected group's border, to be dragged or moved with the arrow keys.
 
 import { type Corner, corners } from '../../../model/corners.ts';
-import { ancestors, descendantGroups, groupAnnotations, groupBounds, members } from '../../../model/layout.ts';
+import {
+  ancestors,
+  descendantGroups,
+  groupAnnotations,
+  groupBounds,
+  isFolded,
+  members,
+} from '../../../model/layout.ts';
 import type { Group } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll } from '../../../page/announcement.ts';
@@ -37,7 +44,7 @@ function drawHandles(): void {
   const isOff = !canEdit() || tool !== 'select' || reviewId || assetFocus || framedSelection();
   const groups = isOff
     ? []
-    : selectionGroups().filter((group) => !group.collapsed && !isGroupHidden(group) && isResizable(group));
+    : selectionGroups().filter((group) => !isFolded(scene, group) && !isGroupHidden(group) && isResizable(group));
   for (const old of [...overlay.children] as HTMLElement[])
     if (!groups.some(({ id }) => id === old.dataset['group'])) old.remove();
   for (const group of groups) {

@@ -2,7 +2,7 @@
 // as long as it is to be seen. A drag may show a frame other than it is, to say where things will land.
 
 import { changesAround, idsIn } from '../../../model/changes.ts';
-import { ancestors, children, groupBounds, members } from '../../../model/layout.ts';
+import { ancestors, children, groupBounds, isFolded, members } from '../../../model/layout.ts';
 import type { Group, Item, Rect } from '../../../model/scene.ts';
 import { withSceneIndex } from '../../../model/scene-index.ts';
 import { hearAll, openList } from '../../../page/announcement.ts';
@@ -137,7 +137,8 @@ function drawChanged(): void {
 }
 
 function draw(group: Group): void {
-  const { id, name, collapsed, color } = group;
+  const { id, name, color } = group;
+  const collapsed = isFolded(scene, group);
   const inside = members(scene, id);
   if (!isSeen(group, inside)) {
     drop(id);

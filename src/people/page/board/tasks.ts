@@ -2,21 +2,13 @@
 
 import { canEdit } from '../../../canvas/page/board/access.ts';
 import { scene } from '../../../canvas/page/board/scene.ts';
-import {
-  selectAnnotations,
-  selectedItems,
-  selectionGroups,
-  setSelection,
-  updateSelection,
-} from '../../../canvas/page/board/selection.ts';
-import { assetFocus } from '../../../canvas/page/board/shown.ts';
+import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
 import { command } from '../../../canvas/page/panels/buttons.ts';
 import { menuEntries, menusClose } from '../../../canvas/page/panels/menu-entries.ts';
 import { barTools } from '../../../canvas/page/text/format-bar.ts';
 import { finishTyping, typingEnded } from '../../../canvas/page/text/typing.ts';
-import { center } from '../../../canvas/page/view/center.ts';
-import { fitAsset, fitBoard } from '../../../canvas/page/view/focus.ts';
+import { center, showObject } from '../../../canvas/page/view/show-object.ts';
 import { editable } from '../../../canvas/page/view/targets.ts';
 import { type BoardText, isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
@@ -87,20 +79,5 @@ function openBoardTask(target?: TaskTarget, focus?: string, boardId = liveBoard(
 
 function locateTask({ target_id: id }: Task): void {
   boardWanted.tell();
-  const item = scene.items.find((each) => each.id === id);
-  const drawing = scene.annotations.find((each) => each.id === id);
-  if (item) {
-    setSelection([id]);
-    // On the one that is shown alone already, it would go back to the board.
-    if (item.type === 'note') center(item);
-    else if (assetFocus?.id !== id) fitAsset(item);
-  } else if (scene.groups.some((each) => each.id === id)) {
-    setSelection([], [id]);
-    fitBoard();
-  } else if (drawing) {
-    setSelection([]);
-    selectAnnotations([id], id);
-    center(drawing);
-  } else toast('The original item is no longer on this board.');
-  updateSelection();
+  if (!showObject(id, center)) toast('The original item is no longer on this board.');
 }

@@ -58,7 +58,13 @@ test('a copy belongs to the same records', async () => {
   await open('a300,300');
   await board.click('a');
   await page.keyboard.press('Control+d');
-  await expect.poll(async () => (await links())[0]?.length).toBe(2);
+  const count = async () => (await links())[0]?.length;
+  await expect.poll(count).toBe(2);
+  // As long as it is there.
+  await page.keyboard.press('Control+z');
+  await expect.poll(count).toBe(1);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(count).toBe(2);
 });
 
 test('records are linked from the menu of an object', async () => {

@@ -6,6 +6,7 @@ import { boardLeaves, scene } from '../../../canvas/page/board/scene.ts';
 import { selectedItems, selectionGroups } from '../../../canvas/page/board/selection.ts';
 import { isPaused, resumed } from '../../../cloud/page/paused.ts';
 import { live as hosted } from '../../../hosting/page/hosted-board.ts';
+import { lanesOf } from '../../../media/lanes.ts';
 import { button, cancelButton, closedWith, openDialog } from '../../../page/dialog.ts';
 import { make } from '../../../page/elements.ts';
 import { icon } from '../../../page/icons.ts';
@@ -97,8 +98,21 @@ function askToDelete(): Promise<boolean> {
   return closedWith(dialog, 'delete');
 }
 
+/** An undo may come before the links of what it takes back have been written. */
+const inTurn = lanesOf(1);
+
 /** Copies of objects belong to the same records. */
-export async function copyLinks(copies: readonly Copied[]): Promise<void> {
+export const copyLinks = (copies: readonly Copied[]): Promise<void> => inTurn(() => addLinks(copies));
+
+/** Copies that an undo has taken back belong to none. */
+export const dropLinks = (copies: readonly Copied[]): Promise<void> =>
+  inTurn(async () => {
+    const gone = (wanted: Copied['kind']) => copies.flatMap(({ to, kind }) => (kind === wanted ? to : []));
+    if (!isOutOfReach())
+      await collectionChange((copy) => removeAssetReferences(copy, gone('item'), gone('group'), gone('annotation')));
+  });
+
+async function addLinks(copies: readonly Copied[]): Promise<void> {
   if (isOutOfReach()) return;
   try {
     await collectionChange((copy) => {

@@ -3,11 +3,11 @@
 
 import { moveCamera, viewport } from '../../../canvas/page/board/camera.ts';
 import { scene, thisBoard } from '../../../canvas/page/board/scene.ts';
-import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
+import { setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
 import { assetFocus, isHidden, reviewId, shownChanged } from '../../../canvas/page/board/shown.ts';
 import { boardWanted } from '../../../canvas/page/commands/object-link.ts';
-import { center } from '../../../canvas/page/view/center.ts';
-import { fitAsset, fitBoard, leaveAssetFocus, trayWidth } from '../../../canvas/page/view/focus.ts';
+import { leaveAssetFocus, trayWidth } from '../../../canvas/page/view/focus.ts';
+import { showObject } from '../../../canvas/page/view/show-object.ts';
 import { fitted } from '../../../canvas/zooming.ts';
 import { groupBounds } from '../../../model/layout.ts';
 import { review } from '../../../review/page/entry.ts';
@@ -38,21 +38,9 @@ export function locateObject({ id, kind = 'item' }: BoardLink): void {
   if (objectName({ id, kind }) === undefined)
     throw new Error(`This ${kind === 'item' ? 'asset' : 'object'} is no longer on the board.`);
   makeRoom();
-  if (kind === 'item') {
-    const item = boardItem(id)!;
-    setSelection([id]);
-    // Notes are never shown alone.
-    if (item.type === 'note') center(item);
-    else if (assetFocus?.id !== id) {
-      isFromTable = !isHidden(item);
-      fitAsset(item);
-    }
-  } else {
-    setSelection([], kind === 'group' ? [id] : []);
-    if (kind === 'annotation') selectAnnotations([id], id);
-    fitBoard();
-  }
-  updateSelection();
+  const item = boardItem(id);
+  if (item && item.type !== 'note' && assetFocus?.id !== id) isFromTable = !isHidden(item);
+  showObject(id);
 }
 
 /** Brings a group as close as it fits into the window. */
