@@ -110,6 +110,24 @@ test('what could not be sent is there again after the application was closed', a
   await expect.poll(sent).toEqual(['The kiln is hot']);
 });
 
+test('what is half written in the chat’s own window is there again after a crash', async () => {
+  const id = await teamBoard();
+  const profile = mkdtempSync(join(tmpdir(), 'quillfen-'));
+  onTestFinished(() => rmSync(profile, { recursive: true, force: true, maxRetries: 20 }));
+  const first = await open(0, id, profile);
+  await write(first.page, 'Thin');
+  await first.page.getByTitle('Pop chat into a window').click();
+  const window = await first.window('chat-window');
+  await window.waitForFunction(() => document.activeElement?.classList.contains('bc-rich-input'));
+  await window.keyboard.type('ner rim?');
+  const kept = () => first.page.evaluate(() => JSON.stringify({ ...localStorage }));
+  await expect.poll(kept).toContain('Thinner rim?');
+  first.core.kill('SIGKILL');
+  await first.stop();
+  const { page } = await open(0, id, profile);
+  await expect.poll(() => page.locator('.bc-rich-input').textContent()).toBe('Thinner rim?');
+});
+
 test('whoever may only look at a board writes there, too, before anybody has edited it', async () => {
   const body = { name: 'Glazes', visibility: 'team' } as const;
   const { id } = (await ask(people[0]!, boardRoutes.createBoard, { body })).board;

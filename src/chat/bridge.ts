@@ -6,6 +6,7 @@ import type { GifSearch } from './gifs.ts';
 import type { LinkPreview } from './link-preview.ts';
 import type { Gif } from './messages.ts';
 import type { BoardChatActions, ChatEvent, ChatProgress, ConversationActions, DirectEvent } from './requests.ts';
+import type { Unsent } from './snapshot.ts';
 
 export const chatMembers = {
   chat: actions<BoardChatActions>('board-chat', 'Unknown chat action.'),
@@ -27,4 +28,10 @@ export const directMembers = {
   direct: actions<ConversationActions>('direct-chat', 'Unknown messaging action.'),
   onDirectEvent: event<DirectEvent>('direct-chat-event'),
   onDirectInbox: event<ShownInbox>('direct-inbox'),
+};
+
+/** For the page of the board, which keeps it through the end of the application. */
+export const unsentMembers = {
+  /** What is half written in another window; null once that has closed. */
+  onUnsentElsewhere: event<{ window: 'chat' | 'call'; unsent: Unsent | null }>('chat-unsent-elsewhere'),
 };

@@ -26,7 +26,7 @@ import {
   send,
 } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
-import { chatMembers, directMembers } from '../chat/bridge.ts';
+import { chatMembers, directMembers, unsentMembers } from '../chat/bridge.ts';
 import type { ChatSnapshot } from '../chat/snapshot.ts';
 import { appearanceMembers } from '../chrome/bridge.ts';
 import { liveMembers } from '../cloud/bridge.ts';
@@ -157,6 +157,7 @@ export const boardBridge = {
   reviewShare: actions<ReviewActions>('review-share'),
   onReviewShareProgress: event<PublishProgress>('review-share-progress'),
   ...callMembers,
+  ...unsentMembers,
   filePath: filePath(),
   onCommand: event<Command>('command'),
   onActivity: event<boolean>('activity'),

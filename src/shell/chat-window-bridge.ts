@@ -1,9 +1,9 @@
 // The bridge object `board` of the chat's own window: what the chat uses of the canvas page's, and the way back.
 
-import { event, request } from '../bridge/bridge.ts';
+import { event, request, send } from '../bridge/bridge.ts';
 import { callMembers } from '../calls/bridge.ts';
 import { chatMembers, directMembers } from '../chat/bridge.ts';
-import type { ChatSnapshot } from '../chat/snapshot.ts';
+import type { ChatSnapshot, Unsent } from '../chat/snapshot.ts';
 import { peopleMembers } from '../people/bridge.ts';
 import { boardBridge } from './board-bridge.ts';
 
@@ -23,6 +23,8 @@ export const chatWindowBridge = {
     [action: 'bootstrap' | 'state' | 'dock' | 'pin' | 'pin-state', snapshot?: ChatSnapshot],
     ChatSnapshot | boolean | null
   >('chat-window'),
+  /** What is half written here is kept by the canvas page, too. */
+  keepUnsent: send<[unsent: Unsent]>('chat-window-unsent'),
   /** The canvas shows another team board, or none. */
   onChatWindowContext: event<{ id: string; name: string } | null>('chat-window-context'),
   /** The window is about to close. */

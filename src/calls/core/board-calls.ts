@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OpenBoard } from '../../boards/core/open-board.ts';
+import { unsentMembers } from '../../chat/bridge.ts';
 import type { PlayerFrames } from '../../chat/core/player-frames.ts';
 import type { Unsent } from '../../chat/snapshot.ts';
 import type { Api } from '../../cloud/core/api.ts';
@@ -63,6 +64,9 @@ export function boardCalls({ host, players, api, openBoard, canvas, opened, left
 
   const tellChat = (active: boolean, boardId: string): void =>
     canvas().tell(callMembers.onCallChat.channel, { active, boardId, unsent });
+
+  const tellUnsent = (unsent: Unsent | null): void =>
+    canvas().tell(unsentMembers.onUnsentElsewhere.channel, { window: 'call', unsent });
 
   function leave({ boardId: board, clientId }: Pick<Connection, 'boardId' | 'clientId'>): void {
     const done = ask(api, callRoutes.leave, { board, body: { clientId } }).catch(() => {});
@@ -145,6 +149,7 @@ export function boardCalls({ host, players, api, openBoard, canvas, opened, left
     shown.on('closed', () => {
       over.abort();
       tellChat(false, joined.boardId);
+      tellUnsent(null);
       window = connection = unsent = undefined;
       forgetChoice();
       leave(joined);
@@ -220,7 +225,9 @@ export function boardCalls({ host, players, api, openBoard, canvas, opened, left
 
   answerWindow(callMembers.openCall, (_, boardId) => open(boardId));
   answerWindow(callChatBridge.keepUnsent, (asking, next) => {
-    if (asking === window) unsent = next;
+    if (asking !== window) return;
+    unsent = next;
+    tellUnsent(next);
   });
   const seatOf = (asking: HostWindow): Seat => {
     if (asking !== window || !connection || !('token' in connection)) throw new Error('Call unavailable.');

@@ -3,7 +3,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PlayerFrames } from '../../chat/core/player-frames.ts';
-import type { ChatSnapshot } from '../../chat/snapshot.ts';
+import type { ChatSnapshot, Unsent } from '../../chat/snapshot.ts';
 import type { Session } from '../../cloud/core/session.ts';
 import { answer } from '../../core/answers.ts';
 import type { Host, HostWindow } from '../../platform/host.ts';
@@ -68,10 +68,20 @@ export function chatWindow({
     window.on('closed', () => {
       stop();
       current = opening = undefined;
-      if (board.isOpen()) board.tell(boardBridge.onChatWindowReturn.channel, kept ?? null);
+      if (!board.isOpen()) return;
+      board.tell(boardBridge.onChatWindowReturn.channel, kept ?? null);
+      tellUnsent(null);
     });
     return window;
   }
+
+  const tellUnsent = (unsent: Unsent | null): void => {
+    const board = canvas();
+    if (board.isOpen()) board.tell(boardBridge.onUnsentElsewhere.channel, { window: 'chat', unsent });
+  };
+  answer(chatWindowBridge.keepUnsent, (unsent) => {
+    if (!isForeign) tellUnsent(unsent);
+  });
 
   answer(boardBridge.chatWindow, async (...[action, data]) => {
     if (action === 'context') {
@@ -86,6 +96,7 @@ export function chatWindow({
       return;
     }
     kept = data ?? kept;
+    if (kept) tellUnsent({ member: kept.member, drafts: kept.drafts, outgoing: kept.outgoing });
     opening ??= create();
     await opening.then(
       (window) => window.loaded,

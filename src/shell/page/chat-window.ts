@@ -12,7 +12,7 @@ import { installChatEvents } from '../../chat/page/panel/events.ts';
 import { panelButtons } from '../../chat/page/panel/header.ts';
 import { openPanel, setChatBoard } from '../../chat/page/panel/panel.ts';
 import { runInChat, stateChanged } from '../../chat/page/state.ts';
-import { chatSnapshot, isSteady, keepCurrent, restoreChatWindow } from '../../chat/page/window/snapshot.ts';
+import { chatSnapshot, isSteady, keepCurrent, restoreChatWindow, unsent } from '../../chat/page/window/snapshot.ts';
 import { installDialogDismiss } from '../../chrome/page/dialogs.ts';
 import { installMenuKeys } from '../../chrome/page/menu-keys.ts';
 import { hearAll } from '../../page/announcement.ts';
@@ -25,6 +25,8 @@ import type { chatWindowBridge } from '../chat-window-bridge.ts';
 const core = board as unknown as BridgeObject<typeof chatWindowBridge>;
 /** In milliseconds, from a change to the copy that the core has of it. */
 const checkpoint = 1000;
+/** The same for what is being written, which is all that a crash could take. */
+const unsentCheckpoint = 300;
 
 async function dock(): Promise<void> {
   if (!isSteady()) throw new Error('Finish sending or uploading before docking chat.');
@@ -73,3 +75,4 @@ void run(async () => {
 
 const kept = [pagesChanged, draftsChanged, outgoingChanged, stateChanged, navigationChanged];
 keepCurrent(kept, checkpoint, () => void core.chatWindow('state', chatSnapshot()));
+keepCurrent([draftsChanged, outgoingChanged], unsentCheckpoint, () => core.keepUnsent(unsent()));

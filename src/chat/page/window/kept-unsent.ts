@@ -18,10 +18,13 @@ export function keepUnsent(): void {
   /** Whose words are here again. Before that, there would be nothing but new ones to keep. */
   let member: string | null = null;
   let isOther = false;
+  /** What is being written in the chat's own window, and beside a call. */
+  const elsewhere = new Map<string, Unsent>();
   const keep = (): void => {
     if (!member) return;
-    const { drafts, outgoing } = unsent();
-    const text = JSON.stringify({ drafts, outgoing });
+    const all = [...[...elsewhere.values()].filter((other) => other.member === member), unsent()];
+    const drafts = Object.assign({}, ...all.map((each) => each.drafts));
+    const text = JSON.stringify({ drafts, outgoing: all.flatMap((each) => each.outgoing) });
     if (text !== kept(keyOf(member))) keepText(keyOf(member), text);
   };
   const bringBack = (): void => {
@@ -39,6 +42,11 @@ export function keepUnsent(): void {
   hearAll([inboxChanged, stateChanged], bringBack);
   keepCurrent([draftsChanged, outgoingChanged], pause, () => {
     bringBack();
+    keep();
+  });
+  board.onUnsentElsewhere(({ window, unsent }) => {
+    if (unsent) elsewhere.set(window, unsent);
+    else elsewhere.delete(window);
     keep();
   });
   addEventListener('pagehide', keep);
