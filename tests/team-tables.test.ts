@@ -122,6 +122,50 @@ test('two who write at the same time are only asked about what both have changed
   for (const app of [hers, his]) await expect.poll(() => cell(app, 'Light').textContent()).toBe(mine);
 });
 
+test('whoever loses a record while he reports on it has his words, and goes on with his others', async () => {
+  const people = [
+    ['Bridge', ilse.id, ''],
+    ['Weir', ilse.id, ''],
+  ];
+  const crew = tableOf('crew', { Name: 'text', Who: 'person', Report: 'longtext' }, ...people) as StoredTable;
+  const change = async (revision: number, table: StoredTable): Promise<void> => {
+    const { revision: catalogRevision } = await ask(mara, tableRoutes.catalog, { board: id });
+    const operations = [{ tableId: 'crew', revision, table }];
+    const body = { operationId: `crew-${revision}`, catalogRevision, operations, order: ['crew', 'plan', 'days'] };
+    await ask(mara, tableRoutes.transaction, { board: id, body });
+  };
+  await change(-1, crew);
+  const roles = { status: '', start: '', finish: '', photos: '' };
+  const policy = { ...roles, assignee: 'Who', notes: 'Report' };
+  await ask(mara, tableRoutes.setPolicy, { board: id, table: 'crew', body: policy });
+  setRole(service.service, { id, owner: mara.id } as never, ilse.id, 'assigned');
+
+  // Whoever only looks at a board needs somebody who has begun it.
+  await openTeamBoard(await start(mara));
+  const hers = await openTable(ilse);
+  const { page } = hers;
+  await cell(hers, 'Report').click();
+  await page.keyboard.type('Two planks are loose.');
+  crew.rows[0]!.values['Who'] = mara.id;
+  await change(0, crew);
+  await page.keyboard.press('Control+Enter');
+  const told = page.locator('.project-recovery', { hasText: 'could not be saved' });
+  await told.waitFor();
+  await told.getByRole('button', { name: 'Show' }).click();
+  await page.getByRole('dialog').getByText('Two planks are loose.').waitFor();
+  await page.getByRole('button', { name: 'Discard' }).click();
+  await told.waitFor({ state: 'hidden' });
+  const report = page.locator('td[data-row="r2"][data-col="Report"]');
+  await report.click();
+  await page.keyboard.type('Fine.');
+  await page.keyboard.press('Control+Enter');
+  await expect
+    .poll(
+      async () => (await ask(mara, tableRoutes.table, { board: id, table: 'crew', query: {} })).table.rows[1]!.values,
+    )
+    .toMatchObject({ Report: 'Fine.' });
+});
+
 test('a new version takes the place of the last, also when it was stored late', async () => {
   const app = await openTable(mara);
   const { page } = app;

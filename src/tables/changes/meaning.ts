@@ -4,7 +4,9 @@
 
 import { optionTypes } from '../field-types.ts';
 import { withReferences } from '../formulas/column-rename.ts';
-import { type Column, type Row, stored, type Value } from '../table.ts';
+import { type Column, type Row, type SavedView, stored, type Value } from '../table.ts';
+import { storedViews } from '../views/saved-views.ts';
+import type { ViewConfig, ViewFilter } from '../views/view-config.ts';
 import type { StoredTable } from './requests.ts';
 
 /** No field has a name that begins like this. */
@@ -110,3 +112,27 @@ function renamed(value: Value | undefined, names: ReadonlyMap<string, string>): 
   if (!Array.isArray(value) || !value.some((name) => names.has(name))) return value;
   return [...new Set(value.map((name) => names.get(name) ?? name))];
 }
+
+/** Conditions ask for the same options as before. */
+export const renamedFilters = (filters: readonly ViewFilter[], renames: Renames): ViewFilter[] =>
+  filters.map((filter) => {
+    const names = renames.get(filter?.column);
+    if (!names) return filter;
+    const { value, values } = filter;
+    return {
+      ...filter,
+      ...(value !== undefined && { value: names.get(value) ?? value }),
+      ...(values && { values: values.map((name) => names.get(name) ?? name) }),
+    };
+  });
+
+/** The same for saved views. */
+export const renamedViews = (views: unknown, renames: Renames): SavedView[] =>
+  storedViews(views).map((view) => {
+    const { workflow, ...config } = view.config as ViewConfig;
+    if (!workflow?.filters) return view;
+    return {
+      ...view,
+      config: { ...config, workflow: { ...workflow, filters: renamedFilters(workflow.filters, renames) } },
+    };
+  });

@@ -234,6 +234,27 @@ test('views of one member are hidden from the others, and survive what they do',
   expect([await seen(mara), await seen(eva)]).toEqual([['hers'], []]);
 });
 
+test('views and the rules for assigned work follow an option that gets another name', async () => {
+  const board = await newBoard(plan());
+  const filter = { column: 'Status', operator: 'any-of', values: ['Completed', 'Scheduled'] };
+  const view = { description: '', scope: 'team', ownerId: eva.id, locked: true } as const;
+  const savedViews = [{ ...view, id: 'v', name: 'V', config: { workflow: { filters: [filter] } } }];
+  await change(eva, board, { ...plan(), savedViews });
+  const roles = { start: '', finish: '', notes: '', photos: '', states: ['Scheduled', 'In progress', 'Completed'] };
+  await ask(mara, tableRoutes.setPolicy, {
+    board,
+    table: 'plan',
+    body: { ...roles, assignee: 'Who', status: 'Status' },
+  });
+  const table = await read(mara, board);
+  table.columns[2]!.options = ['Scheduled', 'In progress', 'Wrapped'];
+  await change(mara, board, table);
+  const { config } = (await read(vic, board)).savedViews![0]!;
+  expect(config).toEqual({ workflow: { filters: [{ ...filter, values: ['Wrapped', 'Scheduled'] }] } });
+  const { workPolicies } = await ask(mara, tableRoutes.catalog, { board });
+  expect(workPolicies!['plan']!.states).toEqual(['Scheduled', 'In progress', 'Wrapped']);
+});
+
 test('another board reads what was shared with it, and no more', async () => {
   const cost = { ...plan() };
   cost.columns = [...cost.columns, { id: 'Cost', name: 'Cost', type: 'number' }];

@@ -8,6 +8,7 @@ import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
 import { assertAllowed, assertValid } from '../changes/allowed.ts';
 import { isSameRecord, withoutAudit } from '../changes/canonical-table.ts';
+import { renamedViews, renamesBetween } from '../changes/meaning.ts';
 import type { Catalog, StoredTable, Transaction } from '../changes/requests.ts';
 import { assertCurrent, transacted } from '../changes/transaction.ts';
 import { withCalculationCache } from '../formulas/calculation-scope.ts';
@@ -17,7 +18,7 @@ import { mergeViews } from '../views/saved-views.ts';
 import { tellAssigned } from './assigned-records.ts';
 import { catalogOf, type Member, shownTo } from './catalog.ts';
 import { findRemoved, keepRemoved } from './removed-records.ts';
-import { keepList, keepPosition, keepTable, type Stored, storedTable, tableList } from './stored-tables.ts';
+import { keepList, keepPolicy, keepPosition, keepTable, type Stored, storedTable, tableList } from './stored-tables.ts';
 
 type Operation = Transaction['operations'][number] & { readonly stored: Stored | undefined };
 
@@ -45,6 +46,13 @@ export function transact(service: Service, member: Member, transaction: Transact
     const kept = table ?? (stored && { ...stored.table, rows: [] });
     const gone = { revision: stored?.revision ?? 0, position: null };
     if (kept) keepTable(service, board.id, kept, places.get(tableId) ?? gone);
+    const policy = list.policies[tableId];
+    const names = policy?.states && stored && table && renamesBetween(stored.table, table).get(policy.status);
+    if (names)
+      keepPolicy(store, board.id, tableId, {
+        ...policy,
+        states: policy.states!.map((name) => names.get(name) ?? name),
+      });
   }
   for (const [id, { position }] of places) keepPosition(store, board.id, id, position);
   // One budget for the names of all records: everybody waits while they are worked out.
@@ -105,5 +113,9 @@ function completed(
     const made = { created: time, createdBy: account.name, ...old?.audit };
     return { ...row, audit: { ...made, modified: time, modifiedBy: account.name } };
   });
-  return { ...table!, rows, savedViews: mergeViews(stored?.table.savedViews, table!.savedViews, account.id) };
+  const renames = stored ? renamesBetween(stored.table, table!) : new Map();
+  const [old, next] = renames.size
+    ? [renamedViews(stored?.table.savedViews, renames), table!.savedViews && renamedViews(table!.savedViews, renames)]
+    : [stored?.table.savedViews, table!.savedViews];
+  return { ...table!, rows, savedViews: mergeViews(old, next, account.id) };
 }

@@ -16,12 +16,12 @@ export async function someTable(isFound: (table: StoredTable) => boolean): Promi
   return false;
 }
 
-/** `transform` gets a copy, and answers it or another one. Fails if the tables aren't stored. */
+/** `transform` gets a copy, and answers it or another one. Fails if the tables can't be stored. */
 export async function collectionChange(transform: (copy: StoredTable) => Table): Promise<void> {
   const from = getWorkspace();
   await from.open();
-  if (from.status.pending) throw new Error('Resolve pending table edits before changing linked board objects.');
-  await from.refresh();
+  // What waits can't hold up the board: this goes behind it.
+  if (!from.status.pending) await from.refresh();
   const changed = new Map<string, Table>();
   for (const { id } of from.catalog.tables) {
     const { table } = await from.load(id);
@@ -30,6 +30,6 @@ export async function collectionChange(transform: (copy: StoredTable) => Table):
   }
   if (!changed.size) return;
   const { completion } = await from.commit(changed);
-  if (!(await completion)) throw new Error(from.reason || 'Table links were not saved.');
+  if (!(await completion) && !from.status.pending) throw new Error(from.reason || 'Table links were not saved.');
   if (isOpen) await refresh();
 }

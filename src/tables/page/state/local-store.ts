@@ -4,6 +4,7 @@
 import type { Scene } from '../../../model/scene.ts';
 import { tableCatalog } from '../../changes/catalog.ts';
 import { type LocalTables, localMember, receiptLimit, validateLocalTables } from '../../changes/local-tables.ts';
+import { renamedViews, renamesBetween } from '../../changes/meaning.ts';
 import type {
   Catalog,
   TableAction,
@@ -64,8 +65,19 @@ export function localTables({ scene, persist }: LocalBoard): LocalStore {
       refuse(409, 'This operation ID was already used for a different change.');
     if (receipt) return save(board, store);
     const receipts = [...store.receipts, { id: body.operationId, payload }].slice(-receiptLimit);
-    return save(board, validateLocalTables({ ...store, ...transacted(store, body, true), receipts }));
+    return save(board, validateLocalTables({ ...store, ...transacted(store, withViews(store, body), true), receipts }));
   }
+
+  /** Saved views ask for the same options, whatever these are called now. */
+  const withViews = ({ tables }: LocalTables, body: Transaction): Transaction => ({
+    ...body,
+    operations: body.operations.map((each) => {
+      const before = tables.find(({ table }) => table.id === each.tableId)?.table;
+      const renames = before && each.table?.savedViews?.length ? renamesBetween(before, each.table) : undefined;
+      if (!renames?.size) return each;
+      return { ...each, table: { ...each.table!, savedViews: renamedViews(each.table!.savedViews, renames) } };
+    }),
+  });
 
   async function save(board: Board, store: LocalTables): Promise<Transacted> {
     if (scene() !== board) refuse(409, 'Board changed before saving.');

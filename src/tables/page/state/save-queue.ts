@@ -3,6 +3,7 @@
 // retries, and what storage may have taken already is sent again unchanged.
 
 import { isSameTable, isUnchanged } from '../../changes/canonical-table.ts';
+import { renamesBetween } from '../../changes/meaning.ts';
 import { fitting, partsOf, type Unfit, unfitting, withParts } from '../../changes/parts.ts';
 import type { AskTables, StoredTable, Transaction } from '../../changes/requests.ts';
 import { mergeTableDraft, type TableConflict } from '../../changes/table-merge.ts';
@@ -213,7 +214,7 @@ export class SaveQueue {
       if (!version || !tables.has(id)) continue;
       const { table, revision } = await tables.read(id, true);
       const sent = job.sent.revisions[place]!;
-      if (sent >= 0) tables.revisions.set(version, sent + 1);
+      if (sent >= 0 && !renamesOptions(job.before.get(id), version)) tables.revisions.set(version, sent + 1);
       else if (isSameTable(table, version)) {
         tables.revisions.set(version, revision);
         // With what storage has added to it: undoing its creation asks whether it is still the same.
@@ -343,6 +344,10 @@ export class SaveQueue {
     this.#tell();
   }
 }
+
+/** Then storage changes saved views, too, and what is based on this version has to be merged. */
+const renamesOptions = (before: StoredTable | null | undefined, version: StoredTable): boolean =>
+  !!before && !!version.savedViews?.length && renamesBetween(before, version).size > 0;
 
 /** Storage has something else than the job was made over, or refuses it as it is. */
 const isLate = ({ failureStatus = 0 }: Job): boolean => [400, 403, 409, 413, 422].includes(failureStatus);

@@ -6,6 +6,7 @@ import { painted } from '../../../page/frames.ts';
 import { holdKeys } from '../../../page/hold-keys.ts';
 import { run } from '../../../page/results.ts';
 import { toast } from '../../../page/toast.ts';
+import { renamesBetween } from '../../changes/meaning.ts';
 import type { StoredTable } from '../../changes/requests.ts';
 import { readonlyTypes } from '../../field-types.ts';
 import { attachRelations } from '../../formulas/relations.ts';
@@ -15,7 +16,7 @@ import { explicitPrimaryCells } from '../../values/primary-cells.ts';
 import { placeKey } from '../board/key.ts';
 import { openPlace, type TablePlace } from '../board/place.ts';
 import { keepAlike } from './alike.ts';
-import { fitView, viewForTable } from './view.ts';
+import { fitView, followOptions, viewForTable } from './view.ts';
 import {
   type TableChange,
   type TableImpact,
@@ -113,6 +114,8 @@ function take(next: WorkspaceState | undefined): void {
   }
   state = next;
   if (next && (!last || next.tableId !== last.tableId)) viewForTable(place!.key, next.tableId, isLegacy(next));
+  if (next?.table && last?.table && next.tableId === last.tableId)
+    followOptions(renamesBetween(last.table, next.table));
   if (next?.table) fitView(next.table);
   tablesChanged.tell();
 }
@@ -349,7 +352,12 @@ async function store(changed: Table): Promise<boolean> {
     take(now);
     const { pending } = from.status;
     if (isStored) setStatus(sentenceOf(from.status));
-    else setStatus((from.reason || 'Change cancelled.') + (pending ? ' Your draft is retained.' : ''));
+    // The reason stands in the list of what was not saved.
+    else
+      setStatus(
+        (from.status.error || (from.reason ? 'Not saved.' : 'Change cancelled.')) +
+          (pending ? ' Your draft is retained.' : ''),
+      );
     return isStored;
   } catch (error) {
     if (!isCurrent()) return false;

@@ -3,6 +3,7 @@
 
 import { announcement } from '../../../page/announcement.ts';
 import { keep, kept, keptFields } from '../../../page/storage.ts';
+import { type Renames, renamedFilters } from '../../changes/meaning.ts';
 import type { Table } from '../../table.ts';
 import { repairViewFields, type ViewConfig, type ViewOptions } from '../../views/view-config.ts';
 
@@ -102,6 +103,12 @@ export function viewForTable(placeKey: string, tableId: string, isLegacy = false
 /** Call it before the record is added. */
 export function keepInView(rowId: string): void {
   newRows = new Set([...newRows, rowId]);
+}
+
+/** Options have other names now. */
+export function followOptions(renames: Renames): void {
+  if (!renames.size || !view.filters?.length) return;
+  set({ filters: renamedFilters(view.filters, renames) });
 }
 
 /** Drops what names fields that are gone. */
