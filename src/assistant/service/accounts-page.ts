@@ -10,7 +10,7 @@ import { Refusal } from '../../service/refusal.ts';
 import { type Reply, redirect } from '../../service/reply.ts';
 import { readForm } from '../../service/request.ts';
 import { type Handler, on, type Service } from '../../service/subject.ts';
-import { clientOf, forgetClient, isSetUp, keepClient, returnAddress, tryClient } from './clients.ts';
+import { clientOf, enteredClient, forgetClient, isSetUp, keepClient, returnAddress, tryClient } from './clients.ts';
 import type { Links } from './links.ts';
 import { type Site, siteNames, sites } from './sites.ts';
 
@@ -115,15 +115,23 @@ export function accountPages(service: Service, links: Links, page: (entered: Ent
       if (!isOneOf(site, siteNames)) throw new Refusal(400, 'There is no such site.');
       const id = client.trim();
       try {
-        const known = clientOf(service, site)?.client;
+        const known = clientOf(service, site);
         // What the old one has linked can be revoked by it alone.
-        if (known && known !== id) await links.unlinkAll(site);
+        const leaveOld = async () => known && known.client !== id && links.unlinkAll(site);
         if (!id) {
+          await leaveOld();
           forgetClient(service, site);
           return redirect('/assistant');
         }
-        keepClient(service, site, id, secret.trim());
-        await tryClient(service, site);
+        const entered = enteredClient(service, site, id, secret.trim());
+        // What works stays until the new one does.
+        if (!known?.accepted) {
+          await leaveOld();
+          keepClient(service, site, entered);
+        }
+        await tryClient(service, site, entered);
+        await leaveOld();
+        keepClient(service, site, { ...entered, accepted: 1 });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return page({ site, client: id, refusal: error });

@@ -97,6 +97,15 @@ test('a key is kept where nobody can read it, and goes to no other provider', as
   await other.stop();
 });
 
+test('a slip in the address takes the model away from nobody', async () => {
+  await setUp();
+  expect(await enter({ address: 'http://127.0.0.1:9/v1', key: '' })).toContain('Nobody answers here.');
+  model.fails(401, 'Incorrect API key');
+  expect(await enter({ key: 'sk-wrong' })).toContain('This key was refused.');
+  await respond(mara, 'r1-1');
+  expect(model.requests.at(-1)?.key).toBe(key);
+});
+
 test('each kind of call has its model, and nothing else of the provider', async () => {
   await setUp({ 'model basic': 'small-2' });
   const tools = [{ type: 'function', name: 'inspect_board' }, { type: 'code_interpreter' }];

@@ -15,18 +15,22 @@ export const clientTables = [
 /** Where a browser comes back to. The owner enters it at the site. */
 export const returnAddress = ({ origin }: Pick<Service, 'origin'>, site: Site): string => `${origin}/assistant/${site}`;
 
-type Client = { client: string; secret: Buffer; accepted: number };
+export type Client = { client: string; secret: Buffer; accepted: number };
 /** What the owner has entered, whether the site knows it or not. */
 export const clientOf = ({ store }: Pick<Service, 'store'>, site: Site): Client | undefined =>
   store.get<Client>('SELECT client, secret, accepted FROM assistant_clients WHERE site = ?', site);
 
 export const isSetUp = (service: Pick<Service, 'store'>, site: Site): boolean => !!clientOf(service, site)?.accepted;
 
-export function keepClient(service: Service, site: Site, id: string, secret: string): void {
+/** Without a secret, the stored one counts. */
+export function enteredClient(service: Service, site: Site, client: string, secret: string): Client {
   const sealed = secret ? seal(service, secret) : clientOf(service, site)?.secret;
   if (!sealed) throw new Refusal(400, 'Enter the secret as well.', { about: 'secret' });
-  service.store.run('INSERT OR REPLACE INTO assistant_clients VALUES (?, ?, ?, 0)', site, id, sealed);
+  return { client, secret: sealed, accepted: 0 };
 }
+
+export const keepClient = ({ store }: Service, site: Site, { client, secret, accepted }: Client): void =>
+  void store.run('INSERT OR REPLACE INTO assistant_clients VALUES (?, ?, ?, ?)', site, client, secret, accepted);
 
 export const forgetClient = ({ store }: Service, site: Site): void =>
   void store.run('DELETE FROM assistant_clients WHERE site = ?', site);
@@ -42,8 +46,12 @@ export type Tokens = {
 };
 
 /** Fails only where nothing is known afterwards. */
-export async function askForTokens(service: Service, site: Site, wish: Record<string, string>): Promise<Tokens> {
-  const known = clientOf(service, site);
+export async function askForTokens(
+  service: Service,
+  site: Site,
+  wish: Record<string, string>,
+  known = clientOf(service, site),
+): Promise<Tokens> {
   if (!known) throw notSetUp(site);
   let secret: string;
   try {
@@ -64,14 +72,12 @@ export async function askForTokens(service: Service, site: Site, wish: Record<st
 }
 
 /** Asks with a code that nobody has given out: a site refuses a client that it doesn't know before it looks at the code. */
-export async function tryClient(service: Service, site: Site): Promise<void> {
-  const { error = '' } = await askForTokens(service, site, {
-    ...{ grant_type: 'authorization_code', code: 'none', redirect_uri: returnAddress(service, site) },
-  });
+export async function tryClient(service: Service, site: Site, client: Client): Promise<void> {
+  const wish = { grant_type: 'authorization_code', code: 'none', redirect_uri: returnAddress(service, site) };
+  const { error = '' } = await askForTokens(service, site, wish, client);
   const name = site === 'google' ? 'Google' : 'Dropbox';
   if (error.includes('redirect_uri'))
     throw new Refusal(400, `${name} doesn’t know the redirect URI yet. Enter it there as it stands here.`);
   if (!error.includes('invalid_grant'))
     throw new Refusal(400, `${name} doesn’t know this client, or the secret is another’s.`, { about: 'secret' });
-  service.store.run('UPDATE assistant_clients SET accepted = 1 WHERE site = ?', site);
 }

@@ -53,20 +53,22 @@ export function providerOf(service: Service, { address }: ModelSettings): Provid
   }
 }
 
-/** Without a new key the stored one stays, unless another site has taken it: no provider learns the key of another. */
-export function keepModel(service: Service, settings: ModelSettings, newKey: string): void {
-  const known = row(service);
-  const isElsewhere = !!known?.accepted && known.accepted !== new URL(settings.address).origin;
-  const stays = !newKey && !isElsewhere;
-  service.store.run(
-    'INSERT OR REPLACE INTO assistant_model VALUES (1, ?, ?, ?)',
-    JSON.stringify(settings),
-    newKey ? seal(service, newKey) : stays ? (known?.key ?? null) : null,
-    stays ? (known?.accepted ?? '') : '',
-  );
+/** Has the model answered that is kept now? */
+export const hasAnswered = (service: Service): boolean => !!row(service)?.accepted;
+
+/** Without a new key it is the stored one, unless another site has taken that: no provider learns the key of another. */
+export function providerWith(service: Service, settings: ModelSettings, newKey: string): Provider {
+  const accepted = row(service)?.accepted;
+  const isElsewhere = !!accepted && accepted !== new URL(settings.address).origin;
+  if (newKey || isElsewhere) return { address: settings.address, key: newKey };
+  return providerOf(service, settings);
 }
 
-export const noteAnswer = ({ store }: Service, { address }: ModelSettings): void =>
-  void store.run('UPDATE assistant_model SET accepted = ?', new URL(address).origin);
+export function keepModel(service: Service, settings: ModelSettings, { address, key }: Provider, works: boolean): void {
+  service.store.run(
+    'INSERT OR REPLACE INTO assistant_model VALUES (1, ?, ?, ?)',
+    ...[JSON.stringify(settings), key ? seal(service, key) : null, works ? new URL(address).origin : ''],
+  );
+}
 
 export const forgetModel = ({ store }: Service): void => void store.run('DELETE FROM assistant_model');

@@ -14,7 +14,15 @@ import type { CallKind } from '../routes.ts';
 import { accountCards, accountPages, type Entered } from './accounts-page.ts';
 import { poolOf, readBudget, setPool, spent } from './allowance.ts';
 import type { Links } from './links.ts';
-import { forgetModel, hasKey, keepModel, type ModelSettings, modelSettings } from './model.ts';
+import {
+  forgetModel,
+  hasAnswered,
+  hasKey,
+  keepModel,
+  type ModelSettings,
+  modelSettings,
+  providerWith,
+} from './model.ts';
 import { tryModel } from './trial.ts';
 
 type Form = Readonly<Record<string, string>>;
@@ -145,8 +153,11 @@ export function assistantPages(service: Service, links: Links): Handler[] {
           return redirect('/assistant');
         }
         const settings = readSettings(form);
-        keepModel(service, settings, readKey(form['key']));
-        await tryModel(service, settings);
+        const provider = providerWith(service, settings, readKey(form['key']));
+        // What works stays until the new one does.
+        if (!hasAnswered(service)) keepModel(service, settings, provider, false);
+        await tryModel(provider, settings);
+        keepModel(service, settings, provider, true);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return assistantPage({ form: { ...form, key: '' }, refusal: error });

@@ -88,6 +88,14 @@ test('what opens an account is renewed, is nowhere in the clear, and goes when t
   expect(await ask(mara, routes.dropbox, {})).toMatchObject({ linked: false, configured: true });
 });
 
+test('a slip in the client takes nobody’s account away: what works stays until the new one does', async () => {
+  await linked();
+  const slip = await visit(mara, '/assistant/clients', { site: 'google', client: 'workspac3', secret: '' });
+  expect(slip.text).toContain('Google doesn’t know this client');
+  expect(await ask(mara, routes.mail, {})).toMatchObject({ linked: true, configured: true });
+  await ask(mara, routes.searchMail, { body: { query: '' } });
+});
+
 test('a mailbox that two members share stays open to the other', async () => {
   await linked();
   await sites.link(ilse, 'google');

@@ -1,9 +1,8 @@
 // Asks each model that the owner has named for a first word, and says in a sentence what is wrong.
 
 import { Refusal } from '../../service/refusal.ts';
-import type { Service } from '../../service/subject.ts';
-import { type ModelSettings, noteAnswer, providerOf } from './model.ts';
-import { askModel, ModelFailure } from './provider.ts';
+import type { ModelSettings } from './model.ts';
+import { askModel, ModelFailure, type Provider } from './provider.ts';
 
 /** A server of one's own may have to load the model first. */
 const patience = 60_000;
@@ -11,9 +10,7 @@ const patience = 60_000;
 /** The least that providers take. */
 const question = { input: 'Answer with one word.', max_output_tokens: 16, store: false, stream: false };
 
-export async function tryModel(service: Service, settings: ModelSettings): Promise<void> {
-  const provider = providerOf(service, settings);
-  const { model, kinds } = settings;
+export async function tryModel(provider: Provider, { model, kinds }: ModelSettings): Promise<void> {
   const named = [['model', model], ...Object.entries(kinds).map(([kind, { model }]) => [`model ${kind}`, model])];
   const fields = new Map(named.toReversed().flatMap(([field, name]) => (name ? [[name, field!]] : [])));
   await Promise.all(
@@ -25,7 +22,6 @@ export async function tryModel(service: Service, settings: ModelSettings): Promi
       }
     }),
   );
-  noteAnswer(service, settings);
 }
 
 function refusalFor({ trouble, message }: ModelFailure, key: string, model: string, field: string): Refusal {
