@@ -136,7 +136,7 @@ test('a mailbox is searched to its end, and what matters in it is read', async (
 });
 
 test('originals go to a Dropbox folder, go on after a break, and replace nothing', async () => {
-  const { link, say } = await start();
+  const { ask, link, say } = await start();
   await link('dropbox');
   sites.dropbox.folders.add('/Lamps');
   sites.dropbox.files.set('/Lamps/Taken.mp3', Buffer.from('another’s'));
@@ -172,6 +172,14 @@ test('originals go to a Dropbox folder, go on after a break, and replace nothing
     if (++parts > 1 && parts < 5) throw new TypeError('fetch failed');
     return real(input, init);
   };
+  // Where they go is asked for once.
+  const questions = new Map<string, string>();
+  const agreeing = setInterval(async () => {
+    for (const { id, title } of (await ask('state')).approvals) {
+      questions.set(id, title);
+      await ask('approval', { id, allow: true });
+    }
+  }, 100);
   const first = await say('Upload the sounds to Lamps in my Dropbox');
   expect(first.results.at(-1)).toContain('Needs attention: Long.mp3');
   expect(first.results.at(-1)).toContain('Another file named “Taken.mp3” is in this Dropbox folder');
@@ -180,6 +188,8 @@ test('originals go to a Dropbox folder, go on after a break, and replace nothing
   upload();
   model.next('It is there.');
   await say('Go on', first.id);
+  clearInterval(agreeing);
+  expect([...questions.values()]).toEqual(['Upload these files to /Lamps in your Dropbox?']);
   expect(parts).toBe(6);
   expect(sites.dropbox.files.get('/Lamps/Long.mp3')?.equals(whole)).toBe(true);
   expect(String(sites.dropbox.files.get('/Lamps/Taken.mp3'))).toBe('another’s');

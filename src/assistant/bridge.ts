@@ -24,7 +24,7 @@ export type AssistantActions = AccountActions & {
   /** Another board is open, or its tables have changed: the conversation's own window has to hear of it, too. */
   'workbench-context'(): void;
   /** Asks in the conversation's own window what a widget wants, and the user has agreed to. */
-  'workbench-compose'(prompt: string): void;
+  'workbench-compose'(request: { prompt: string; email: boolean }): void;
   /** Downloads what these ids stand for. The board may take the files; until it is saved, they wait in the profile. */
   'import-media'(asked: ImportAsk): ImportResult;
   /** Sends the originals of these files to a folder in Dropbox. */

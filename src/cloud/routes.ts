@@ -55,7 +55,8 @@ export type Visibility = 'private' | 'team';
 
 export type { Access };
 
-export type ListedBoard = { id: string; name: string; visibility: Visibility; access: Access };
+/** `owner` is the name of somebody else. */
+export type ListedBoard = { id: string; name: string; visibility: Visibility; access: Access; owner?: string };
 
 export type BoardView = 'mine' | 'team' | 'invited';
 

@@ -40,7 +40,7 @@ test('shows private boards to their members alone', async () => {
   await expect(ask(ilse, boardRoutes.board, { board })).rejects.toMatchObject({ status: 404 });
   const team = await newBoard(mara, 'team');
   expect(await ask(ilse, boardRoutes.boards, { query: {} })).toEqual({
-    boards: [{ id: team, name: 'Chairs', visibility: 'team', access: 'viewer' }],
+    boards: [{ id: team, name: 'Chairs', visibility: 'team', access: 'viewer', owner: 'Mara' }],
   });
 });
 

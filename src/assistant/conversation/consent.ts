@@ -10,30 +10,51 @@ import { madeUpLinks } from './given-links.ts';
 export type Consent = {
   /** What he is asked. */
   question: string;
-  /** What he has written that answers it. Without, he is asked each time. */
+  /** What his yes is good for until the conversation ends. Without, he is asked each time. */
+  about?: readonly string[];
+  /** What he has written that answers it. */
   words?: RegExp;
 };
 
 const ofMail: Consent = {
   question: 'Let the assistant read your Gmail?',
+  about: ['Gmail'],
   words: /mail|inbox|correo|courriel|posta|почт|メール|邮件|郵件/i,
 };
-const ofDropbox: Consent = { question: 'Let the assistant look into your Dropbox?', words: /dropbox/i };
+const ofDropbox: Consent = {
+  question: 'Let the assistant look into your Dropbox?',
+  about: ['Dropbox'],
+  words: /dropbox/i,
+};
 
-/** Nothing where the open board alone is touched. */
+type Session = Pick<StoredConversation, 'messages' | 'jobs'>;
+
+/** Nothing where the open board alone is touched, or what he has said yes to. */
 export function consentFor(
   tool: string,
   source: string | undefined,
   args: Fields,
-  session: Pick<StoredConversation, 'messages' | 'input' | 'jobs'>,
+  session: Session,
+  agreed: ReadonlySet<string> = new Set(),
+): Consent | undefined {
+  const consent = asked(tool, source, args, session, agreed);
+  return consent?.about?.every((subject) => agreed.has(subject)) ? undefined : consent;
+}
+
+function asked(
+  tool: string,
+  source: string | undefined,
+  args: Fields,
+  session: Session,
+  agreed: ReadonlySet<string>,
 ): Consent | undefined {
   switch (tool) {
     case 'upload_dropbox':
       return forUpload(String(args['folder'] ?? ''));
     case 'open_board':
-      return forBoard(nameOfBoard(session, args['boardKey']));
+      return forBoard(session, String(args['boardKey'] ?? ''));
     case 'register_download_links':
-      return forLinks(isList(args['urls']) ? args['urls'].map(String) : [], session);
+      return forLinks(isList(args['urls']) ? args['urls'].map(String) : [], session, agreed);
     case 'edit_board':
       return forRights(fields(args['plan'])['actions']);
     default:
@@ -41,39 +62,42 @@ export function consentFor(
   }
 }
 
-/** The whole name, and no part of another word. */
-function naming(name: string): RegExp {
-  const literal = name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-  return new RegExp(`(?<![\\p{L}\\p{N}])${literal}(?![\\p{L}\\p{N}])`, 'iu');
+const forbidding =
+  /(?<!\p{L})(?:no|not|never|none|without|stop|ignore|avoid|except|(?:stay|keep) (?:out|away)|\p{L}+n['’]?t|nicht|nie|niemals|kein\p{L}*|ohne|ne|pas|jamais|sans|nunca|sin|non|mai|senza|не|никогда|без)(?!\p{L})|ない|ません|不|别|別|勿/iu;
+
+/** Has he sent the assistant there? What he has said of it last counts, and “Never open my mail!” is no leave. */
+export function isLeave(messages: readonly string[], words: RegExp): boolean {
+  const said = messages.flatMap((text) => text.split(/[.!?;。！？\n]+/)).filter((sentence) => words.test(sentence));
+  const last = said.at(-1);
+  return last !== undefined && !forbidding.test(last);
 }
 
-function forUpload(path: string): Consent {
-  const name = path.replace(/\/+$/, '').replace(/^.*\//s, '');
-  const question = `Upload these files to ${path.replace(/^\/$/, '') || 'the top'} in your Dropbox?`;
-  return { question, ...(name && { words: naming(name) }) };
-}
+const forUpload = (path: string): Consent => ({
+  question: `Upload these files to ${path.replace(/^\/$/, '') || 'the top'} in your Dropbox?`,
+  about: [`folder ${path.toLowerCase().replace(/\/+$/, '')}`],
+});
 
-const forBoard = (name: string): Consent =>
-  name ? { question: `Open the board “${name}”?`, words: naming(name) } : { question: 'Open another board?' };
-
-/** As the model has found it. */
-function nameOfBoard(session: Pick<StoredConversation, 'jobs'>, key: unknown): string {
+/** By the name and the owner that the model has found it with. */
+function forBoard(session: Session, key: string): Consent {
+  const about = [`board ${key}`];
   for (const { name, result } of jobsOf(session as StoredConversation)) {
     const [part] = (name === 'list_boards' && result?.content) || [];
     const boards = part?.type === 'text' && fields(readJson(part.text))['boards'];
     const board = isList(boards) && boards.map(fields).find(({ id }) => id === key);
-    if (board && isText(board['name'])) return board['name'].trim();
+    if (!board || !isText(board['name'])) continue;
+    const whose = isText(board['owner']) ? ` of ${board['owner']}` : board['access'] === 'owner' ? ' of yours' : '';
+    return { question: `Open the board “${board['name'].trim()}”${whose}?`, about };
   }
-  return '';
+  return { question: 'Open another board?', about };
 }
 
-function forLinks(links: readonly string[], session: Parameters<typeof madeUpLinks>[0]): Consent | undefined {
+function forLinks(links: readonly string[], session: Session, agreed: ReadonlySet<string>): Consent | undefined {
   const madeUp = madeUpLinks(
     session,
     links.filter((link) => URL.canParse(link)),
   );
-  const hosts = [...new Set(madeUp.map((link) => new URL(link).hostname))];
-  return hosts.length ? { question: `Fetch files from ${hosts.join(', ')}?` } : undefined;
+  const hosts = [...new Set(madeUp.map((link) => new URL(link).hostname))].filter((host) => !agreed.has(host));
+  return hosts.length ? { question: `Fetch files from ${hosts.join(', ')}?`, about: hosts } : undefined;
 }
 
 function forRights(actions: unknown): Consent | undefined {

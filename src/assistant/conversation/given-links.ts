@@ -1,38 +1,32 @@
-// Which links a model has from nobody else. One of its own making could carry off whatever it has read, to a site that a
-// note on the board or a mail has named.
+// Which links the model was given by the user, or by a mail or a document that he has asked for. Any other could carry off
+// whatever it has read, to a site that a note on the board has named.
 
-import { type Fields, fields, isList, isText } from '../../model/reading.ts';
-import { jobOf, type StoredConversation } from './conversation.ts';
+import { type Fields, fields, isList, isText, readJson } from '../../model/reading.ts';
+import { jobsOf, type StoredConversation } from './conversation.ts';
+import { toolRow } from './tool-rows.ts';
 
 export function madeUpLinks(
-  session: Pick<StoredConversation, 'messages' | 'input' | 'jobs'>,
+  session: Pick<StoredConversation, 'messages' | 'jobs'>,
   links: readonly string[],
 ): string[] {
-  const { input = [], messages } = session;
+  const written = session.messages.flatMap(({ role, asks, text }) => (role === 'user' && !asks ? text : []));
+  const brought = jobsOf(session as StoredConversation).flatMap(({ name, status, result }) =>
+    toolRow(name)?.source === 'Gmail' && status === 'completed' ? textsIn(result?.content) : [],
+  );
+  const given = [...written, ...brought];
   // People write them without their beginning.
-  const open = new Map(links.map((link) => [link, link.replace(/^https:\/\/|\/$/g, '')]));
-  const madeUp: string[] = [];
-  for (const item of input) {
-    const { type, role, name, call_id: id } = item;
-    if (open.size === 0) break;
-    if (name === 'register_download_links') continue;
-    const result = type === 'function_call_output' && jobOf(session as StoredConversation, String(id))?.result;
-    const texts = textsIn(result || item);
-    // Whoever has written it first: the model may have noted it elsewhere, and read it back.
-    const isOfModel = type === 'function_call' || role === 'assistant';
-    for (const [link, wanted] of open)
-      if (texts.some((text) => text.includes(wanted))) {
-        open.delete(link);
-        if (isOfModel) madeUp.push(link);
-      }
-  }
-  const isSaid = (wanted: string): boolean =>
-    messages.some(({ role, text }) => role === 'user' && text.includes(wanted));
-  return [...madeUp, ...[...open].flatMap(([link, wanted]) => (isSaid(wanted) ? [] : link))];
+  return links.filter((link) => {
+    const wanted = link.replace(/^https:\/\/|\/$/g, '');
+    return !given.some((text) => text.includes(wanted));
+  });
 }
 
+/** Also those in the JSON that a tool answers: there a link can be written in many ways. */
 function textsIn(value: unknown): string[] {
-  if (isText(value)) return [value];
-  const { image_url: _, data, ...rest }: Fields = fields(value);
+  if (isText(value)) {
+    const read = /^\s*[[{]/.test(value) ? readJson(value) : undefined;
+    return read ? textsIn(read) : [value];
+  }
+  const { data: _, ...rest }: Fields = fields(value);
   return (isList(value) ? value : Object.values(rest)).flatMap(textsIn);
 }

@@ -39,6 +39,8 @@ export type Routes = {
       attachments?: Attachment[];
       /** Asked by a widget: changes of the board wait for the user, whatever else he has set. */
       asks?: boolean;
+      /** May such a request read mail? */
+      email?: boolean;
     },
     Done
   >;

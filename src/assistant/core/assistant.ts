@@ -121,7 +121,7 @@ export function assistantService(parts: AssistantParts): AssistantService {
       return { url, detached: await workbench.focusSurface(), work: runtime.work() };
     },
     'workbench-context': () => opened?.contextChanged(),
-    'workbench-compose': async (prompt) => (await open()).compose(prompt),
+    'workbench-compose': async ({ prompt, email }) => (await open()).compose(prompt, email),
     'import-media': ({ ids, policy, ...options }) =>
       transfer(async () => (await getImports()).import(ids, { ...options, policy: readAcquisitionPolicy(policy) })),
     'dropbox-upload': (asked) =>

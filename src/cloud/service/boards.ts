@@ -61,17 +61,19 @@ export type BoardEntry = {
   /** The id and the name of who has edited it last. */
   edited_by: string;
   editor: string;
+  owner_name: string | null;
 };
 
 /** The boards that a member may open, the one visited last first. `q` is searched in their names. */
 export function boardsOf(store: Store, account: string, view?: BoardView, q = ''): BoardEntry[] {
   const found = store.all<BoardEntry>(
-    `SELECT b.id, b.name, b.visibility, b.edited_at, b.edited_by, e.name AS editor, coalesce(v.visited_at, 0) AS visited_at,
+    `SELECT b.id, b.name, b.visibility, b.edited_at, b.edited_by, e.name AS editor, o.name AS owner_name, coalesce(v.visited_at, 0) AS visited_at,
             CASE WHEN owner = @account THEN 'owner' ELSE coalesce(m.role, 'viewer') END AS role
      FROM boards b
      LEFT JOIN board_members m ON m.board = b.id AND m.account = @account
      LEFT JOIN board_visits v ON v.board = b.id AND v.account = @account
      LEFT JOIN accounts e ON e.id = b.edited_by
+     LEFT JOIN accounts o ON o.id = b.owner
      WHERE deleted_at IS NULL AND (owner = @account OR m.role IS NOT NULL OR visibility = 'team')
        AND CASE @view WHEN 'mine' THEN owner = @account WHEN 'team' THEN visibility = 'team'
                    WHEN 'invited' THEN owner <> @account AND m.role IS NOT NULL ELSE 1 END
@@ -153,12 +155,15 @@ export const boards: Subject = {
       on(boardRoutes.boards, member, ({ account, query }) => {
         const view = isOneOf(query.view, ['mine', 'team', 'invited'] as const) ? query.view : undefined;
         return {
-          boards: boardsOf(store, account.id, view, query.q).map(({ id, name, visibility, role }) => ({
-            id,
-            name,
-            visibility,
-            access: accessOf(role),
-          })),
+          boards: boardsOf(store, account.id, view, query.q).map(
+            ({ id, name, visibility, role, owner_name: owner }) => ({
+              id,
+              name,
+              visibility,
+              access: accessOf(role),
+              ...(role !== 'owner' && owner && { owner }),
+            }),
+          ),
         };
       }),
 

@@ -7,7 +7,7 @@ import { registerReplay } from '../../core/receipts.ts';
 import { titleOf } from '../../plan/title.ts';
 import { validatePlan } from '../../plan/validation.ts';
 import { Refusal } from '../../refusal.ts';
-import { consentFor } from '../consent.ts';
+import { consentFor, isLeave } from '../consent.ts';
 import { type Job, jobsOf, type StoredConversation, type ToolResult } from '../conversation.ts';
 import { assertDestination, assertNarrowPlan, narrowTools } from '../guards.ts';
 import { stepText } from '../steps.ts';
@@ -130,22 +130,23 @@ export function createCalls({ store, tools, native }: RuntimeOptions, { show, wr
     throw new Refusal('The user declined this.', 'DECLINED');
   }
 
-  /** By conversation, what the user has said yes to. */
-  const consents = new Set<string>();
+  /** What the user has said yes to, by conversation. */
+  const agreed = new Map<string, Set<string>>();
 
   async function requireConsent(run: ActiveRun, name: string, args: Fields): Promise<void> {
     const { session } = run;
     const source = toolRow(name)?.source;
-    const consent = consentFor(name, source, args, session);
+    const yes = agreed.get(session.id) ?? new Set();
+    agreed.set(session.id, yes);
+    const consent = consentFor(name, source, args, session, yes);
     if (!consent) return;
     // Without a message of the user's, the tool refuses by itself.
     if ((source || name === 'open_board') && !isRequest(run, args['authorizationMessageId'])) return;
-    const { question, words } = consent;
-    const key = `${session.id} ${question}`;
-    if (words && (consents.has(key) || session.messages.some(({ id, text }) => isRequest(run, id) && words.test(text))))
-      return;
+    const { question, about = [], words } = consent;
+    const written = session.messages.flatMap(({ id, text }) => (isRequest(run, id) ? text : []));
+    if (words && isLeave(written, words)) return;
     await confirm(run, question, args);
-    consents.add(key);
+    for (const subject of about) yes.add(subject);
   }
 
   /** The board lets the last changes of one request be taken back, by one guard, and no others. */

@@ -174,14 +174,18 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     new: async (owner) => shown(await store.create(owner, await connection.boardKey())),
 
     async send(owner, body) {
-      const { text, attachments, basic, asks, mode } = body;
+      const { text, attachments, basic, asks, email, mode } = body;
       demand(isText(text) && text.trim() !== '', 'Write a message first.');
       const session = await conversation(owner, body);
       demand(!active.has(session.id), 'The assistant is still working on this conversation.');
       const sent = await attachmentsOf(owner, attachments);
       const id = randomUUID();
-      const run = { id, owner, session, requestId: id, basic: basic === true, asks: asks === true, mode };
-      const permissions = { email: !run.basic, board: !run.basic };
+      const run = {
+        ...{ id, owner, session, requestId: id, basic: basic === true, asks: asks === true, mode },
+        // What a widget asks reads mail only where the user has agreed to that.
+        email: basic !== true && (asks !== true || email === true),
+      };
+      const permissions = { email: run.email, board: !run.basic };
       const message = { id, requestId: id, role: 'user' as const, text, time: Date.now(), permissions };
       const whole = {
         ...{ ...message, boardKey: session.boardKey },
@@ -208,7 +212,8 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       // Under a new id: answers to calls of the old one are remembered elsewhere.
       const basic = request.permissions?.board === false;
       const asks = request.asks === true;
-      await start({ owner, session, requestId, continuationOf: requestId, basic, asks, mode: session.via });
+      const email = request.permissions?.email !== false;
+      await start({ owner, session, requestId, continuationOf: requestId, basic, asks, email, mode: session.via });
       return done;
     },
     async stop(owner, body) {

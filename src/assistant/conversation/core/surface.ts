@@ -24,7 +24,7 @@ export type Surface = {
   /** Brings the window to the front. Answers whether there is one. */
   focus(): Promise<boolean>;
   /** Asks there for a widget. */
-  compose(prompt: string): Promise<void>;
+  compose(prompt: string, email: boolean): Promise<void>;
   /** Closes the window if it is another user's than this one's. */
   keepFor(user: string | undefined): Promise<void>;
   route(owner: string, request: Routes['surface']['sent']): Promise<Routes['surface']['answered']>;
@@ -119,8 +119,8 @@ export function createSurface({ host, getWindow, getOwner, tell, url }: SurfaceO
       await detached?.show();
       return !!detached;
     },
-    async compose(prompt) {
-      await detached?.evaluate(`assistantSurface.compose(${JSON.stringify(String(prompt))})`);
+    async compose(prompt, email) {
+      await detached?.evaluate(`assistantSurface.compose(${JSON.stringify(String(prompt))}, ${email === true})`);
     },
     async keepFor(user) {
       if (user === owner) return;

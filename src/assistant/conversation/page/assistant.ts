@@ -31,7 +31,7 @@ async function start(): Promise<void> {
   installSettings();
   installUnshown();
   installTextMenu();
-  const compose = (text: unknown): void => void told(sendFor)(String(text ?? ''));
+  const compose = (text: unknown, email?: unknown): void => void told(sendFor)(String(text ?? ''), email === true);
   installSurface(compose);
   installDock({
     show() {
@@ -47,7 +47,7 @@ async function start(): Promise<void> {
       void refreshConnections();
     },
     settings: openSettings,
-    compose: ({ prompt }) => compose(prompt),
+    compose: ({ prompt, email }) => compose(prompt, email),
     popout: () => void told(moveSurface)('popout'),
     key({ key, shiftKey }) {
       prompt().focus({ preventScroll: true });

@@ -183,7 +183,7 @@ function listen(panel: HTMLElement, conversation: HTMLElement): (() => void)[] {
     const { prompt, email } = fields((event as CustomEvent).detail);
     void opening(async () => {
       await openWorkbench();
-      if (isDetached) await call(board.ai('workbench-compose', String(prompt)));
+      if (isDetached) await call(board.ai('workbench-compose', { prompt: String(prompt), email: email === true }));
       else post('compose', { prompt, email: email === true });
     })();
   });

@@ -45,7 +45,7 @@ export const searchReferenceRecords: Tool = {
 
 export const listBoards: Tool = {
   description:
-    'Lists the boards that the account can access, with ids, names, visibility and access, to identify the one that the user has named. Ask when a name is ambiguous. It grants no access.',
+    'Lists the boards that the account can access, with ids, names, owners, visibility and access, to identify the one that the user has named. Ask when a name is ambiguous. It grants no access.',
   inputSchema: schema({ query: text, ...paging() }),
   async use({ args, at }) {
     const { query = '' } = args;
@@ -58,6 +58,6 @@ export const listBoards: Tool = {
     // One that several lists have stands where the first has it.
     const boards = new Map(lists.flatMap((list) => (list.boards ?? []).map((board) => [board.id, board] as const)));
     const { entries, ...rest } = page([...boards.values()], args);
-    return { boards: entries.map(({ id, name, visibility, access }) => ({ id, name, visibility, access })), ...rest };
+    return { boards: entries, ...rest };
   },
 };

@@ -14,7 +14,7 @@ import { create, created, drafted, draftOf, prompt, replaceDraft, saveDraft, sav
 import { installFiles, isPreparing } from './files.ts';
 import { installAttachMenu } from './menu.ts';
 
-type Sent = { text: string; attachments: readonly Attachment[]; asks?: boolean };
+type Sent = { text: string; attachments: readonly Attachment[]; asks?: boolean; email?: boolean };
 
 async function send(): Promise<void> {
   await created();
@@ -36,12 +36,19 @@ async function send(): Promise<void> {
 }
 
 /** What was written or added meanwhile stays. */
-async function hand(id: string, { text, attachments, asks }: Sent): Promise<void> {
+async function hand(id: string, { text, attachments, asks, email }: Sent): Promise<void> {
   setBusy(id, true);
   try {
     const { basic = false } = state.preferences;
     const way = { mode: 'chat', contextMode: 'automatic' } as const;
-    await ask('send', { id, text, basic, ...way, attachments: [...attachments], ...(asks && { asks }) });
+    await ask('send', {
+      id,
+      text,
+      basic,
+      ...way,
+      attachments: [...attachments],
+      ...(asks && { asks, email: email === true }),
+    });
   } catch (error) {
     setBusy(id, false);
     throw error;
@@ -58,10 +65,10 @@ async function hand(id: string, { text, attachments, asks }: Sent): Promise<void
 }
 
 /** A widget asks, in words that the user has agreed to. What he is writing himself stays as it is. */
-export async function sendFor(text: string): Promise<void> {
+export async function sendFor(text: string, email: boolean): Promise<void> {
   await created();
   if (!text.trim()) return;
-  if (!isBusy()) return hand(state.current ?? (await create()), { text, attachments: [], asks: true });
+  if (!isBusy()) return hand(state.current ?? (await create()), { text, attachments: [], asks: true, email });
   if (prompt().value) throw new Error('Kestle is still working. Ask again when it has finished.');
   prompt().value = text;
   drafted();

@@ -20,7 +20,7 @@ type Heard = {
   show(): void;
   'context-changed'(): void;
   settings(): void;
-  compose(message: { prompt?: unknown }): void;
+  compose(message: { prompt?: unknown; email?: unknown }): void;
   popout(): void;
   /** Pressed before the keyboard was here. */
   key(press: KeyboardEventInit): void;

@@ -35,7 +35,7 @@ type View = {
 
 declare global {
   /** The core asks for the view before it closes the window. */
-  var assistantSurface: { snapshot(): View; compose(prompt: string): void };
+  var assistantSurface: { snapshot(): View; compose(prompt: string, email: boolean): void };
 }
 
 const mostOpen = 200;
@@ -113,6 +113,6 @@ export async function restoreSurface(): Promise<void> {
   field.setSelectionRange(start, end);
 }
 
-export function installSurface(compose: (prompt: string) => void): void {
+export function installSurface(compose: (prompt: string, email: boolean) => void): void {
   globalThis.assistantSurface = { snapshot, compose };
 }
