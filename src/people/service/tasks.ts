@@ -2,7 +2,7 @@
 
 import { mayOpen } from '../../cloud/service/board-access.ts';
 import { editor, viewer } from '../../cloud/service/guards.ts';
-import { notify } from '../../cloud/service/notify.ts';
+import { notify, tellNotified } from '../../cloud/service/notify.ts';
 import { isOneOf, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { on, type Subject } from '../../service/subject.ts';
@@ -51,6 +51,8 @@ export const tasks: Subject = {
           );
           const told = kind === 'task' ? 'task' : 'board-mention';
           notify(service, { kind: told, board: board.id, by: account.id, to: [assigneeId], about: id });
+          // Whoever knows of it already reads what is new in it.
+          tellNotified(service, assigneeId);
         });
         return {};
       }),

@@ -47,17 +47,19 @@ test('a name that is chosen in a note tells that member, once; on a board of one
   await page.keyboard.type('first');
   await page.keyboard.press('Control+Enter');
   expect((await opened.scene()).items[0]!.text).toBe('@il ask @Ilse first');
-  expect(await page.evaluate(() => tasks)).toMatchObject([
-    {
-      boardId: 'board-1',
-      assigneeId: 'm1',
-      kind: 'mention',
-      title: '@il ',
-      notes: '@il ask @Ilse ',
-      targetId: 'n',
-      targetKind: 'item',
-    },
-  ]);
+  // What is written after the name belongs to the same task.
+  await expect.poll(() => page.evaluate(() => tasks.length)).toBe(2);
+  const [task, whole] = await page.evaluate(() => tasks);
+  expect(task).toMatchObject({
+    boardId: 'board-1',
+    assigneeId: 'm1',
+    kind: 'mention',
+    title: '@il ',
+    notes: '@il ask @Ilse ',
+    targetId: 'n',
+    targetKind: 'item',
+  });
+  expect(whole).toEqual({ ...task, title: '@il ask @Ilse first', notes: '@il ask @Ilse first' });
 });
 
 test('an emoji goes to where the caret was', async () => {

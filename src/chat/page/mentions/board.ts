@@ -6,7 +6,7 @@ import { scene } from '../../../canvas/page/board/scene.ts';
 import { reviewId } from '../../../canvas/page/board/shown.ts';
 import { insertText } from '../../../canvas/page/text/format.ts';
 import { barTools } from '../../../canvas/page/text/format-bar.ts';
-import { companions, typing } from '../../../canvas/page/text/typing.ts';
+import { companions, typing, typingEnded } from '../../../canvas/page/text/typing.ts';
 import { isNote } from '../../../canvas/text-style.ts';
 import { liveBoard } from '../../../cloud/page/live-entry.ts';
 import { startOf } from '../../../model/start-of.ts';
@@ -40,28 +40,49 @@ function contextOf(field: EventTarget | null): Context | undefined {
   return { boardId, target: scene.items.find(({ id }) => id === reviewId), targetKind: 'item' };
 }
 
-async function tell({ id }: { id: string }, { boardId, target, targetKind }: Context, text: string): Promise<void> {
+/** Who was told of a text that is still being written, by its field. */
+const told = new Map<EventTarget, { first: string; text: string; follow: ((text: string) => Promise<unknown>)[] }>();
+
+async function tell({ id }: { id: string }, context: Context, field: MentionField): Promise<void> {
+  const { boardId, target, targetKind } = context;
   if (!target) return;
-  await call(
-    board.chat('task-save', {
-      boardId,
-      id: uid(),
-      assigneeId: id,
-      kind: 'mention',
-      title: startOf(target.name || target.text || 'Board mention', 200),
-      notes: text.slice(0, 4000),
-      priority: 'normal',
-      dueDate: '',
-      targetId: target.id,
-      targetKind,
-    }),
-  );
+  const task = uid();
+  const save = (text: string): Promise<unknown> =>
+    call(
+      board.chat('task-save', {
+        boardId,
+        id: task,
+        assigneeId: id,
+        kind: 'mention',
+        title: startOf(target.name || target.text || 'Board mention', 200),
+        notes: text.slice(0, 4000),
+        priority: 'normal',
+        dueDate: '',
+        targetId: target.id,
+        targetKind,
+      }),
+    );
+  const known = told.get(field) ?? { first: '', text: '', follow: [] };
+  known.first = known.text = field.value;
+  known.follow.push(save);
+  told.set(field, known);
+  await save(field.value);
+}
+
+/** Names come early in a sentence: whoever is named gets all of it once it is written. */
+function ended(field: EventTarget): void {
+  const { text = '', first, follow = [] } = told.get(field) ?? {};
+  told.delete(field);
+  if (text !== first) for (const save of follow) void run(save)(text);
 }
 
 function follow({ target }: Event): void {
   const context = contextOf(target);
   if (!context) return;
   const field = target as MentionField;
+  // A comment that has been sent leaves an empty field.
+  const known = field.value.trim() && told.get(field);
+  if (known) known.text = field.value;
   void offerMentions(field, {
     longest: 50,
     people: () => membersOf(context.boardId),
@@ -75,7 +96,7 @@ function follow({ target }: Event): void {
       }
       field.focus({ preventScroll: true });
     },
-    chosen: run((person) => tell(person, context, field.value)),
+    chosen: run((person) => tell(person, context, field)),
     place: (list) => placeBeside(list, field, { gap: 4 }),
     failed: (error) => toast(sentence(error), true),
   });
@@ -89,4 +110,9 @@ export function installMentions(): void {
     press: (text, button) => toggleEmojiPicker(button, (emoji) => insertText(text, emoji), { isPlain: true }),
   });
   document.addEventListener('input', follow);
+  // A note goes on while somebody looks for an emoji.
+  document.addEventListener('focusout', ({ target }) => target instanceof HTMLTextAreaElement && ended(target));
+  typingEnded.hear(() => {
+    for (const field of told.keys()) if (!(field instanceof HTMLTextAreaElement)) ended(field);
+  });
 }
