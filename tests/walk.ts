@@ -1,7 +1,8 @@
 // Presses everything that can be pressed, and what opens then as well. After each press it types a word and takes back a
 // letter, as somebody who goes on writing, and tells where that didn't end in one text field or nowhere.
 
-import type { Frame, Page } from 'playwright-core';
+import type { Frame, Locator, Page } from 'playwright-core';
+import { pressAtOnce } from './at-once.ts';
 
 type Walk = {
   readonly page: Page;
@@ -21,6 +22,8 @@ type Walk = {
   readonly without?: string;
   /** A selector: what shows its buttons only below the pointer. */
   readonly hover?: string;
+  /** The last press is a key, and the word comes right behind it, while the page is busy. */
+  readonly isAtOnce?: boolean;
   /** So many presses in a row. */
   readonly depth?: number;
 };
@@ -40,6 +43,7 @@ export async function walk(given: Walk): Promise<string[]> {
     leaveOut,
     without = '.none',
     hover,
+    isAtOnce = false,
     depth = 3,
   } = given;
   const kinds = 'button:enabled, summary, [role=button], [role=menuitem], [role=tab]';
@@ -56,40 +60,50 @@ export async function walk(given: Walk): Promise<string[]> {
       ),
     );
   };
-  /** Answers whether it was there. */
-  const press = async (name: string): Promise<boolean> => {
+  const find = async (name: string): Promise<Locator | undefined> => {
     const at = (await shown()).indexOf(name);
-    if (at < 0) return false;
-    const button = frame.locator(buttons).nth(at);
-    return button.click({ timeout: 1000 }).then(
-      () => true,
+    return at < 0 ? undefined : frame.locator(buttons).nth(at);
+  };
+  const isDone = (work: Promise<unknown> | undefined): Promise<boolean> =>
+    Promise.resolve(work).then(
+      () => !!work,
       () => false,
     );
-  };
 
   const faults: string[] = [];
   const known = new Set<string>();
   const ways: string[][] = [[]];
+  const goOn = async (way: readonly string[]): Promise<void> => {
+    if (way.length === depth) return;
+    for (const name of await shown()) {
+      if (!name || known.has(name) || leaveOut?.test(name)) continue;
+      known.add(name);
+      ways.push([...way, name]);
+    }
+  };
   for (const way of ways) {
     await reset();
     let isThere = true;
-    for (const name of way) {
-      isThere &&= await press(name);
+    for (const name of isAtOnce ? way.slice(0, -1) : way) {
+      isThere &&= await isDone((await find(name))?.click({ timeout: 1000 }));
       await settled();
     }
-    if (!isThere) continue;
-    if (way.length < depth)
-      for (const name of await shown()) {
-        if (!name || known.has(name) || leaveOut?.test(name)) continue;
-        known.add(name);
-        ways.push([...way, name]);
-      }
-    if (!way.length) continue;
+    const last = way.at(-1);
+    if (last === undefined) await goOn(way);
+    if (last === undefined || !isThere) continue;
     await frame.evaluate(listen);
     const before = await watched?.();
-    await page.keyboard.type(word);
-    await page.keyboard.press('Backspace');
-    await settled();
+    if (isAtOnce) {
+      if (!(await isDone((await find(last))?.focus({ timeout: 1000 })))) continue;
+      await pressAtOnce(page, 'Enter', ...word, 'Backspace');
+      await settled();
+      await goOn(way);
+    } else {
+      await goOn(way);
+      await page.keyboard.type(word);
+      await page.keyboard.press('Backspace');
+      await settled();
+    }
     const texts = await frame.evaluate(() => [...written.values()]);
     const isNowhere = !texts.length && (!isWritten || (await frame.$('dialog[open], :popover-open')));
     const isLost = !isNowhere && (texts.length !== 1 || texts[0] !== word);
@@ -97,6 +111,7 @@ export async function walk(given: Walk): Promise<string[]> {
     if (isLost) faults.push(`${way.join(' › ')}: wrote ${JSON.stringify(texts)}`);
     if (after !== before) faults.push(`${way.join(' › ')}: ${before} became ${after}`);
   }
+  if (ways.length === 1) throw new Error('There is nothing to press.');
   return faults;
 }
 

@@ -41,3 +41,18 @@ test('whatever was pressed in the chat, the next word is written there or nowher
   });
   expect(faults).toEqual([]);
 });
+
+test('who opens a mention from a list of them answers in the chat', async () => {
+  await startAnew(page);
+  await page.evaluate(() => {
+    const { id } = core.say('Ilse', 'Thinner rim?');
+    panel.setChatBoard({ id: core.boardPlace.id, name: 'Salt & Clay' });
+    const dialog = document.body.appendChild(document.createElement('dialog'));
+    dialog.showModal();
+    core.tell('onNotificationOpened', { kind: 'mention', board_id: core.boardPlace.id, message_id: id });
+    dialog.close();
+  });
+  await page.locator('.bc-text').waitFor();
+  await page.keyboard.type('Tuesday');
+  await expect.poll(() => page.locator('.bc-rich-input').innerText()).toBe('Tuesday');
+});
