@@ -42,6 +42,7 @@ export const tasks: Subject = {
         const { id, assigneeId, kind } = task;
         store.write(() => {
           if (!mayOpen(store, board.id, assigneeId)) throw new Refusal(400, 'This person can’t open the board.');
+          const isKnown = store.get('SELECT 1 FROM tasks WHERE board = ? AND id = ?', board.id, id);
           store.run(
             `INSERT INTO tasks (board, id, kind, assignee, title, notes, priority, due_date, target, target_kind)
              VALUES (@board, @id, @kind, @assigneeId, @title, @notes, @priority, @dueDate, @targetId, @targetKind)
@@ -51,8 +52,8 @@ export const tasks: Subject = {
           );
           const told = kind === 'task' ? 'task' : 'board-mention';
           notify(service, { kind: told, board: board.id, by: account.id, to: [assigneeId], about: id });
-          // Whoever knows of it already reads what is new in it.
-          tellNotified(service, assigneeId);
+          // Whoever has heard of it reads what is new in it.
+          if (isKnown) tellNotified(service, assigneeId);
         });
         return {};
       }),
