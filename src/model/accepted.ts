@@ -10,6 +10,7 @@ import {
   exactly,
   fitted,
   type Identified,
+  mostChanges,
   type Shared,
   shared,
 } from './changes.ts';
@@ -55,6 +56,14 @@ export const acceptedAgain = (board: Shared, changes: readonly Change[]): Accept
 
 const carriedOut = (board: Shared, changes: readonly Change[]): Shared =>
   changes.length ? sharedAfter(apply(board, changes)) : board;
+
+/** Lists that took effect before, as JSON. */
+export function carriedOutAgain(board: Shared, lists: readonly string[]): Shared {
+  const changes = lists.flatMap((text) => JSON.parse(text) as Change[]);
+  let next = board;
+  for (let at = 0; at < changes.length; at += mostChanges) next = carriedOut(next, changes.slice(at, at + mostChanges));
+  return next;
+}
 
 /**
  * In one list. An application sends what has become of an order or of a list of comments, never each step of the way; and

@@ -3,11 +3,11 @@
 // that somebody works on.
 
 import { getHeapStatistics } from 'node:v8';
-import { type Accepted, accepted } from '../../model/accepted.ts';
-import { apply, type Change, compare, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
+import { type Accepted, accepted, carriedOutAgain } from '../../model/accepted.ts';
+import { type Change, compare, mediaIn, mostChanges, type Shared, shared } from '../../model/changes.ts';
 import { normalizeLayers } from '../../model/layers.ts';
 import { collections, type Scene } from '../../model/scene.ts';
-import { sharedAfter } from '../../model/shared.ts';
+import { Recent } from '../../service/recent.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { largestBody } from '../../service/request.ts';
 import { type Migrations, risen, type Store } from '../../service/store.ts';
@@ -95,8 +95,7 @@ class LiveStore {
   readonly #store: Store;
   readonly #now: () => number;
   #waiting: Waiting[] = [];
-  /** Who was used last stands last. */
-  readonly #held = new Map<string, Held>();
+  readonly #held = new Recent(mostInMemory, sizeInMemory);
   /** Items with their stills. As long as they are the same ones, their text is, too. */
   readonly #shown = new WeakMap<Shared['items'][number], Shared['items'][number]>();
 
@@ -115,11 +114,7 @@ class LiveStore {
 
   /** Nothing for a board that isn't live. */
   find(id: string): { revision: number; board: Shared } | undefined {
-    const held = this.#held.get(id) ?? this.#read(id);
-    if (!held) return undefined;
-    this.#held.delete(id);
-    this.#held.set(id, held);
-    return held;
+    return this.#held.get(id) ?? this.#read(id);
   }
 
   /** For whoever opens the board: with the stills of videos that it began with, which no list of changes ever has. */
@@ -150,7 +145,14 @@ class LiveStore {
       );
       this.#store.run('INSERT INTO live_lists (board, revision) VALUES (?, ?)', id, revision);
     });
-    this.#hold(id, { revision, board, written: text.length, since: 0, size: text.length, posters: new Map(posters) });
+    this.#held.set(id, {
+      revision,
+      board,
+      written: text.length,
+      since: 0,
+      size: text.length,
+      posters: new Map(posters),
+    });
   }
 
   /**
@@ -233,7 +235,7 @@ class LiveStore {
       if (isHeavy) this.#rewrite(id, revision, text);
       note?.();
     });
-    this.#hold(id, { ...held, revision, ...(isHeavy && { written: text.length, since: 0, size: text.length }) });
+    this.#held.set(id, { ...held, revision, ...(isHeavy && { written: text.length, since: 0, size: text.length }) });
   }
 
   #rewrite(id: string, revision: number, text: string): void {
@@ -258,31 +260,23 @@ class LiveStore {
     const row = this.#store.get<Row>('SELECT * FROM live_scenes WHERE board = ?', id);
     if (!row) return undefined;
     const written = shared(JSON.parse(row.scene) as Scene);
-    let board = written;
     const lists = this.#lists(id, row.revision);
     const texts = lists.flatMap(({ changes }) => changes ?? []);
-    const changes = texts.flatMap((text) => JSON.parse(text) as Change[]);
-    for (let at = 0; at < changes.length; at += mostChanges)
-      board = sharedAfter(apply(board, changes.slice(at, at + mostChanges)));
+    const board = carriedOutAgain(written, texts);
     const since = texts.reduce((sum, { length }) => sum + length, 0);
     const posters = new Map(Object.entries(JSON.parse(row.posters) as Record<string, string>));
     const revision = lists.at(-1)?.revision ?? row.revision;
     const size = row.scene.length + growth(written, board);
     const held = { revision, board, written: row.scene.length, since, size, posters };
-    this.#hold(id, held);
+    this.#held.set(id, held);
     return held;
   }
+}
 
-  #hold(id: string, held: Held): void {
-    this.#held.delete(id);
-    this.#held.set(id, held);
-    let size = 0;
-    for (const [each, { written, since, posters }] of [...this.#held].reverse()) {
-      size += bytesPerSign * (written + since);
-      for (const poster of posters.values()) size += poster.length;
-      if (size > mostInMemory && each !== id) this.#held.delete(each);
-    }
-  }
+function sizeInMemory({ written, since, posters }: Held): number {
+  let size = bytesPerSign * (written + since);
+  for (const poster of posters.values()) size += poster.length;
+  return size;
 }
 
 /** By how many signs the board's JSON has grown. */

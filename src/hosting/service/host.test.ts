@@ -217,6 +217,24 @@ test('who is hostile changes nothing for the others', async () => {
   expect(mara.of('error')).toEqual([]);
 });
 
+test('a host that is killed comes back with every edit, however many there were since it wrote the board down', () => {
+  const directory = mkdtempSync(join(folder, 'killed-'));
+  const hosted = new Store(directory, Date.now, 100_000);
+  const { token } = hosted.create('Chairs', 'Mara');
+  const mara = hosted.authenticate(token);
+  hosted.edit(mara, [note('n')]);
+  for (let at = 1; at <= 400; at++)
+    hosted.edit(mara, [{ collection: 'items', id: 'n', set: { x: at, name: String(at).repeat(300) } }]);
+  const left = mkdtempSync(join(folder, 'left-'));
+  for (const name of ['boards.sqlite', 'boards.sqlite-wal']) copyFileSync(join(directory, name), join(left, name));
+  const next = new Store(left);
+  expect(next.board(mara)).toEqual(hosted.board(mara));
+  expect(next.edit(mara, [note('m')]).revision).toBe(402);
+  next.close();
+  hosted.close();
+  expect(new Store(left).board(mara).scene.items.map(({ id, x }) => `${id}${x}`)).toEqual(['n400', 'm0']);
+});
+
 test('edits don’t fill the disk of whoever hosts', () => {
   const directory = mkdtempSync(join(folder, 'log-'));
   const small = new Store(directory, Date.now, 10_000);

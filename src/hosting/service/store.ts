@@ -5,12 +5,13 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Access } from '../../boards/board-files.ts';
-import { accepted } from '../../model/accepted.ts';
-import { type Change, type Shared, shared } from '../../model/changes.ts';
+import { accepted, carriedOutAgain } from '../../model/accepted.ts';
+import { type Change, compare, type Identified, type Shared, shared } from '../../model/changes.ts';
 import { isList, isOneOf, isText } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
 import { copyNews } from '../../service/copies.ts';
+import { Recent } from '../../service/recent.ts';
 import { Store as Database } from '../../service/store.ts';
 import {
   type BoardView,
@@ -47,9 +48,19 @@ const day = 86_400_000;
 const mostBytes = 2 ** 31;
 /** Of a board's log, in bytes. Media have a limit, so edits can't be the way to fill the disk of whoever hosts. */
 const longestLog = 2 ** 28;
+/** The whole board is written again once the lists of changes since the last time are as long, in signs of JSON. */
+const leastRewritten = 256 * 1024;
+/** Of the boards in memory, in signs of JSON. */
+const mostInMemory = 2 ** 27;
 
 type MediumRow = HostedMedium & { board: string; hash: string; created: number };
-type Held = { readonly revision: number; readonly scene: Shared };
+/** `written` and `since` are the sizes of the stored scene and of the lists since then, as JSON. */
+type Held = {
+  readonly revision: number;
+  readonly scene: Shared;
+  readonly written: number;
+  readonly since: number;
+};
 
 export const token = (): string => randomBytes(32).toString('base64url');
 export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex');
@@ -65,8 +76,7 @@ export class Store {
   readonly #longestLog: number;
   /** What edits have added to the logs since one was last cut. */
   #logged = 0;
-  /** The board that was worked on last. Reading it is what costs. */
-  #last: (Held & { readonly id: string }) | undefined;
+  readonly #held = new Recent<Held>(mostInMemory, ({ written, since }) => written + since);
 
   constructor(directory: string, now: () => number = Date.now, log = longestLog) {
     this.#now = now;
@@ -142,21 +152,21 @@ export class Store {
     const sent = changes as readonly Change[];
     const effect = accepted(before.scene, sent);
     const { board: scene } = effect;
-    const held = new Set<unknown>(this.#media(id).map((medium) => medium.id));
-    if (!scene.items.every(({ type, assetId }) => type === 'note' || held.has(assetId)))
+    const isThere = ({ type, assetId }: Identified): boolean => type === 'note' || !!this.#medium(id, String(assetId));
+    if (!compare(before.scene.items, scene.items).changed.every(([, item]) => isThere(item)))
       throw new Error('Upload this reference before adding it to the board.');
-    const next = { revision: before.revision + 1, scene };
-    const edit = JSON.stringify(changes);
-    this.#database.write(() => {
-      this.#database.run(
-        'UPDATE boards SET scene = ?, revision = ? WHERE id = ?',
-        ...[JSON.stringify(scene), next.revision, id],
-      );
-      this.#database.run('INSERT INTO events VALUES (?, ?, ?, ?, ?)', ...[id, next.revision, actor, this.#now(), edit]);
+    const edit = JSON.stringify(effect.changes);
+    const next = { ...before, scene, revision: before.revision + 1, since: before.since + edit.length };
+    const isHeavy = next.since > Math.max(next.written, leastRewritten);
+    const written = this.#database.write(() => {
+      const row = [id, next.revision, actor, this.#now(), edit];
+      this.#database.run('INSERT INTO events VALUES (?, ?, ?, ?, ?)', ...row);
       this.#logged += edit.length;
+      const written = isHeavy ? this.#write(id, next) : next;
       if (this.#logged > this.#longestLog / 4) this.#cutLog(id);
+      return written;
     });
-    this.#last = { id, ...next };
+    this.#held.set(id, written);
     // Another version may put the words of two people together in another way.
     const hasWords = sent.some(({ had }) => had?.['text'] !== undefined);
     return { revision: next.revision, changes: hasWords ? effect.changes : sent };
@@ -185,7 +195,7 @@ export class Store {
   }
 
   asset({ board }: Member, id: string): MediumRow & { file: string } {
-    const medium = this.#database.get<MediumRow>('SELECT * FROM assets WHERE id = ? AND board = ?', id, board);
+    const medium = this.#medium(board, id);
     if (!medium) throw new Error('Reference not found.');
     return { ...medium, file: join(this.#blobs, medium.hash) };
   }
@@ -227,6 +237,11 @@ export class Store {
   copy = (): Promise<void> => copyNews(this.#database, this.#copy, this.#now());
 
   close(): void {
+    try {
+      for (const [id, held] of this.#held) if (held.since) this.#write(id, held);
+    } catch {
+      // Without room for it, the lists tell the next start.
+    }
     this.#database.close();
   }
 
@@ -239,12 +254,19 @@ export class Store {
     return secret;
   }
 
-  /** The oldest edits go. */
+  /** The whole board, which then needs none of the lists so far. */
+  #write(id: string, held: Held): Held {
+    const text = JSON.stringify(held.scene);
+    this.#database.run('UPDATE boards SET scene = ?, revision = ? WHERE id = ?', ...[text, held.revision, id]);
+    return { ...held, written: text.length, since: 0 };
+  }
+
+  /** The oldest edits go, but for those that the stored board lacks. */
   #cutLog(board: string): void {
     this.#logged = 0;
     this.#database.run(
-      `DELETE FROM events WHERE board = @board AND revision <=
-         (SELECT max(revision) FROM
+      `DELETE FROM events WHERE board = @board AND revision <= (SELECT revision FROM boards WHERE id = @board)
+         AND revision <= (SELECT max(revision) FROM
            (SELECT revision, sum(octet_length(changes)) OVER (ORDER BY revision DESC) AS size
             FROM events WHERE board = @board)
           WHERE size > @longest)`,
@@ -253,14 +275,29 @@ export class Store {
   }
 
   #read(id: string): Held {
-    if (this.#last?.id === id) return this.#last;
-    const { revision, scene } = this.#database.get<{ revision: number; scene: string }>(
+    const known = this.#held.get(id);
+    if (known) return known;
+    const stored = this.#database.get<{ revision: number; scene: string }>(
       'SELECT revision, scene FROM boards WHERE id = ?',
       id,
     )!;
-    this.#last = { id, revision, scene: shared(JSON.parse(scene) as Scene) };
-    return this.#last;
+    const later = this.#database.all<{ revision: number; changes: string }>(
+      'SELECT revision, changes FROM events WHERE board = ? AND revision > ? ORDER BY revision',
+      ...[id, stored.revision],
+    );
+    const lists = later.map(({ changes }) => changes);
+    const held = {
+      revision: later.at(-1)?.revision ?? stored.revision,
+      scene: carriedOutAgain(shared(JSON.parse(stored.scene) as Scene), lists),
+      written: stored.scene.length,
+      since: lists.reduce((sum, { length }) => sum + length, 0),
+    };
+    this.#held.set(id, held);
+    return held;
   }
+
+  #medium = (board: string, id: string): MediumRow | undefined =>
+    this.#database.get<MediumRow>('SELECT * FROM assets WHERE id = ? AND board = ?', id, board);
 
   #media = (board: string): MediumRow[] =>
     this.#database.all<MediumRow>('SELECT * FROM assets WHERE board = ? ORDER BY created, rowid', board);
