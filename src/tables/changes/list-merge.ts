@@ -12,11 +12,13 @@ export function mergeEntries(
   const [order, other] = isMineMoved ? [mine, theirs] : [theirs, mine];
   const merged = [...new Set(order)];
   const known = new Set(merged);
-  // What stood behind something still does.
+  const end = other.findLastIndex((entry) => known.has(entry));
+  // What was put behind something stays there, and what came last is last.
   for (const [at, entry] of other.entries()) {
     if (known.has(entry)) continue;
     known.add(entry);
-    merged.splice(at ? merged.indexOf(other[at - 1]!) + 1 : 0, 0, entry);
+    if (at > end) merged.push(entry);
+    else merged.splice(at ? merged.indexOf(other[at - 1]!) + 1 : 0, 0, entry);
   }
   return merged.filter(isKept);
 }

@@ -22,11 +22,27 @@ export function withIds(table: StoredTable): StoredTable {
   });
 }
 
+type Version = StoredTable | null | undefined;
+
+/** The names of fields by their ids. Those of the first version count most. */
+const namesIn = (versions: readonly Version[]): ReadonlyMap<string, string> =>
+  new Map(
+    versions.toReversed().flatMap((version) => (version?.columns ?? []).map(({ id, name }) => [id, name] as const)),
+  );
+
 /** The table with names in its formulas again. Fields that it has no more are called as in `others`. */
-export function withNames(table: StoredTable, ...others: readonly (StoredTable | null | undefined)[]): StoredTable {
-  const columns = [...others.toReversed(), table].flatMap((version) => version?.columns ?? []);
-  const names = new Map(columns.map(({ id, name }) => [id, name]));
+export function withNames(table: StoredTable, ...others: readonly Version[]): StoredTable {
+  const names = namesIn([table, ...others]);
   return inFormulas(table, (name) => (name.startsWith(idMark) ? (names.get(name.slice(1)) ?? name.slice(1)) : name));
+}
+
+/** The same for anything that stands in a table. */
+export function namedIn(value: unknown, versions: readonly Version[]): unknown {
+  const text = JSON.stringify(value);
+  if (!text?.includes('{\\u0000')) return value;
+  const names = namesIn(versions);
+  const nameOf = (id: string): string => JSON.stringify(names.get(id) ?? id).slice(1, -1);
+  return JSON.parse(text.replace(/(?<=\{)\\u0000([^}]*)/g, (_, id: string) => nameOf(id)));
 }
 
 function inFormulas(table: StoredTable, rename: (name: string) => string): StoredTable {

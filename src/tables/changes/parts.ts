@@ -185,6 +185,8 @@ export type Unfit = {
   readonly reason: string;
 };
 
+const outdated = 'It no longer fits the table, which others have changed meanwhile.';
+
 type Refusal = { readonly part: Part; readonly reason: string };
 
 /** As much of the change as passes the check, which fails with a reason. Most changes pass whole. */
@@ -198,7 +200,8 @@ export async function fitting(
       () => undefined,
       (error: Error & { isUnread?: true }) => {
         if (error.isUnread) throw error;
-        return error.message;
+        // Each side was valid by itself.
+        return error.message.includes('Invalid value.') ? outdated : error.message;
       },
     );
   if ((await reasonOf(wanted)) === undefined) return { changes: wanted, unfit: [] };
@@ -248,7 +251,7 @@ function listed(refused: readonly Refusal[], before: Versions, wanted: Versions)
     const key = keyOf(part.tableId, needed ?? nameOf(part.path));
     const root = roots.get(key) ?? { part, reason, words: new Set() };
     roots.set(key, root);
-    root.words.add(wordsOf(part, wanted));
+    for (const text of wordsOf(part, before, wanted)) root.words.add(text);
   }
   return [...roots.values()].map(({ part, reason, words }) => ({
     place: placeOf(part, wanted.get(part.tableId) ?? before.get(part.tableId)),
@@ -261,20 +264,24 @@ const placeOf = ({ tableId, path }: Part, table: StoredTable | null | undefined)
   conflictTexts([{ path: nameOf(path), tableId }], table ? [table] : [], [])[0]!.place;
 
 /** What the user has written himself in a part. What a field puts into every record isn't his. */
-function wordsOf({ tableId, path }: Part, wanted: Versions): string {
-  const table = wanted.get(tableId);
-  if (!table) return '';
+function wordsOf({ tableId, path }: Part, before: Versions, wanted: Versions): string[] {
+  const [old, table] = [before.get(tableId), wanted.get(tableId)];
+  if (!table) return [];
   const [list, id, key, field] = path;
-  const row = list === 'rows' && table.rows.find((row) => row.id === id);
-  if (row) {
-    const column = key === 'values' && table.columns.find((column) => column.id === field);
-    const text = !column
-      ? ''
-      : readonlyTypes.has(column.type)
-        ? plainValue(stored(row, column.id))
-        : cellText(table, row, column);
-    return column && text === column.default ? '' : text;
+  if (list !== 'rows') {
+    const element = (version: Table | null | undefined): unknown =>
+      id === undefined ? version : byId<Element>(version?.[list as 'columns']).get(id);
+    const known = new Set(textsIn(element(old)));
+    return textsIn(element(table)).filter((text) => !known.has(text));
   }
-  if (id === undefined) return (list === 'timeZone' ? table.timeZone : table.name) ?? '';
-  return byId<Element & { name?: string }>(table[list as 'sections']).get(id)?.name ?? '';
+  const row = table.rows.find((row) => row.id === id);
+  const column = key === 'values' && table.columns.find((column) => column.id === field);
+  if (!row || !column) return [];
+  const text = readonlyTypes.has(column.type) ? plainValue(stored(row, column.id)) : cellText(table, row, column);
+  return text === column.default ? [] : [text];
 }
+
+const textsIn = (element: unknown): string[] => {
+  const { name, description, formula, options = [] } = (element ?? {}) as Partial<Column>;
+  return [name, description, formula, ...options].filter((text) => text !== undefined);
+};

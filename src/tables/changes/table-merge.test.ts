@@ -1,6 +1,7 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { tableOf } from '../../../tests/example-table.ts';
+import { acted, planAndCrew } from '../../../tests/table-acts.ts';
 import { copyTable, type Value } from '../table.ts';
 import { validateTable } from '../validation/table-validation.ts';
 import { canonicalTable } from './canonical-table.ts';
@@ -52,6 +53,39 @@ test('only what both changed in different ways is a conflict', () => {
     if (path) expect(canonicalTable(table!), name).toBe(canonicalTable(remote));
     if (path) expect(canonicalTable(mergeTableDraft(started, local, remote, true).table!)).toBe(canonicalTable(local));
   }
+});
+
+test('what two mean is merged, not what it is called or where it stands', () => {
+  const [made] = planAndCrew();
+  const after = (...names: string[]) =>
+    names.reduce((table, name, at) => acted(name, table, `${name}${at}`, 'ana'), made);
+  const both = (mine: string, theirs: string) => {
+    const { table, conflicts } = mergeTableDraft(made, after(mine), after(theirs));
+    expect(conflicts, `${mine} + ${theirs}`).toEqual([]);
+    return table!;
+  };
+  const field = (table: StoredTable, id: string) => table.columns.find((column) => column.id === id)!;
+  const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id).join(' ');
+
+  expect(field(both('change a formula', 'rename a field'), 'Twice').formula).toBe('{rename a field0} * 3');
+  const renamed = both('pick an option', 'rename an option');
+  expect([renamed.rows[1]!.values['State'], field(renamed, 'State').options![2]]).toEqual([
+    'rename an option0',
+    'rename an option0',
+  ]);
+  expect(ids(both('type a report', 'move a record').rows)).toBe('r3 r1 r2');
+  expect(ids(both('move a record', 'type a report').rows)).toBe('r3 r1 r2');
+  expect(ids(both('add a field', 'move a field').columns)).toBe(`${ids(after('move a field').columns)} add a field0`);
+  const colours = mergeTableDraft(made, acted('add an option', made, 'x', ''), acted('add an option', made, 'y', ''));
+  expect([field(colours.table!, 'State').options!.toSorted().join(), colours.conflicts]).toEqual([
+    'Done,Late,Open,x,y',
+    [],
+  ]);
+  const pictures = mergeTableDraft(made, acted('add a picture', made, 'x', ''), acted('add a picture', made, 'y', ''));
+  expect((pictures.table!.rows[0]!.values['Pictures'] as string[]).toSorted()).toEqual(['p1', 'x', 'y']);
+  // The default in its cells is nobody's word.
+  expect(ids(both('add a choice with a default', 'delete a record').rows)).toBe('r2 r3');
+  expect(ids(both('delete a record', 'add a choice with a default').rows)).toBe('r2 r3');
 });
 
 test('tables come and go whole', () => {

@@ -6,7 +6,7 @@ import type { Column, Row, Section, Value } from '../table.ts';
 import { plainValue } from '../values/values.ts';
 import { hasSameRecords, isSameRecord } from './canonical-table.ts';
 import { mergeEntries } from './list-merge.ts';
-import { notRemoved, renamesBetween, reversed, withIds, withNames, withOptions } from './meaning.ts';
+import { namedIn, notRemoved, renamesBetween, reversed, withIds, withNames, withOptions } from './meaning.ts';
 import type { StoredTable } from './requests.ts';
 
 export type TableConflict = {
@@ -54,7 +54,14 @@ export function mergeTableDraft(
     }
   const [first, last] = preferLocal ? [ours, theirs] : [theirs, ours];
   const named = withOptions(withOptions(whole, first), last);
-  return { table: withNames(named, remote, local, base), conflicts };
+  const versions = [named, remote, local, base] as const;
+  return {
+    table: withNames(...versions),
+    conflicts: conflicts.map((conflict) => {
+      const [server, mine] = [conflict.server, conflict.mine].map((value) => namedIn(value, versions));
+      return { ...conflict, server, mine };
+    }),
+  };
 }
 
 /** Three versions of a table, and what the program itself has written into records while somebody changed fields. */
@@ -78,13 +85,13 @@ class Sides {
     const { columns, sections = [] } = isMine ? this.here : this.there;
     const old = new Map(this.base.columns.map((column) => [column.id, column]));
     const now = new Map(columns.map((column) => [column.id, column]));
-    const byHand = ({ values, sectionId, ...rest }: Row): Row => ({
+    const isKept = (id: string): boolean => old.get(id)?.type === now.get(id)?.type;
+    const isByHand = ([id, value]: [string, Value]): boolean =>
+      now.has(id) && value !== '' && (old.has(id) ? isKept(id) : !isUsual(value, now.get(id)!));
+    const byHand = ({ values, sectionId, primaryCell, ...rest }: Row): Row => ({
       ...rest,
-      values: Object.fromEntries(
-        Object.entries(values).filter(
-          ([id, value]) => now.has(id) && (old.has(id) || !isUsual(value, now.get(id)!)) && value !== '',
-        ),
-      ),
+      ...(isKept(this.base.columns[0]!.id) && primaryCell && { primaryCell }),
+      values: Object.fromEntries(Object.entries(values).filter(isByHand)),
       ...(sections.some(({ id }) => id === sectionId) && { sectionId: sectionId! }),
     });
     return !isSameRecord(byHand(before), byHand(row));
@@ -201,10 +208,11 @@ function consistent(
   return withoutLost(returning.length > 0 ? { ...table, columns: [...table.columns, ...returning] } : table);
 }
 
-/** The table without references to fields and sections that it doesn't have. */
+/** The table without references to fields, sections, options and pictures that it doesn't have. */
 export function withoutLost(table: StoredTable): StoredTable {
   const columnIds = new Set(table.columns.map(({ id }) => id));
-  const sections = table.sections && withoutLostParents(table.sections);
+  const columns = table.columns.map(withoutLostOptions);
+  const sections = table.sections && withoutLostParents(table.sections).map(withoutLostCover);
   const sectionIds = new Set(sections?.map(({ id }) => id));
   const rows = table.rows.map((row): Row => {
     const { values, sectionId, primaryCell, ...rest } = row;
@@ -219,7 +227,23 @@ export function withoutLost(table: StoredTable): StoredTable {
       ...(isBuilt && primaryCell && { primaryCell }),
     };
   });
-  return { ...table, rows, ...(sections && { sections }) };
+  return { ...table, columns, rows, ...(sections && { sections }) };
+}
+
+function withoutLostOptions(column: Column): Column {
+  const { options, colors = {}, default: usual, ...rest } = column;
+  const lost = [...Object.keys(colors), usual].filter((option) => option !== undefined && !options?.includes(option));
+  if (!options || !lost.length) return column;
+  const kept = Object.entries(colors).filter(([option]) => !lost.includes(option));
+  return {
+    ...{ ...rest, options, colors: Object.fromEntries(kept) },
+    ...(usual !== undefined && !lost.includes(usual) && { default: usual }),
+  };
+}
+
+function withoutLostCover(section: Section): Section {
+  const { coverImage, ...rest } = section;
+  return !coverImage || section.images?.includes(coverImage) ? section : rest;
 }
 
 /** Sections whose parent has gone, or that now lie within themselves, come up to the top level. */

@@ -85,6 +85,65 @@ test('whatever two do at once, both can go on, see the same, and find their word
   expect(faults).toEqual([]);
 }, 120_000);
 
+test('whoever comes too late for the last place, or for somebody who has left, goes on without it', async () => {
+  const [plan, crew] = planAndCrew();
+  const view = (at: number, ownerId: string) =>
+    ({ id: `v${at}`, name: `V${at}`, description: '', scope: 'personal', ownerId, locked: false, config: {} }) as const;
+  const cases: [string, StoredTable[], (service: PlayedService, ana: Member) => Promise<void>, Act][] = [
+    [
+      'the last table',
+      [plan, ...Array.from({ length: 30 }, (_, at) => ({ ...crew, id: `t${at}`, name: `T${at}` }))],
+      async (_, ana) => void (await ana.workspace.create('Hers')),
+      async (ben) => void (await ben.workspace.create('Benswords')),
+    ],
+    [
+      'the last view, among those that he can’t see',
+      [{ ...plan, savedViews: Array.from({ length: 50 }, (_, at) => view(at, 'ana')) }, crew],
+      async () => {},
+      (ben, seen) => ben.does('save a view', 'Benswords', seen),
+    ],
+    [
+      'somebody who leaves',
+      [plan, crew],
+      async (service) => void service.access.delete('cem'),
+      (ben, seen) => ben.does('assign somebody', '', seen),
+    ],
+  ];
+  for (const [name, tables, meanwhile, act] of cases) {
+    const service = new PlayedService(...tables);
+    for (const name of ['ana', 'ben', 'cem']) service.access.set(name, 'editor');
+    const [ana, ben] = [new Member('ana', service), new Member('ben', service)];
+    await ana.look();
+    const seen = await ben.look();
+    await meanwhile(service, ana);
+    await act(ben, seen);
+    await ben.settle();
+    const { unfit } = ben.workspace.status;
+    expect([unfit.length, unfit[0]?.words], name).toEqual([1, name === 'somebody who leaves' ? 'cem' : 'Benswords']);
+    await ben.workspace.select('plan');
+    await ben.does('type a report', 'Fine', await ben.look());
+    expect(service.table('plan')!.rows[0]!.values['Notes'], name).toBe('Fine');
+  }
+});
+
+test('undo brings a record back with the option that it had, whatever that is called now', async () => {
+  const service = new PlayedService(...planAndCrew());
+  for (const name of ['ana', 'ben', 'cem']) service.access.set(name, 'editor');
+  const [ana, ben] = [new Member('ana', service), new Member('ben', service)];
+  await ana.does('type a name', 'Hers', await ana.look());
+  await ana.does('add a record', 'late', await ana.look());
+  const table = await ana.look();
+  table.rows.pop();
+  expect(await (await ana.workspace.replace(table)).completion).toBe(true);
+  await ben.does('rename an option', 'Overdue', await ben.look());
+  expect(await ana.workspace.undo()).toBe(true);
+  expect(service.table('plan')!.rows.at(-1)!.values).toEqual({ Name: 'late', State: 'Overdue' });
+  expect([await ana.workspace.undo(), await ana.workspace.undo()]).toEqual([true, true]);
+  expect(service.table('plan')!.rows.map(({ values }) => values['Name'])).toEqual(['A', 'B', 'C']);
+});
+
+type Act = (ben: Member, seen: StoredTable) => Promise<void>;
+
 const anyStep = fc.record({
   who: fc.nat(2),
   act: fc.oneof(
