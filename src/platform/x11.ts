@@ -71,6 +71,9 @@ export class X11 {
     }
   }
 
+  /** Of windows that are hidden. */
+  readonly #states = new Map<number, Buffer>();
+
   private constructor(display: Display, ids: ClientIds | undefined, shape: Shape | undefined) {
     this.#display = display;
     this.#client = display.client;
@@ -139,7 +142,7 @@ export class X11 {
     }
     if (parent) await this.putOver(window, parent);
     await this.#managed(window);
-    if (hidden) this.hide(window);
+    if (hidden) await this.hide(window);
     if (onTop) await this.above(window, true);
     if (!inTaskbar) await this.#state(window, true, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER');
   }
@@ -194,7 +197,10 @@ export class X11 {
   }
 
   /** Takes a window off the screen. Its page doesn't notice, and goes on drawing. */
-  hide(window: number): void {
+  async hide(window: number): Promise<void> {
+    // The window manager forgets them: that it lies on top, for instance, or is maximised.
+    const states = await this.#property(window, '_NET_WM_STATE', 16);
+    if (states.length) this.#states.set(window, states);
     this.#client.UnmapWindow(window);
     // The window manager wants to be told as well, or keeps an empty frame.
     const event = Buffer.alloc(32);
@@ -204,7 +210,18 @@ export class X11 {
     this.#client.SendEvent(this.root, 0, 0x180000, event);
   }
 
-  show(window: number): void {
+  async show(window: number): Promise<void> {
+    const states = this.#states.get(window);
+    if (this.#states.delete(window)) {
+      const passing = await Promise.all(['HIDDEN', 'FOCUSED'].map((state) => this.#atom(`_NET_WM_STATE_${state}`)));
+      const lasting = Array.from({ length: states!.length / 4 }, (_, at) => states!.readUInt32LE(at * 4));
+      await this.#set(
+        window,
+        '_NET_WM_STATE',
+        'ATOM',
+        lasting.filter((state) => !passing.includes(state)),
+      );
+    }
     this.#client.MapWindow(window);
   }
 

@@ -6,6 +6,7 @@ import { basename } from 'node:path';
 import { ReadableStream, type ReadableStreamDefaultReader } from 'node:stream/web';
 import type { ShowDialog } from '../../chrome/core/message-box.ts';
 import { fileFailure } from '../../core/file-failure.ts';
+import { chooseFiles } from '../../core/last-places.ts';
 import { adoptAsset, publicAssets } from '../../media/core/assets.ts';
 import type { Annotation, Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
@@ -153,7 +154,7 @@ export function boardOpener(options: OpeningOptions) {
   async function open(): Promise<BoardLoad | null> {
     if (!(await confirmDiscard())) return null;
     const filters = [{ name: 'Quillfen scene', extensions: ['pelliton', 'pending'] }];
-    const [file] = (await dialogs.open({ title: 'Open scene', filters })) ?? [];
+    const [file] = (await chooseFiles(dialogs, { title: 'Open scene', filters })) ?? [];
     // The user may have gone on working beside the dialog.
     if (!file || !(await confirmDiscard())) return null;
     return replaceBoard(async () => {

@@ -7,6 +7,7 @@ import { closeSync, fstatSync, openSync } from 'node:fs';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { onDrivesOf } from '../../core/drives.ts';
+import { versionOf } from '../../core/file-version.ts';
 import { metadata, writeMetadata } from '../../core/json-file.ts';
 import { isOneOf } from '../../model/reading.ts';
 import type { Scene } from '../../model/scene.ts';
@@ -24,6 +25,22 @@ type StoredBoard = Scene & { items: { media?: string }[]; localTables?: { tables
 export const autosaveFile = (profile: string): string => join(profile, 'recovery.pelliton');
 /** There as long as the board that saved itself last has no other place. It holds the name that this one goes by. */
 export const unnamedFile = (profile: string): string => join(profile, 'unnamed-board');
+
+/**
+ * The board with a file that saved itself last: its name, and which version of the autosave its own file holds as well.
+ * That needs no copy.
+ */
+type Placed = { name: string; saved?: string | undefined };
+const placedFile = (profile: string): string => join(profile, 'autosaved-board.json');
+
+/** `isSaved`: the board's own file isn't behind. */
+export async function markPlaced(profile: string, name: string, isSaved: boolean): Promise<void> {
+  const status = isSaved && (await stat(autosaveFile(profile)).catch(() => undefined));
+  const placed: Placed = { name, ...(status && { saved: versionOf(status) }) };
+  // Without it, there may be a copy too many.
+  await writeMetadata(placedFile(profile), placed).catch(() => {});
+}
+
 export const recoveryFolder = (profile: string): string => join(profile, 'local-recoveries');
 
 /** What copies of boards without a name are called. */
@@ -56,6 +73,8 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   // A damaged archive counts as full: there may be something in it.
   const content = status && (await contentOf(autosave).catch(() => undefined));
   if (!status || content === 'empty') return null;
+  const placed = (await metadata(placedFile(profile))) as Placed | null;
+  if (placed?.saved && placed.saved === versionOf(await stat(autosave))) return null;
   const markerFile = join(profile, 'startup-recovery.json');
   const marker = (await metadata(markerFile)) as Partial<Marker> | null;
   const kept = await recoveryPath(profile, marker?.id).catch(() => undefined);
@@ -67,7 +86,7 @@ export async function preserveStartup(profile: string): Promise<string | null> {
   // What can't be read now may still be linked.
   const hash = await hashFile(autosave).catch(() => '');
   if (hash && marker?.hash === hash && (await isIntact())) return kept ?? null;
-  const name = await readFile(unnamedFile(profile), 'utf8').catch(() => '');
+  const name = await readFile(unnamedFile(profile), 'utf8').catch(() => placed?.name);
   const copy = await preserveRecovery(autosave, recoveryFolder(profile), name || untitled);
   // Without it the same board may be kept once more, but nothing is lost.
   await writeMetadata(markerFile, { hash, id: basename(copy), content } satisfies Marker).catch(() => {});

@@ -48,6 +48,7 @@ export type OwnFile = {
   known: KnownFile | undefined;
   /** Where another program's version of it goes. Without this, that stays, and the save fails. */
   keepIn?: string;
+  name?: string;
 };
 
 export type OpenedBoard = {
@@ -157,9 +158,9 @@ function readParts(
 }
 
 /** Another program's version may matter to somebody. It may give way, but isn't lost. */
-async function giveWay({ path, known, keepIn }: OwnFile): Promise<void> {
+async function giveWay({ path, known, keepIn, name = basename(path, archiveExtension) }: OwnFile): Promise<void> {
   const fate = fateOf(path, known);
   if (fate && !keepIn)
     throw new Error(`This board's file was ${fate} by another program. Save the board to write it again.`);
-  if (fate === 'changed' && keepIn) await preserveRecovery(path, keepIn, basename(path, archiveExtension));
+  if (fate === 'changed' && keepIn) await preserveRecovery(path, keepIn, name);
 }

@@ -347,6 +347,25 @@ test('an autosave that could not be kept at the start is not replaced before it 
   assert.equal(await read(join(profile, 'recovery.pelliton')), 'today');
 });
 
+test('a saved board leaves no copy behind, and one whose file is behind a copy with its name', async () => {
+  const copies = async () => (await listRecoveries(profile)).map(({ name }) => name.split(' - ')[0]);
+  await saver.save(board('a'), false, { name: 'Chairs', destination: 'local' });
+  heardDirty(true);
+  await saver.autosave(board('b'));
+  await keepAutosave(profile);
+  assert.deepEqual(await copies(), []);
+  await rm(openBoard().path!);
+  await assert.rejects(saver.autosave(board('c')), /moved or deleted/);
+  await keepAutosave(profile);
+  assert.deepEqual(await copies(), ['Chairs']);
+  await opener.newScene();
+  heardDirty(false);
+  heardDirty(true);
+  await saver.autosave(board('d'));
+  await keepAutosave(profile);
+  assert.deepEqual((await copies()).sort(), ['Chairs', 'Untitled board']);
+});
+
 test('an interrupted upload opens as a copy, and a file that can not be read changes nothing', async () => {
   const file = (chosen = join(profile, 'a.pelliton'));
   await saver.save(board('a'), true);

@@ -13,7 +13,7 @@ import { heldFiles, holdFile, releaseFiles } from '../../media/core/held-files.t
 import { lanesOf } from '../../media/lanes.ts';
 import type { Scene } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
-import { portableSceneName, withArchiveExtension } from '../archive.ts';
+import { archiveExtension, portableSceneName, withArchiveExtension } from '../archive.ts';
 import type { Autosaved, LocalBoard, SaveChoice, Saved, SaveOptions, SentDrawings } from '../board-files.ts';
 import { type EarlierSaves, type SavedArchive, withMoved } from './archive-versions.ts';
 import type { BoardText } from './board-text.ts';
@@ -23,7 +23,7 @@ import type { KnownFile } from './known-file.ts';
 import { markUnnamed, requireKept } from './last-autosave.ts';
 import type { BoardLibrary } from './local-boards.ts';
 import { type OpenBoard, openBoard } from './open-board.ts';
-import { autosaveFile, isReplaced, recoveryFolder } from './recovery-startup.ts';
+import { autosaveFile, isReplaced, markPlaced, recoveryFolder } from './recovery-startup.ts';
 import type { OwnFile, PackedDrawings, SaveAnswer, SaveNews } from './save-jobs.ts';
 import { queueWrite } from './write-queue.ts';
 
@@ -201,7 +201,10 @@ export function boardSaver(options: SavingOptions) {
     enter?: () => Promise<LocalBoard>,
   ): Promise<Saved> {
     requireStillOpen(board);
-    const own = board.path === path ? { path, known: board.file, keepIn: recoveryFolder(profile) } : undefined;
+    const own =
+      board.path === path
+        ? { path, known: board.file, keepIn: recoveryFolder(profile), name: await nameOf(path) }
+        : undefined;
     const file = await saveInBackground(path, scene, own);
     const entry = enter ? await enter().catch((error) => dropNew(path, error)) : await library.refresh(path);
     const moved = !board.place && board.path !== null && board.path !== path;
@@ -209,6 +212,15 @@ export function boardSaver(options: SavingOptions) {
     Object.assign(board, { path, file });
     await markUnnamed(profile, false);
     return { path, name: entry?.name ?? basename(path), homeSaved: Boolean(entry), ...(moved && { moved }) };
+  }
+
+  /** Also once its file has gone. */
+  let last = { path: '', name: '' };
+  async function nameOf(path: string): Promise<string> {
+    if (last.path === path) return last.name;
+    const entry = await library.identify(path).catch(() => undefined);
+    last = { path, name: entry?.name ?? basename(path, archiveExtension) };
+    return last.name;
   }
 
   /** `sent` are the drawings if they stand apart from the scene. */
@@ -224,17 +236,22 @@ export function boardSaver(options: SavingOptions) {
       const { path, file } = board;
       const drawings = sent?.map((part) => ('bytes' in part ? part.bytes : lastDrawings[part.last]!));
       const kept = requireKept(profile);
+      const isKept = await kept.then(
+        () => true,
+        () => false,
+      );
+      const name = path && isKept && (await nameOf(path));
+      // Until all is written, its own file is behind.
+      if (name) await markPlaced(profile, name, false);
       if (path && dirty) {
         // Where the last autosave has to stay, this board is still safe in its own file.
-        const places = await kept.then(
-          () => [autosaveFile(profile), path],
-          () => [path],
-        );
+        const places = isKept ? [autosaveFile(profile), path] : [path];
         board.file = await saveInBackground(places, text, { path, known: file }, drawings);
       } else {
         await kept;
         await saveInBackground(autosaveFile(profile), text, undefined, drawings);
       }
+      if (name) await markPlaced(profile, name, true);
       return { path };
     });
   }

@@ -93,3 +93,13 @@ test('a panel keeps its place and pin for the next start, until its grip is doub
   await start('chat');
   expect([(await place('#panel'))!.x, await page.locator('.panel-grip').count()]).toEqual([500, 0]);
 });
+
+test('a double click on the title bar maximises the window', async () => {
+  await page.evaluate(() => {
+    const maximize = document.createElement('button');
+    Object.assign(maximize, { id: 'maximize', onclick: () => heard.push('maximize') });
+    document.body.append(maximize);
+  });
+  await page.dblclick('#titlebar', { position: { x: 4, y: 8 } });
+  expect(await said()).toEqual(['start', 'stop', 'maximize']);
+});

@@ -8,8 +8,15 @@ type WindowDrag = 'start' | 'move' | 'stop';
 
 const root = document.documentElement;
 
+/** Between the two presses of a double click, in milliseconds. */
+const doubleClick = 400;
+const isNear = (a: PointerEvent, b: PointerEvent): boolean =>
+  Math.hypot(a.screenX - b.screenX, a.screenY - b.screenY) < threshold;
+
 export function installTitlebarDrag(send: (word: WindowDrag) => void): void {
   let pointer: number | undefined;
+  /** The last press on the bar. */
+  let last: PointerEvent | undefined;
 
   const stop = (): void => {
     if (pointer === undefined) return;
@@ -20,14 +27,21 @@ export function installTitlebarDrag(send: (word: WindowDrag) => void): void {
   hearFirst('pointerdown', (event) => {
     const bar = event.target instanceof Element && event.target.closest('#titlebar');
     if (event.button !== 0 || !bar || isControl(event.target) || !isShown(bar)) return;
+    event.preventDefault();
+    const isSecond = last && event.timeStamp - last.timeStamp < doubleClick && isNear(last, event);
+    last = isSecond ? undefined : event;
+    if (isSecond) {
+      document.getElementById('maximize')?.click();
+      return;
+    }
     pointer = event.pointerId;
     root.setPointerCapture(pointer);
     send('start');
-    event.preventDefault();
   });
   hearFirst('pointermove', (event) => {
     if (event.pointerId !== pointer) return;
     if (event.buttons & 1) {
+      if (last && !isNear(last, event)) last = undefined;
       send('move');
       event.preventDefault();
     } else stop();

@@ -1,10 +1,10 @@
 // Files of the user's that come onto a board. They are registered where they lie, not copied.
 
 import { stat } from 'node:fs/promises';
-import { basename, dirname, isAbsolute } from 'node:path';
+import { basename, isAbsolute } from 'node:path';
 import { isNotAnswering, onDrivesOf } from '../../core/drives.ts';
 import { fileFailure } from '../../core/file-failure.ts';
-import { isThere } from '../../core/user-folders.ts';
+import { chooseFiles } from '../../core/last-places.ts';
 import type { Asset } from '../../model/scene.ts';
 import type { Dialogs } from '../../platform/host.ts';
 import type { ImportResult } from '../incoming.ts';
@@ -18,22 +18,11 @@ import { pictureSize } from './picture-size.ts';
 /** Files read at a time. */
 const lanes = 4;
 
-/** The first of those that the user has chosen last. */
-let last: string | undefined;
-
 /** Registers the files that a page names, or those that the user chooses. Answers null when that is cancelled. */
 export async function importFiles(dialogs: Dialogs, paths?: unknown): Promise<ImportResult | null> {
-  const chosen = paths ?? (await chooseFiles(dialogs));
-  return Array.isArray(chosen) ? registerFiles(chosen, 'Not a local file.') : null;
-}
-
-/** The dialog begins where the last one ended: on Linux it wouldn't by itself. */
-async function chooseFiles(dialogs: Dialogs): Promise<string[] | null> {
   const filters = [{ name: 'References', extensions: mediaExtensions }];
-  const path = last && (await isThere(dirname(last))) ? { path: last } : {};
-  const chosen = await dialogs.open({ title: 'Import references', several: true, filters, ...path });
-  last = chosen?.[0] ?? last;
-  return chosen;
+  const chosen = paths ?? (await chooseFiles(dialogs, { title: 'Import references', several: true, filters }));
+  return Array.isArray(chosen) ? registerFiles(chosen, 'Not a local file.') : null;
 }
 
 /** `refusal` is said of what is no file: a folder, or a path that leads nowhere. */

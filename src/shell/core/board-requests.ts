@@ -23,6 +23,7 @@ import type { Session } from '../../cloud/core/session.ts';
 import { type TeamBoards, teamBoards } from '../../cloud/core/team-boards.ts';
 import { answer, answerActions, answerWindow } from '../../core/answers.ts';
 import { onDrivesOf } from '../../core/drives.ts';
+import { keepPlacesIn } from '../../core/last-places.ts';
 import type { Collaboration } from '../../hosting/core/collaboration.ts';
 import { answerHosting } from '../../hosting/core/requests.ts';
 import { sourceImports } from '../../imports/core/source-requests.ts';
@@ -108,6 +109,7 @@ export function answerBoardRequests(
   });
   const stills = stillStore(join(cacheDir, 'stills'));
   copyInto(cacheDir);
+  void keepPlacesIn(profile);
   searchWith(async (asset) => (await saver.rescue(asset)) || (await teams.restore(asset)) || saver.takeNew(asset));
   answerMediaRequests(host, cacheDir, stills, read);
   answer(boardBridge.open, opener.open);

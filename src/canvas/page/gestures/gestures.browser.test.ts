@@ -183,6 +183,16 @@ test('the wheel scrolls a long list, and zooms the board beside it', async () =>
   await expect.poll(zoom).toBeLessThan(1);
 });
 
+test('over the rows of a list that has nothing to scroll, the wheel zooms as elsewhere', async () => {
+  const items = [{ id: '0', text: 'Step', checked: false }];
+  await board.show({
+    items: [item('a', { type: 'note', checklist: { version: 1, items }, x: 300, y: 300, w: 200, h: 200 })],
+  });
+  await board.page.hover('.checklist-row textarea');
+  await board.page.mouse.wheel(0, 60);
+  await expect.poll(() => board.page.evaluate(() => boardCamera.camera().z)).toBeLessThan(1);
+});
+
 test('the board can be zoomed while it is dragged', async () => {
   await board.show('a300,300');
   const { mouse } = board.page;
