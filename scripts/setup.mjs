@@ -75,8 +75,8 @@ export async function buildWhatChanged() {
     const files = ['package-lock.json', 'scripts/build.mjs', ...sources];
     if (files.every((file) => statSync(join(root, file)).mtimeMs < mtimeMs)) return;
   }
-  const { buildAll } = await import('./build.mjs');
-  await buildAll();
+  // In a process of its own, whose memory and helpers go with it.
+  if (!run(process.execPath, [join(root, 'scripts/build.mjs')])) throw new Error('Quillfen could not be built.');
 }
 
 function missing(programs) {

@@ -4,6 +4,7 @@ import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { publishReview } from '../../tests/published-review.ts';
 import { startTestService, type TestMember, visit } from '../../tests/service.ts';
 import { chatRoutes } from '../chat/routes.ts';
 import { ask } from '../cloud/core/ask.ts';
@@ -47,9 +48,29 @@ test('the copy of the database finds its files again, and newer ones wait for wh
   });
   expect([await scene.text(), archives()]).toEqual(['yesterday', 2]);
   now += 8 * day;
-  await again.tidy();
+  for (let hour = 0; hour < 24; hour++) await again.tidy();
   await expect.poll(archives).toBe(1);
   await again.stop();
+});
+
+test('a clock that is weeks ahead for a while deletes nothing', async () => {
+  let now = Date.now();
+  const service = await startTestService({ now: () => now });
+  await publishReview(service.member('Mara'), [{ path: 'tests/media/frames-25.mp4', type: 'video' }]);
+  const films = () => service.service.files.ids('reviews').length;
+  const wait = async (hours: number): Promise<void> => {
+    for (let hour = 0; hour < hours; hour++) await service.tidy();
+  };
+  now += 30 * day;
+  await wait(20);
+  now -= 30 * day;
+  await wait(1);
+  now += 30 * day;
+  await wait(20);
+  expect(films()).toBe(1);
+  await wait(5);
+  await expect.poll(films).toBe(0);
+  await service.stop();
 });
 
 test('a studio that has just begun loses an hour at most', async () => {

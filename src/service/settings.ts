@@ -19,11 +19,18 @@ const settingsFile = (folder: string): string => join(folder, 'service.json');
 
 /** Undefined while no service has worked on the folder. */
 export function readSettings(folder: string): Settings | undefined {
+  const file = settingsFile(folder);
   try {
-    return JSON.parse(readFileSync(settingsFile(folder), 'utf8'));
+    return JSON.parse(readFileSync(file, 'utf8'));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-    throw error;
+    if (!(error instanceof SyntaxError)) throw error;
+    throw new Error(
+      `The file ${file} is damaged. Take it from a backup: without its key, everybody has to sign in anew.`,
+      {
+        cause: error,
+      },
+    );
   }
 }
 

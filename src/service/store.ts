@@ -34,7 +34,15 @@ export class Store {
       this.#database.exec('BEGIN IMMEDIATE; COMMIT');
     } catch (cause) {
       this.#database.close();
-      if (!String((cause as NodeJS.ErrnoException).code).startsWith('SQLITE_BUSY')) throw cause;
+      const code = String((cause as NodeJS.ErrnoException).code);
+      if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) {
+        const copy = file.replace(/\.sqlite$/, '-copy.sqlite');
+        throw new Error(
+          `The database ${file} is damaged. Delete it together with ${file}-wal, and give its name to its whole copy, ${copy}.`,
+          { cause },
+        );
+      }
+      if (!code.startsWith('SQLITE_BUSY')) throw cause;
       throw Object.assign(new Error('Another online service already works on this folder.', { cause }), {
         code: 'IN_USE',
       });

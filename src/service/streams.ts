@@ -25,7 +25,9 @@ export class Streams {
 
   /** The stream of one place, such as `board:<id>`, for one member. */
   open(place: string, account: string): Reply {
-    return new Reply(200, { 'Content-Type': 'application/x-ndjson; charset=utf-8' }, (response) => {
+    // A web server in front would hold the lines back until there are many.
+    const headers = { 'Content-Type': 'application/x-ndjson; charset=utf-8', 'X-Accel-Buffering': 'no' };
+    return new Reply(200, headers, (response) => {
       const listener = { account, response };
       const listeners = this.#places.get(place) ?? new Set();
       this.#places.set(place, listeners.add(listener));

@@ -94,12 +94,15 @@ export function createApi(setting: ApiSetting): Api {
       signal: within(patience, signal),
     });
     if (answer.ok) return answer;
-    throw refusal(
-      (await refusalSentence(answer)) ?? 'Board could not be saved. Your local recovery copy is preserved.',
-      answer.status,
-    );
+    const unsaid =
+      answer.status === 413 ? tooLargeOnTheWay : 'Board could not be saved. Your local recovery copy is preserved.';
+    throw refusal((await refusalSentence(answer)) ?? unsaid, answer.status);
   };
 }
+
+/** The service says so itself. What stands in front of it doesn't. */
+const tooLargeOnTheWay =
+  'The web server in front of the online service refuses files of this size. Whoever looks after it can allow them.';
 
 /** Names in lower case, so that ours replace the caller's however he has written them. */
 const plain = (headers: RequestInit['headers']): Record<string, string> => {

@@ -37,6 +37,8 @@ const tables = [
   'ALTER TABLE sessions ADD COLUMN for_pages INTEGER NOT NULL DEFAULT 0',
   // Nobody knows where these were made, and browsers sign in anew.
   'DELETE FROM sessions WHERE for_pages = 1',
+  // Links that whoever looks after the service makes for the owner; nobody else sees them.
+  'ALTER TABLE invitations ADD COLUMN ends_at INTEGER',
 ];
 
 export const teamName = (store: Store): string => store.get<{ name: string }>('SELECT name FROM workspace')?.name ?? '';

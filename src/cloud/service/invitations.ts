@@ -11,14 +11,30 @@ import { setRole } from './members.ts';
 import { hashPassword, type Sender } from './passwords.ts';
 import { endSessions } from './sessions.ts';
 
-export type Invitation = { email: string; invited_at: number };
+export type Invitation = { email: string; invited_at: number; ends_at?: number | null };
 
 export const invitations = ({ store }: Service): Invitation[] =>
-  store.all<Invitation>('SELECT * FROM invitations ORDER BY invited_at DESC, email');
+  store.all<Invitation>('SELECT * FROM invitations WHERE ends_at IS NULL ORDER BY invited_at DESC, email');
 
 export function invite({ store, now }: Service, email: unknown): void {
-  store.run('INSERT OR IGNORE INTO invitations VALUES (?, ?)', readEmail(email), now());
+  store.run(
+    `INSERT INTO invitations (email, invited_at) VALUES (?, ?)
+       ON CONFLICT DO UPDATE SET invited_at = excluded.invited_at, ends_at = NULL WHERE ends_at IS NOT NULL`,
+    ...[readEmail(email), now()],
+  );
 }
+
+/** For an owner who has forgotten the password: a link to a new one, good for an hour. */
+export function ownersLink(service: Pick<Service, 'store' | 'now' | 'key' | 'origin'>): string {
+  const { store, now } = service;
+  const { email } = store.get<{ email: string }>("SELECT email FROM accounts WHERE role = 'owner'") ?? {};
+  if (!email) throw new Error('Nobody owns this workspace yet. The first one to sign up does.');
+  const invitation = { email, invited_at: now(), ends_at: now() + hour };
+  store.run('INSERT OR REPLACE INTO invitations VALUES (?, ?, ?)', email, invitation.invited_at, invitation.ends_at);
+  return invitationLink(service, invitation);
+}
+
+const hour = 60 * 60 * 1000;
 
 /** The same for a board that the newcomer is to find there. */
 export function inviteTo(service: Service, board: string, email: unknown, role: string): void {
@@ -42,16 +58,20 @@ export function withdraw({ store }: Service, email: string): void {
 }
 
 /** The secret of an invitation follows from the service's key, so that the owner can see the link again. */
-const invitationCode = ({ key }: Service, { email, invited_at }: Invitation): string =>
+const invitationCode = ({ key }: Pick<Service, 'key'>, { email, invited_at }: Invitation): string =>
   createHmac('sha256', key).update(`invitation ${invited_at} ${email.toLowerCase()}`).digest('base64url').slice(0, 22);
 
-export const invitationLink = (service: Service, invitation: Invitation): string =>
+export const invitationLink = (service: Pick<Service, 'key' | 'origin'>, invitation: Invitation): string =>
   `${service.origin}/auth/signin?invited=${invitationCode(service, invitation)}`;
 
 /** The invitation of a link; people also paste the whole link. */
 export function invitationOf(service: Service, pasted = ''): Invitation | undefined {
   const code = Buffer.from(/(?:invited=)?([\w-]{22})$/.exec(pasted.trim())?.[1] ?? '');
-  return invitations(service).find((each) => {
+  const open = service.store.all<Invitation>(
+    'SELECT * FROM invitations WHERE ends_at IS NULL OR ends_at > ?',
+    service.now(),
+  );
+  return open.find((each) => {
     const wanted = Buffer.from(invitationCode(service, each));
     return wanted.length === code.length && timingSafeEqual(wanted, code);
   });

@@ -21,6 +21,7 @@ import { liveStore, liveTables, tellOfLive } from './live-store.ts';
 export const liveBoards: Subject = {
   name: 'live boards',
   tables: liveTables,
+  tidy: (service) => liveStore(service).forgetOld(),
 
   handlers: (service) => {
     const { store, now } = service;

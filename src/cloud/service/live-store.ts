@@ -36,6 +36,8 @@ export const liveTables: Migrations = [
 
 /** Whoever is behind by more lists, or by more changes, reads the whole board. */
 const keptLists = 2000;
+/** In milliseconds. Revisions rise with the clock. */
+const longestKnown = 180 * 24 * 60 * 60 * 1000;
 /** Signs of JSON. */
 const leastRewritten = 256 * 1024;
 /** In bytes: the service also needs room for what it does with them. */
@@ -207,12 +209,26 @@ class LiveStore {
   }
 
   /** Each revision that there ever was is known for good, unless an older copy of the folder has been restored. */
-  knows = (id: string, revision: number): boolean =>
+  knows(id: string, revision: number): boolean {
+    const oldest = 'SELECT min(revision) AS revision FROM live_lists WHERE board = ?';
+    return this.#has(id, revision) || revision < this.#store.get<{ revision: number }>(oldest, id)!.revision;
+  }
+
+  #has = (id: string, revision: number): boolean =>
     !!this.#store.get('SELECT 1 FROM live_lists WHERE board = ? AND revision = ?', id, revision);
+
+  /** Nobody sends a list again after so long. */
+  forgetOld(): void {
+    this.#store.run(
+      `DELETE FROM live_lists WHERE revision < ? AND changes IS NULL
+         AND revision < (SELECT revision FROM live_scenes WHERE live_scenes.board = live_lists.board)`,
+      this.#now() - longestKnown,
+    );
+  }
 
   /** What is new since a revision; nothing when that can't be said. */
   since(id: string, revision: number): { changes: readonly Change[]; media: ReadonlySet<string> } | undefined {
-    if (!this.knows(id, revision)) return undefined;
+    if (!this.#has(id, revision)) return undefined;
     const lists = this.#lists(id, revision);
     if (lists.length > keptLists || lists.some(({ changes }) => changes === null)) return undefined;
     const changes = lists.flatMap((list) => JSON.parse(list.changes!) as Change[]);

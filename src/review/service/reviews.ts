@@ -9,7 +9,7 @@ import { limits } from '../../model/scene.ts';
 import { startOf } from '../../model/start-of.ts';
 import { Refusal } from '../../service/refusal.ts';
 import { largestBody } from '../../service/request.ts';
-import { dropStrays } from '../../service/strays.ts';
+import { dropStrays, foundAgain } from '../../service/strays.ts';
 import { on, type Service, type Subject, type Upload, type UploadKind } from '../../service/subject.ts';
 import { type ListedReview, reviewLimits, reviewTypes, type SnapshotItem, shownByBrowsers } from '../published.ts';
 import { reviewRoutes } from '../routes.ts';
@@ -105,7 +105,17 @@ export const reviews: Subject = {
   uploads: ({ store }) => ({ review: reviewMedia(store) }),
 
   tidy(service) {
-    dropMedia(service);
+    const { store, now } = service;
+    const ended = store.all<{ id: string }>(
+      `SELECT id FROM reviews WHERE status = 'published' AND expires_at < ?
+         AND id IN (SELECT review FROM review_files WHERE coalesce(file, still, note) IS NOT NULL)`,
+      now(),
+    );
+    const ids = ended.map(({ id }) => id);
+    dropMedia(
+      service,
+      foundAgain(service, 'ended reviews', ids).map(({ id }) => id),
+    );
     dropStrays(service, folder, 'SELECT file AS id FROM review_files WHERE file IS NOT NULL');
   },
 
@@ -188,18 +198,22 @@ function reviewMedia(store: Service['store']): UploadKind {
   };
 }
 
-/** Media go with their link; what was said about them stays. Nobody goes on with a publish after a day. */
-function dropMedia({ store, files, now }: Service): void {
+/**
+ * Media go with their link, once that has been revoked or is among those that have `ended`; what was said about them stays.
+ * Nobody goes on with a publish after a day.
+ */
+function dropMedia({ store, files, now }: Service, ended: readonly string[] = []): void {
   const released = store.write(() => {
     store.run(
       `UPDATE reviews SET status = 'revoked' WHERE status = 'draft' AND created_at < @old
          AND id NOT IN (SELECT target FROM uploads WHERE kind = 'review' AND started_at >= @old)`,
       { old: now() - day },
     );
-    const ended = `coalesce(file, still, note) IS NOT NULL AND review IN
-      (SELECT id FROM reviews WHERE status = 'revoked' OR (status = 'published' AND expires_at < ?))`;
-    const gone = store.all<{ file: string | null }>(`SELECT file FROM review_files WHERE ${ended}`, now());
-    if (gone.length) store.run(`UPDATE review_files SET file = NULL, still = NULL, note = NULL WHERE ${ended}`, now());
+    const isOver = `coalesce(file, still, note) IS NOT NULL AND review IN
+      (SELECT id FROM reviews WHERE status = 'revoked' OR id IN (SELECT value FROM json_each(?)))`;
+    const over = JSON.stringify(ended);
+    const gone = store.all<{ file: string | null }>(`SELECT file FROM review_files WHERE ${isOver}`, over);
+    if (gone.length) store.run(`UPDATE review_files SET file = NULL, still = NULL, note = NULL WHERE ${isOver}`, over);
     return gone;
   });
   for (const { file } of released) if (file) void files.drop(folder, file).catch(console.error);

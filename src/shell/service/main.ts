@@ -4,16 +4,21 @@ import { randomBytes } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import { ownersLink } from '../../cloud/service/invitations.ts';
 import { isServiceAddress } from '../../cloud/team-link.ts';
 import { proxiesIn, proxyFor, wayOut } from '../../service/proxies.ts';
 import { endGuest, type Introduction, proof, readSettings, usualFolder } from '../../service/settings.ts';
+import { Store } from '../../service/store.ts';
 import { startService } from './start.ts';
+import { subjects } from './subjects.ts';
 
 const usage = `npm run service -- [options]
 
   --folder <path>      where the service keeps everything (~/Quillfen Service)
   --port <number>      43190 unless another one was kept there
   --address <origin>   where others reach it, such as https://boards.example.com; kept until another is named, '' for none
+  --new-password       while the service is stopped: makes a link with which the owner sets a new password, once and
+                       within an hour
   --rest-after <min>   ends by itself after so many minutes in which nobody has used it
 `;
 
@@ -31,10 +36,12 @@ try {
       port: { type: 'string' },
       address: { type: 'string' },
       'rest-after': { type: 'string' },
+      'new-password': { type: 'boolean' },
       help: { type: 'boolean' },
     },
   });
   if (values.help) console.log(usage);
+  else if (values['new-password']) console.log(linkForOwner(resolve(values.folder ?? usualFolder())));
   else await run(values);
 } catch (error) {
   console.error((error as Error).message);
@@ -68,6 +75,20 @@ async function run(values: { folder?: string; port?: string; address?: string; '
     `The online service listens at ${here}, on this computer alone, and keeps its data in ${folder}.`,
     ...(origin === here ? [] : [`Others reach it at ${origin}.`]),
   );
+}
+
+function linkForOwner(folder: string): string {
+  const settings = readSettings(folder);
+  if (!settings) throw new Error(`No service has worked on the folder ${folder} yet.`);
+  const store = new Store(join(folder, 'service.sqlite'));
+  try {
+    if (store.isOlder(subjects)) throw new Error('Start the service once after its update, and stop it again.');
+    const origin = settings.address ?? `http://127.0.0.1:${settings.port}`;
+    const link = ownersLink({ store, now: Date.now, key: Buffer.from(settings.key, 'base64url'), origin });
+    return `Start the service, and open this link within an hour to set a new password:\n${link}`;
+  } finally {
+    store.close();
+  }
 }
 
 /** Whoever runs the service for a team goes before the application on the same computer, which has its own. */

@@ -90,7 +90,8 @@ export function peoplePages(service: Service): Handler[] {
             ),
           )}
         </div>
-        <p class="hint">Who has forgotten the password is invited again, and keeps the account.</p>
+        <p class="hint">Who has forgotten the password, or lost a computer, is invited again and keeps the account. The new password signs out
+          whoever used the old one.</p>
         <h2>Name of the workspace</h2>
         <form method="post" class="card add">
           <input name="workspace" value="${teamName(store)}" aria-label="Name of the workspace" maxlength="100" required />

@@ -3,7 +3,7 @@ import { startTestService, type TestService } from '../../../../tests/service.ts
 import { readSettings } from '../../../service/settings.ts';
 import { ask } from '../../core/ask.ts';
 import { accountRoutes } from '../../routes.ts';
-import { invitationLink, invitations, invite } from '../invitations.ts';
+import { invitationLink, invitations, invite, ownersLink } from '../invitations.ts';
 
 let service: TestService;
 let now = Date.now();
@@ -102,6 +102,20 @@ test('a new password leaves nothing of the old one, however far a sign-in had co
   // What a browser has opens pages alone: other programs on this computer may get it as well.
   expect(await status({ Cookie: renewed.cookie }, '/account')).toBe(200);
   expect(await status({ Authorization: `Bearer ${renewed.cookie.split('=')[1]}` })).toBe(401);
+});
+
+test('whoever looks after the service helps an owner who has forgotten the password', async () => {
+  const shown = async (link: string) => /<h1>(.*?)<\/h1>/.exec(await (await fetch(link)).text())?.[1];
+  const late = ownersLink(service.service);
+  now += 61 * 60_000;
+  expect(await shown(late)).toBe('Sign in');
+  const link = ownersLink(service.service);
+  expect(invitations(service.service)).toEqual([]);
+  expect(await shown(link)).toBe('Set a new password');
+  const mara = { name: 'Mara', email: 'mara@northlight.example', password: 'correct horse', create: '1' };
+  expect((await send('/auth/signin', { ...mara, invited: link })).status).toBe(303);
+  expect((await send('/auth/signin', { email: mara.email, password: mara.password })).status).toBe(303);
+  expect((await send('/auth/signin', { ...mara, invited: link })).text).toContain('This invitation link isn’t valid.');
 });
 
 test('what a browser has for this computer gives nobody rights, since other programs here get it as well', async () => {

@@ -66,8 +66,9 @@ export function signInPages(service: Service): Handler[] {
     return { name: isKnown ? browser : senderOf(request.message, service), isKnown };
   }
 
-  const hasAccount = ({ email = '' }: Fields): boolean =>
-    !!store.get('SELECT 1 FROM accounts WHERE email = ?', email.trim());
+  const memberOf = (email: string) =>
+    store.get<{ name: string }>('SELECT name FROM accounts WHERE email = ?', email.trim());
+  const hasAccount = ({ email = '' }: Fields): boolean => !!memberOf(email);
 
   async function signIn(request: Pick<Incoming, 'message'>, { email = '', password = '' }: Fields): Promise<string> {
     if (email.trim().length > longestEmail) throw new Refusal(400, 'Enter an email address.', { about: 'email' });
@@ -172,6 +173,8 @@ export function signInPages(service: Service): Handler[] {
     const invitation = invitationOf(service, wish.invited);
     // Whoever comes by a link that has been used has an account already, as a rule.
     const isUsed = !!wish.invited && !invitation && !refusal && !isFirst;
+    // For a member, an invitation is the way to a new password.
+    const isReset = !!invitation && hasAccount(invitation);
     const isNew = isFirst || (!isUsed && Boolean(wish.create ?? wish.invited));
     const other = new URLSearchParams({
       ...(wish.desktop && { desktop: wish.desktop }),
@@ -186,19 +189,23 @@ export function signInPages(service: Service): Handler[] {
       html`<label><span>${label}</span>${input}</label>
         ${about === name && html`<p class="field-error" role="alert">${refusal!.message}</p>`}`;
     const email = fields.email ?? invitation?.email ?? '';
+    const title = isReset ? 'Set a new password' : isNew ? 'Create an account' : 'Sign in';
+    const { name = '' } = isReset ? memberOf(invitation.email)! : fields;
     return formPage(
       service,
-      { title: isNew ? 'Create an account' : 'Sign in', status: refusal?.status ?? 200 },
-      html`<h1>${isNew ? 'Create an account' : 'Sign in'}</h1>
+      { title, status: refusal?.status ?? 200 },
+      html`<h1>${title}</h1>
         <p>
           ${
             isFirst
               ? 'You are the first here, so this workspace will be yours. If somebody has invited you, paste their link on Home instead.'
               : isUsed
                 ? 'This invitation has been used. Sign in with the account that was made with it, or ask for a new one.'
-                : invitation
-                  ? `${ownerName()} invites you to ${teamName(store)}.`
-                  : 'Use your invited email address.'
+                : isReset
+                  ? `For your account at ${teamName(store)}. Whoever is signed in with the old one is signed out.`
+                  : invitation
+                    ? `${ownerName()} invites you to ${teamName(store)}.`
+                    : 'Use your invited email address.'
           }
         </p>
         <form method="post" action="/auth/signin">
@@ -208,9 +215,9 @@ export function signInPages(service: Service): Handler[] {
             field(
               'name',
               'Name',
-              html`<input name="name" value="${fields.name ?? ''}" autocomplete="name" maxlength="100" required
+              html`<input name="name" value="${name}" autocomplete="name" maxlength="100" required
                 data-wrong="Enter a name."
-                ${about === 'name' && html`class="invalid"`} ${!fields.name && html`autofocus`} />`,
+                ${about === 'name' && html`class="invalid"`} ${!name && html`autofocus`} />`,
             )
           }
           ${field(
@@ -226,7 +233,7 @@ export function signInPages(service: Service): Handler[] {
             html`<input name="password" type="password" required ${isNew && html`minlength="8"`}
               data-wrong="${isNew ? 'A password has at least 8 characters.' : 'Enter your password.'}"
               autocomplete="${isNew ? 'new' : 'current'}-password" ${about === 'password' && html`class="invalid"`}
-              ${!isNew && email && html`autofocus`} />`,
+              ${(isReset || !isNew) && email && html`autofocus`} />`,
           )}
           ${
             isFirst &&
@@ -250,7 +257,7 @@ export function signInPages(service: Service): Handler[] {
                     placeholder="From the owner of your workspace" ${about === 'invited' && html`class="invalid"`} />`,
                 )
           }
-          <button class="primary wide">${isNew ? 'Create account' : 'Sign in'}</button>
+          <button class="primary wide">${isReset ? 'Set password' : isNew ? 'Create account' : 'Sign in'}</button>
         </form>
         ${
           !isFirst &&
