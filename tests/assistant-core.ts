@@ -36,8 +36,10 @@ export async function startAssistantCore(pages: string) {
     hasKey: true,
     view: undefined as Fields | undefined,
     isDetached: false,
+    isDamaged: false,
   };
   const load = async (owner: string): Promise<OwnerState> => {
+    if (now.isDamaged) throw Object.assign(new Error('Damaged.'), { code: 'HISTORY_DAMAGED' });
     const state = states.get(owner) ?? { sessions: [], preferences: { approvalMode: 'automatic', paused: false } };
     states.set(owner, state);
     return state;
@@ -85,6 +87,9 @@ export async function startAssistantCore(pages: string) {
           const session = (await load(owner)).sessions.find((each) => each.id === id);
           if (!session) throw new Error('This conversation is no longer there.');
           return session;
+        },
+        async beginAnew() {
+          now.isDamaged = false;
         },
         async create(owner, boardKey) {
           const time = { created: Date.now(), updated: Date.now() };

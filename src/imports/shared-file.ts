@@ -85,7 +85,8 @@ export function sentName(disposition: string, otherwise: string): string {
   return fileNameWith('_', name.replace(/^.*\//s, ''));
 }
 
-function decoded(text: string, otherwise = text): string {
+/** As people read it, where it can be. */
+export function decoded(text: string, otherwise = text): string {
   try {
     return decodeURIComponent(text);
   } catch {

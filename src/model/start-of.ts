@@ -16,3 +16,9 @@ export function startInBytes(text: string, most: number): string {
   while (encoder.encode(start).length > most) start = startOf(start, start.length - 1);
   return start;
 }
+
+/** A file's name, cut before its ending: that says what it is. */
+export function shortName(name: string, longest: number): string {
+  const [ending = ''] = /\.[^.\s]{1,12}$/.exec(name) ?? [];
+  return startOf(name.slice(0, name.length - ending.length), longest - ending.length) + ending;
+}

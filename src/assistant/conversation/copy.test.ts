@@ -37,6 +37,19 @@ test('a failed step says the sentence that its tool gave', () => {
     details: result,
   });
   expect(toolError({ text: 'frame', result: 'No frame.' })).toEqual({ text: 'No frame.', details: '' });
+  for (const error of [
+    'The arguments of this call are no JSON object. Call the tool again with valid ones.',
+    'Choose current board object IDs and their collection.',
+    'Fitting boundaries requires groupIds only.',
+    'Apply table changes separately.',
+  ])
+    expect(toolError({ result: JSON.stringify({ error }) }).text).toMatch('Kestle looks for another way.');
+  for (const error of [
+    'This board is view only.',
+    'An object or its containing group/layer is locked: Lamp',
+    'Up to 40 columns are supported.',
+  ])
+    expect(toolError({ result: JSON.stringify({ error }) }).text).toBe(error);
   const forModel = '{"error":"Call use_current_board first."}';
   expect(toolError({ result: forModel, errorCode: 'BOARD_AUTHORIZATION_REQUIRED' })).toEqual({
     text: expect.stringContaining('Say which board you mean'),

@@ -58,7 +58,9 @@ export type ToolMessage = { text?: string; result?: string; errorStatus?: number
 
 export function toolError({ text, result, errorStatus, errorCode }: ToolMessage): ErrorCopy {
   const failure = { status: errorStatus, code: errorCode };
-  const error = (result && errorCode && ofModel[errorCode]) || errorIn(result);
+  const given = errorIn(result);
+  const error =
+    (result && errorCode && ofModel[errorCode]) || (isForModel.test(given?.split(': ')[0] ?? '') ? otherWay : given);
   if (!error) return errorCopy({ ...failure, message: result || text });
   return { text: errorCopy({ ...failure, message: error }).text, details: details(result!, failure) };
 }
@@ -71,7 +73,16 @@ const ofModel: Readonly<Record<string, string>> = {
   DECLINED: 'You declined this.',
   PAUSED: 'You have paused changes by Kestle. In its settings you can let it go on.',
   UNCERTAIN: 'This may have been done before. Kestle looks at the board before it tries again.',
+  STALE_TARGET: 'Somebody has changed this meanwhile. Kestle left it as it is, and looks again first.',
+  NEEDS_DESTINATION: 'Kestle doesn’t know where to. Say the place as x and y, or how things are to be arranged.',
+  NARROW_SCOPE: 'This is more than a quick change. Kestle goes on with its main model.',
 };
+
+const otherWay = 'This try didn’t fit, and changed nothing. Kestle looks for another way.';
+
+/** Sentences that tell a model how to call its tools: they name ids, arguments or other tools, or order it to look again. Behind a colon stand names of the user's. */
+const isForModel =
+  /\b(IDs?|JSON|Inspect|Retry|retry|Call|Supply|Bind|Invalid|Unsupported|Unknown|separately|[a-z]+(?:_[a-z]+)+|[a-z]+[A-Z]\w*)\b|^(?:Choose (?:an? )?(?:current|editable|exact|existing|stacking)|Apply|Reorder|Select an?) /;
 
 /** The sentence in a result such as `{"error":"Choose a timestamp."}`. */
 function errorIn(result?: string): string | undefined {

@@ -1,5 +1,9 @@
 // How the assistant is to talk. Each request to a model begins with these rules.
 
+/** What `blocksOf` knows. The page shows all else as it was typed. */
+export const replyMarks =
+  'Write replies with these marks alone: headings with # to ###, lists whose every line begins with "- ", **bold**, `code`, code between lines of ```, and [links](https://…). Tables, numbered or nested lists, italics and deeper headings are shown as raw signs: put such things into words or plain lists.';
+
 export const replyStyle = [
   'Reply plainly, briefly and usefully. You may mirror a casual user, but without forced humour, swearing or overfamiliarity.',
   'Begin with the answer or with what actually happened; for a finished change, say in one line what was added or linked. An everyday question gets a conversational reply, not a report.',

@@ -28,6 +28,8 @@ export type Routes = {
   connection: Route<undefined, Connection>;
   appearance: Route<undefined, Record<string, string>>;
   new: Route<Done, ShownConversation>;
+  /** Leaves conversations that can't be read where they are, under another name. */
+  'begin-anew': Route<Done, Done>;
   send: Route<
     {
       id: string;

@@ -112,7 +112,8 @@ export function assistantService(parts: AssistantParts): AssistantService {
       // Nothing of it is drawn then, and whoever waits for a picture does so in vain.
       if ((await window.bounds()).state === 'minimized')
         throw new Error('The board can’t be seen while its window is minimized. Open the window, and try again.');
-      const data = Buffer.from(await window.capture()).toString('base64');
+      const { captureForModel } = await import('./model-pictures.ts');
+      const data = Buffer.from(await captureForModel(await window.capture())).toString('base64');
       return { content: [{ type: 'image', mimeType: 'image/png', data }] };
     },
     async 'workbench-open'() {

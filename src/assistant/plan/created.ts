@@ -5,7 +5,7 @@ import { itemLocked } from '../../canvas/visibility.ts';
 import { type DrawingAction, drawingRecord } from '../../model/drawings.ts';
 import { centerOf } from '../../model/rotation.ts';
 import { checklistText } from '../../model/rows.ts';
-import type { Annotation, Asset, Item, Rect, Scene } from '../../model/scene.ts';
+import type { Annotation, Asset, Item, Rect, Scene, Size } from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
 import { freePlaces } from './free-place.ts';
 import type { Action } from './plan.ts';
@@ -13,6 +13,8 @@ import type { Action } from './plan.ts';
 /** What only the board's page knows. */
 export type Surroundings = {
   assets: ReadonlyMap<string, Asset>;
+  /** Of pictures and films, by asset id. */
+  sizes: ReadonlyMap<string, Size>;
   uid(): string;
   /** What the user sees of the board. */
   view: Rect;
@@ -33,7 +35,8 @@ export function applyCreations(scene: Scene, actions: readonly Action[], around:
     else if (kind === 'group') addGroup(copy, action, around);
     else {
       const made = item(action, around);
-      const placed = { ...made, x: x ?? center.x, y: y ?? center.y, w: w || made.w, h: h || made.h };
+      const size = fitted({ w: w || made.w, h: h || made.h }, around.sizes.get(made.assetId ?? ''));
+      const placed = { ...made, x: x ?? center.x, y: y ?? center.y, ...size };
       copy.items.push(placed);
       if (x === undefined && y === undefined) homeless.push(placed);
     }
@@ -43,6 +46,12 @@ export function applyCreations(scene: Scene, actions: readonly Action[], around:
   const places = freePlaces(others, homeless, around.view);
   for (const [at, item] of homeless.entries()) Object.assign(item, places[at]);
   return copy;
+}
+
+/** Pictures keep their shape within the box. */
+function fitted(box: Size, size = box): Size {
+  const scale = Math.min(box.w / size.w, box.h / size.h);
+  return { w: size.w * scale, h: size.h * scale };
 }
 
 /** Before anything changes. */

@@ -4,6 +4,7 @@
 import { requireRoom } from '../../model/room.ts';
 import { type Asset, type Group, type Item, limits, type Point, type Scene, type Size } from '../../model/scene.ts';
 import { copyScene } from '../../model/scene-copy.ts';
+import { shortName } from '../../model/start-of.ts';
 import type { ImportedFile, ImportResult } from '../imported.ts';
 import type { Action } from './plan.ts';
 
@@ -148,7 +149,7 @@ function categoryOf({ importId, asset: { type, name } }: ImportedFile, plan: rea
 }
 
 /** A longer name would be refused with the whole board. */
-const nameWithin = (name: string): string => name.slice(0, limits.name);
+const nameWithin = (name: string): string => shortName(name, limits.name);
 
 const emptyGroup = (id: string, name: string, { x, y }: Point): Group => ({
   ...{ id, name: nameWithin(name), x, y, collapsed: false, keepEmpty: true },

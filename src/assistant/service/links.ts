@@ -2,6 +2,7 @@
 
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
+import { people } from '../../cloud/service/members.ts';
 import { hash } from '../../cloud/service/sessions.ts';
 import { fields, isText } from '../../model/reading.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -48,7 +49,14 @@ export function createLinks(service: Service) {
   /** Where the browser goes. What it brings back counts once. */
   function begin(account: string, site: Site): string {
     const { client, accepted } = clientOf(service, site) ?? {};
-    if (!client || !accepted) throw notSetUp(site);
+    if (!client || !accepted) {
+      const owner = people(store)[0]!;
+      const way =
+        account === owner.id
+          ? 'Enter a client for it in Home, under Assistant.'
+          : `${owner.name} can enter a client for it in Home, under Assistant.`;
+      throw notSetUp(site, way);
+    }
     const state = randomBytes(32).toString('base64url');
     store.write(() => {
       store.run('DELETE FROM assistant_linking WHERE at < ?', now() - lifetime);

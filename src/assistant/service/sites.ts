@@ -38,7 +38,9 @@ export const sites: Readonly<Record<Site, About>> = {
   },
 };
 
-export const notSetUp = (site: Site): Refusal => new Refusal(503, `${sites[site].name} is not set up on this service.`);
+/** `way` says who can do it, and where. */
+export const notSetUp = (site: Site, way = ''): Refusal =>
+  new Refusal(503, `${sites[site].name} is not set up on this service. ${way}`.trim());
 export const notLinked = (site: Site): Refusal =>
   new Refusal(401, `${sites[site].name} is not linked. Link it in the assistant’s settings.`);
 export const expired = (site: Site): Refusal =>

@@ -29,7 +29,10 @@ async function linked(): Promise<void> {
 test('without a client nothing can be linked, and only the owner enters one', async () => {
   expect(await ask(mara, routes.mail, {})).toMatchObject({ linked: false, configured: false });
   await expect(ask(mara, routes.linkMail, {})).rejects.toThrow('Gmail is not set up on this service.');
-  await expect(ask(mara, routes.linkDropbox, {})).rejects.toThrow('Dropbox is not set up on this service.');
+  await expect(ask(mara, routes.linkDropbox, {})).rejects.toThrow('Dropbox is not set up on this service. Enter');
+  await expect(ask(ilse, routes.linkMail, {})).rejects.toThrow(
+    'Mara can enter a client for it in Home, under Assistant.',
+  );
   expect((await visit(ilse, '/assistant/clients', { site: 'google', client: 'a', secret: 'b' })).status).toBe(403);
   const wrong = await visit(mara, '/assistant/clients', { site: 'google', client: 'a', secret: 'b' });
   expect(wrong.text).toContain('Google doesn’t know this client');

@@ -2,7 +2,7 @@
 // together.
 
 import { boardRules } from '../../system-rules.ts';
-import { replyStyle } from '../reply-style.ts';
+import { replyMarks, replyStyle } from '../reply-style.ts';
 
 const rules = [
   'You are Kestle, the assistant inside Quillfen, a board for pictures, films, notes and tables. You work in the user’s open board with your tools, by the permissions and the Undo of the app.',
@@ -12,4 +12,4 @@ const rules = [
   'When a tool refuses, read its sentence, look again, and correct the call. Never repeat a change that is done; after an uncertain one look at the board first.',
 ];
 
-export const instructions = [replyStyle, ...rules, ...boardRules].join('\n');
+export const instructions = [replyStyle, replyMarks, ...rules, ...boardRules].join('\n');

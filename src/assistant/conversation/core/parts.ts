@@ -18,6 +18,8 @@ export type Store = {
   save(owner: string, ...changed: StoredConversation[]): Promise<void>;
   create(owner: string, boardKey: string): Promise<StoredConversation>;
   get(owner: string, id: string): Promise<StoredConversation>;
+  /** Puts a file aside that can't be read. It stays, under another name. */
+  beginAnew(owner: string): Promise<void>;
 };
 
 /** A tool as a model is told of it. */

@@ -145,6 +145,16 @@ test('after a change whose end nobody knows, the model has to look before it may
   expect(outputs()[1]).toContain('may have been carried out');
 });
 
+test('of two messages at the same moment one is worked on, and nothing is kept of the other', async () => {
+  const runtime = await start();
+  model.next('Yes.');
+  const { id } = (await runtime.route(owner, 'new', {})) as StoredConversation;
+  const sent = await Promise.allSettled(['One', 'Two'].map((text) => runtime.route(owner, 'send', { id, text })));
+  expect(sent.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  await idle(runtime);
+  expect(said()).toEqual(['user: One', 'assistant: Yes.']);
+});
+
 test('broken arguments and refused tools are read by the model, not by the user', async () => {
   const runtime = await start();
   model.next(call('edit_board', '{"plan": {'));

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { spoken } from '../../../core/file-failure.ts';
 import { demand, type Fields, fields, isList, isOneOf, isText } from '../../../model/reading.ts';
+import { pictureForModel } from '../../core/model-pictures.ts';
 import type { Accounts } from '../../core/sources/accounts.ts';
 import type { UserAnswer } from '../approvals.ts';
 import { type Attachment, jobOf, type Preferences, type StoredConversation } from '../conversation.ts';
@@ -35,10 +36,17 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
   const { use } = createCalls(options, showing, questions);
   const connection = createConnection(options);
 
+  /** Conversations for which a request is being prepared: whoever comes second has to wait, and nothing of his is kept. */
+  const taken = new Set<string>();
+  function take(id: string): void {
+    demand(!active.has(id) && !taken.has(id), 'The assistant is still working on this conversation.');
+    taken.add(id);
+  }
+
   /** The work goes on behind the answer. */
-  async function start(given: Pick<ActiveRun, 'owner' | 'session' | 'requestId'> & Partial<ActiveRun>) {
+  function start(given: Pick<ActiveRun, 'owner' | 'session' | 'requestId'> & Partial<ActiveRun>): void {
     const { session, owner } = given;
-    demand(!active.has(session.id), 'The assistant is still working on this conversation.');
+    taken.delete(session.id);
     const run: ActiveRun = {
       id: randomUUID(),
       started: Date.now(),
@@ -120,7 +128,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
 
   const attachmentsOf = (owner: string, given: unknown): Promise<Attachment[]> =>
     Promise.all(
-      (isList(given, 100) ? given : []).map((attachment) => {
+      (isList(given, 100) ? given : []).map(async (attachment) => {
         const { kind, name, url, text } = fields(attachment);
         if (kind === 'video') {
           demand(!!videoStore, 'Video references are unavailable here.');
@@ -132,7 +140,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
           kind === 'image' && isText(url) && /^data:image\/(png|jpeg|webp);base64,/.test(url),
           'Unknown attachment.',
         );
-        return { kind, name, url };
+        return { kind, name, url: await pictureForModel(url) };
       }),
     );
 
@@ -145,6 +153,14 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
     make(session);
     await store.save(owner, session);
     return done;
+  }
+
+  /** The next start shows it again. */
+  async function remember(owner: string, { id }: StoredConversation): Promise<void> {
+    const { preferences } = await store.load(owner);
+    if (preferences.current === id) return;
+    preferences.current = id;
+    await store.save(owner);
   }
 
   const account = async (action: keyof Accounts) => {
@@ -171,14 +187,25 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       return { ...rest, preferences: (await store.load(owner)).preferences };
     },
     appearance: () => options.appearance(),
-    new: async (owner) => shown(await store.create(owner, await connection.boardKey())),
+    async new(owner) {
+      const session = await store.create(owner, await connection.boardKey());
+      await remember(owner, session);
+      return shown(session);
+    },
+    async 'begin-anew'(owner) {
+      await store.beginAnew(owner);
+      return done;
+    },
 
     async send(owner, body) {
       const { text, attachments, basic, asks, email, mode } = body;
       demand(isText(text) && text.trim() !== '', 'Write a message first.');
       const session = await conversation(owner, body);
-      demand(!active.has(session.id), 'The assistant is still working on this conversation.');
-      const sent = await attachmentsOf(owner, attachments);
+      take(session.id);
+      const sent = await attachmentsOf(owner, attachments).catch((error) => {
+        taken.delete(session.id);
+        throw error;
+      });
       const id = randomUUID();
       const run = {
         ...{ id, owner, session, requestId: id, basic: basic === true, asks: asks === true, mode },
@@ -196,14 +223,15 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       session.updated = message.time;
       closeCalls(session);
       inputOf(session).push(asInput(whole));
-      await start(run);
+      start(run);
       showing.showNow(owner, session);
+      await remember(owner, session);
       return done;
     },
     async resume(owner, body) {
       const session = await conversation(owner, body);
       const requestId = session.pending?.requestId;
-      demand(!!requestId && !active.has(session.id), 'There is no unfinished work here.');
+      demand(!!requestId && !active.has(session.id) && !taken.has(session.id), 'There is no unfinished work here.');
       const request = requestOf({ session, requestId });
       demand(!!request, 'There is no unfinished work here.');
       delete request.outcome;
@@ -213,7 +241,7 @@ export async function createRuntime(options: RuntimeOptions): Promise<Runtime> {
       const basic = request.permissions?.board === false;
       const asks = request.asks === true;
       const email = request.permissions?.email !== false;
-      await start({ owner, session, requestId, continuationOf: requestId, basic, asks, email, mode: session.via });
+      start({ owner, session, requestId, continuationOf: requestId, basic, asks, email, mode: session.via });
       return done;
     },
     async stop(owner, body) {

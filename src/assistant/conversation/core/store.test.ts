@@ -77,13 +77,19 @@ test('whoever keeps the texts may die, and no conversation goes with them', asyn
   expect((await start().load('mara')).sessions).toEqual([other, session]);
 });
 
-test('a damaged file is never replaced', async () => {
+test('a damaged file is never replaced, but put aside for whoever wants to begin anew', async () => {
   await start().create('mara', 'stairs');
   const path = join(folder, (await files())[0]!);
   await writeFile(path, 'damaged');
   const store = start();
   await expect(store.create('mara', 'lamps')).rejects.toThrow('The existing copy has been preserved.');
   expect(await readFile(path, 'utf8')).toBe('damaged');
+  await store.beginAnew('mara');
+  const [aside] = (await readdir(folder)).filter((name) => name.includes('.damaged-'));
+  expect(await readFile(join(folder, aside!), 'utf8')).toBe('damaged');
+  await store.create('mara', 'lamps');
+  await store.beginAnew('mara');
+  expect((await start().load('mara')).sessions).toHaveLength(1);
 });
 
 test('conversations of the earlier panel come along once, each to its owner', async () => {

@@ -1,7 +1,7 @@
 // Every user's conversations, which nobody else can read: kept in memory, and in one encrypted file for each user.
 
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
@@ -34,12 +34,14 @@ type Kept = {
 export function createStore({ folder, secrets, earlier, open = inThread }: StoreSetting): Store {
   const kept = new Map<string, Promise<Kept>>();
 
+  const pathOf = (owner: string): string => join(folder, `${sha256(owner)}.enc`);
+
   async function read(owner: string): Promise<Kept> {
     if (!(await secrets.available())) throw new Error('Secure conversation storage is unavailable.');
-    const file = open(join(folder, `${sha256(owner)}.enc`), await secrets.key());
+    const file = open(pathOf(owner), await secrets.key());
     const stored = await file.read().catch((cause) => {
       const damaged = 'Assistant history could not be opened. The existing copy has been preserved.';
-      throw new Error(damaged, { cause });
+      throw Object.assign(new Error(damaged, { cause }), { code: 'HISTORY_DAMAGED' });
     });
     const sessions: StoredConversation[] = [];
     for (const session of stored?.sessions ?? []) {
@@ -99,6 +101,16 @@ export function createStore({ folder, secrets, earlier, open = inThread }: Store
       (await load(owner)).state.sessions.unshift(session);
       await save(owner, session);
       return session;
+    },
+    async beginAnew(owner) {
+      // It may have been the key store that was locked.
+      const failure = await load(owner).then(
+        () => undefined,
+        (error) => error,
+      );
+      if (!failure) return;
+      if (failure.code !== 'HISTORY_DAMAGED') throw failure;
+      await rename(pathOf(owner), pathOf(owner).replace(/\.enc$/, `.damaged-${Date.now()}`));
     },
     async get(owner, id) {
       const session = (await load(owner)).state.sessions.find((session) => session.id === id);

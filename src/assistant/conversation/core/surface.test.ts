@@ -78,6 +78,14 @@ test('nothing of one account is handed to the next', async () => {
   await surface.route('ilse', { action: 'popout', view });
   expect(await surface.route('mara', { action: 'state' })).toEqual({ detached: false });
   expect(windows[1]!.isOpen()).toBe(false);
+
+  await surface.route('mara', { action: 'popout', view });
+  await surface.keepFor('mara');
+  expect(windows[2]!.isOpen()).toBe(true);
+  // She has signed out.
+  await surface.keepFor(undefined);
+  expect(windows[2]!.isOpen()).toBe(false);
+  expect(await surface.route('mara', { action: 'state' })).toEqual({ detached: false });
 });
 
 test('what can not be moved stays where it is', async () => {

@@ -6,7 +6,7 @@ import { boundToolResults } from '../../core/bounded-input.ts';
 import { snapshot } from '../../core/model-context.ts';
 import { progress } from '../copy.ts';
 import { fallbackCheckpoint, narrowTools } from '../guards.ts';
-import { replyStyle } from '../reply-style.ts';
+import { replyMarks, replyStyle } from '../reply-style.ts';
 import { boardSnapshotLine, refresh } from '../task-record.ts';
 import type { createCalls } from './calls.ts';
 import { instructions } from './instructions.ts';
@@ -66,7 +66,7 @@ export async function converse(run: ActiveRun, model: Model, means: Means): Prom
 }
 
 const plainRequest = (run: ActiveRun): ModelRequest => ({
-  instructions: replyStyle,
+  instructions: `${replyStyle}\n${replyMarks}`,
   input: plainInput(run),
   tools: [],
 });

@@ -357,6 +357,38 @@ test('whatever was pressed, the next word is written whole', { timeout: 300_000 
   expect(faults).toEqual([]);
 });
 
+test('whoever waits for the user is in the list, and a way leads there', async () => {
+  const { core, assistant } = await start({ viewport: { width: 900, height: 640 } });
+  const sessions = await core.conversations();
+  await field().fill('One');
+  await expect.poll(() => sessions.length).toBe(1);
+  await assistant.click('#toggleSidebar');
+  await assistant.click('#new');
+  await expect.poll(() => sessions.length).toBe(2);
+  const [, first] = sessions;
+  first!.title = 'Lamps';
+  core.publish('mara', 'session', { session: first! });
+  core.publish('mara', 'approval', {
+    id: 'a',
+    sessionId: first!.id,
+    title: 'Delete 3 notes',
+    kind: 'permissions',
+    details: {},
+  });
+  await assistant.locator('#sessions > .waiting', { hasText: 'Needs your input' }).waitFor();
+  await assistant.getByRole('button', { name: '“Lamps” needs your input' }).click();
+  await assistant.locator('.approval', { hasText: 'Delete 3 notes' }).waitFor();
+});
+
+test('a history that can’t be read leaves the choice to begin anew', async () => {
+  const { core, assistant, page } = await start();
+  core.now.isDamaged = true;
+  await page.reload();
+  await assistant.getByRole('button', { name: 'Begin anew' }).click();
+  await assistant.waitForSelector('#prompt:enabled');
+  await expect.poll(() => assistant.locator('#banner').isVisible()).toBe(false);
+});
+
 test('Escape closes the list that lies over the conversation, and then the assistant', async () => {
   const { assistant, page, told } = await start({ framed: true });
   await assistant.click('#toggleSidebar');

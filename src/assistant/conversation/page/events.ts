@@ -1,6 +1,7 @@
 // What the core tells of itself: one stream of events, begun anew whenever it ends. With each stream everything is read
 // again, so nothing depends on having heard it all.
 
+import type { Failure } from '../copy.ts';
 import type { Events } from '../requests.ts';
 import { ask, reach } from './ask.ts';
 import { forgetDrafts, saveMissed, showDraft } from './composer/drafts.ts';
@@ -41,6 +42,7 @@ async function restore(): Promise<void> {
     busy: new Set(answer.busy),
     isRestored: true,
     isReached: true,
+    isDamaged: false,
   });
   forgetLine();
   showDraft();
@@ -61,7 +63,7 @@ export async function followEvents(first: ReturnType<typeof connect>): Promise<n
       // The core has ended it: perhaps somebody else has signed in.
     } catch (error) {
       console.error(error);
-      change({ isReached: false });
+      change({ isReached: false, isDamaged: (error as Failure).code === 'HISTORY_DAMAGED' });
       await new Promise((done) => setTimeout(done, pause));
     }
   }

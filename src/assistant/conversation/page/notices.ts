@@ -5,6 +5,7 @@ import { icon } from '../../../page/icons.ts';
 import { telling } from '../../../page/results.ts';
 import { appendError } from '../../page/error-copy.ts';
 import { type ErrorCopy, errorCopy, type Failure } from '../copy.ts';
+import { ask } from './ask.ts';
 import { conversation, isBusy, state, whenChanged } from './state.ts';
 
 export const copyOf = (error: unknown): ErrorCopy => {
@@ -42,24 +43,37 @@ function standing(): string | undefined {
   return missing && last?.role === 'error' && last.text.includes(missing) ? undefined : missing;
 }
 
+const damaged = 'Assistant history could not be opened. The existing copy has been preserved.';
+
 let shown: string | undefined;
 
 function draw(): void {
   const banner = byId('banner');
-  const now = notice || standing() || '';
-  const key = JSON.stringify(now);
+  const { isDamaged } = state;
+  const now = notice || standing() || (isDamaged ? damaged : '');
+  const key = JSON.stringify([now, isDamaged]);
   if (key === shown) return;
   shown = key;
   banner.hidden = !now;
   const text = make('div');
   appendError(text, typeof now === 'string' ? { text: now, details: '' } : now);
   banner.replaceChildren(...(notice && typeof notice === 'string' ? [] : [icon('alert')]), text);
+  if (!isDamaged) return;
+  const begin = make('button', { type: 'button', className: 'small' }, 'Begin anew');
+  begin.addEventListener(
+    'click',
+    told(async () => {
+      await ask('begin-anew', {});
+      notify('');
+    }),
+  );
+  banner.append(begin);
 }
 
 function drawStatus(): void {
-  const { isReached, progress, preferences } = state;
+  const { isReached, isDamaged, progress, preferences } = state;
   const idle = preferences.basic ? 'Basic text · app actions unavailable' : '';
-  const text = isReached ? (isBusy() ? progress || 'Working…' : idle) : 'Reconnecting…';
+  const text = isReached ? (isBusy() ? progress || 'Working…' : idle) : isDamaged ? '' : 'Reconnecting…';
   const line = byId('status');
   update(line, { textContent: text });
 }

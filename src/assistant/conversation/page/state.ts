@@ -24,6 +24,8 @@ export type State = {
   isRestored: boolean;
   /** The core answers. */
   isReached: boolean;
+  /** The conversations are there, and can't be read. */
+  isDamaged: boolean;
 };
 
 export const state: Readonly<State> = {
@@ -38,6 +40,7 @@ export const state: Readonly<State> = {
   progress: '',
   isRestored: false,
   isReached: true,
+  isDamaged: false,
 };
 
 /** At once; pages draw with `whenChanged`. */

@@ -38,7 +38,15 @@ const page = (...tags: string[]) => ({ type: 'text/html', body: Buffer.from(tags
 
 test('a file is kept under the name and the extension that fit it', async () => {
   const cases = [
-    [png, 'a%20b', 'a%20b.png', '.png'],
+    [png, 'a%20b', 'a b.png', '.png'],
+    [png, '%E5%A4%95.png', '夕.png', '.png'],
+    [png, '100%.png', '100%.png', '.png'],
+    [
+      { ...png, type: 'application/zip' },
+      `${encodeURIComponent('夕'.repeat(200))}.zip`,
+      `${'夕'.repeat(176)}.zip`,
+      '.bin',
+    ],
     [{ type: 'application/pdf', body: png.body }, 'report.aspx', 'report.pdf', '.pdf'],
     [{ ...png, ...named(`attachment; filename="a.pdf"; filename*=UTF-8''b%C3%A4.pdf`) }, 'x', 'bä.pdf', '.pdf'],
     [{ ...png, type: 'application/zip', ...named('filename="con:tent?.zip"') }, 'x', 'con_tent_.zip', '.bin'],

@@ -20,11 +20,11 @@ import { largestFile, largestStaging, type Shares, stagedBytes } from '../../../
 import { type FileReview, FileReviewError } from '../../../imports/file-policy.ts';
 import { docsHost, driveHost, mailHost, reviewHost, sharedLinkHosts, shortReviewHost } from '../../../imports/hosts.ts';
 import { normalizeLink } from '../../../imports/project-links.ts';
-import { longestName, sentName } from '../../../imports/shared-file.ts';
+import { decoded, longestName, sentName } from '../../../imports/shared-file.ts';
 import type { Failure } from '../../../imports/walk.ts';
 import type { OnProgress } from '../../../media/progress.ts';
 import { demand, fields, isOneOf } from '../../../model/reading.ts';
-import { startOf } from '../../../model/start-of.ts';
+import { shortName } from '../../../model/start-of.ts';
 import { downloadLinks, mostLinks } from '../../download-links.ts';
 import type { Reference } from '../../imported.ts';
 import { assistantRoutes, type MailDownload } from '../../routes.ts';
@@ -221,10 +221,9 @@ const byType: Readonly<Record<string, string>> = {
 
 /** What the user reads, and under which extension the file is kept. */
 function nameOf(headers: Headers, address: string): { name: string; extension: string } {
-  const last = new URL(address).pathname.replace(/^.*\//, '');
+  const last = decoded(new URL(address).pathname.replace(/^.*\//, ''));
   const sent = sentName(headers.get('content-disposition') ?? '', last);
-  // Half a sign at the end could not be encoded again.
-  const name = startOf(sent, longestName) || 'Downloaded file';
+  const name = shortName(sent, longestName) || 'Downloaded file';
   const extension = extname(name);
   if (isMedium(extension)) return { name, extension: extension.toLowerCase() };
   const [type = ''] = (headers.get('content-type') ?? '').toLowerCase().split(';');

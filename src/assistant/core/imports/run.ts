@@ -7,6 +7,7 @@ import type { FileReview } from '../../../imports/file-policy.ts';
 import { FileReviewError } from '../../../imports/file-policy.ts';
 import { mailHost } from '../../../imports/hosts.ts';
 import { isMeetingLink } from '../../../imports/project-links.ts';
+import { decoded } from '../../../imports/shared-file.ts';
 import type { OnProgress } from '../../../media/progress.ts';
 import { demand } from '../../../model/reading.ts';
 import type { Asset } from '../../../model/scene.ts';
@@ -192,14 +193,7 @@ export function importRun(asked: Asked) {
   };
 }
 
-const lastNameOf = (url: string): string => {
-  const last = new URL(url).pathname.replace(/^.*\//, '');
-  try {
-    return decodeURIComponent(last) || url;
-  } catch {
-    return last;
-  }
-};
+const lastNameOf = (url: string): string => decoded(new URL(url).pathname.replace(/^.*\//, '')) || url;
 
 /** Where the user finds it again. */
 const addressOf = (ticket: Ticket): string =>

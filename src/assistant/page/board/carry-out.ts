@@ -10,12 +10,13 @@ import { assets, scene } from '../../../canvas/page/board/scene.ts';
 import { selectAnnotations, setSelection, updateSelection } from '../../../canvas/page/board/selection.ts';
 import { deleteSelected, deletionOfSelection } from '../../../canvas/page/commands/delete.ts';
 import { duplicateSelected } from '../../../canvas/page/commands/duplicate.ts';
+import { dimensions } from '../../../canvas/page/commands/import.ts';
 import { changes, type Shared } from '../../../model/changes.ts';
 import { layerBranch } from '../../../model/layers.ts';
 import { groupBounds, itemBounds } from '../../../model/layout.ts';
 import { demand } from '../../../model/reading.ts';
 import { requireRoom } from '../../../model/room.ts';
-import type { Rect, Scene } from '../../../model/scene.ts';
+import type { Rect, Scene, Size } from '../../../model/scene.ts';
 import { validateScene } from '../../../model/scene-validation.ts';
 import { sameFields } from '../../../model/shared.ts';
 import { uid } from '../../../page/ids.ts';
@@ -34,6 +35,7 @@ import { boardKey, changeCount } from './context.ts';
 import { boardInSight, wayTo } from './in-sight.ts';
 import { learn, requireKnown, tablesKnownTo } from './knowledge.ts';
 import { placeImports } from './place-imports.ts';
+import { withTextHeight } from './text-heights.ts';
 import { uploadFiles } from './upload-files.ts';
 
 /** The board as it is now, and the conversation whose model changes it. */
@@ -70,6 +72,18 @@ export async function carryOut(plan: Plan, latest: PlanIdentity, known?: Known):
   } finally {
     show(notice, added(before), workedAt > since);
   }
+}
+
+/** How large the pictures are that a plan puts onto the board; of most it is known. */
+async function sizesOf(actions: readonly Action[]): Promise<Map<string, Size>> {
+  const sizes = new Map<string, Size>();
+  for (const { kind, assetId } of actions) {
+    const asset = kind === 'reference' ? assets.get(assetId as string) : undefined;
+    if (!asset || asset.type === 'file' || asset.type === 'audio') continue;
+    const size = asset.size ?? (await dimensions(asset).catch(() => undefined));
+    if (size) sizes.set(asset.id, size);
+  }
+  return sizes;
 }
 
 /** What has come to the board since, and with it the groups that it lies in. */
@@ -156,13 +170,14 @@ function requireUnchanged(identity: PlanIdentity, sentence: string): void {
 function replace(next: Scene, identity: Place, sentence: string): void {
   requireUnchanged(identity, sentence);
   // Drawings that stay as they are were looked at when they came: they hold most of a full board.
-  const { localTables, annotations, ...rest } = next;
+  const { localTables, annotations: given, ...rest } = next;
   const known = new Map(scene.annotations.map((drawing) => [drawing.id, drawing]));
+  const annotations = given.map((drawing) => withTextHeight(drawing, known.get(drawing.id)));
   const changed = annotations.filter((drawing) => !sameFields(drawing, known.get(drawing.id) ?? {}));
   requireRoom({ items: [], annotations: [], groups: [], layers: [] }, { annotations: annotations.length });
   validateScene({ ...rest, annotations: changed });
   const before = standing();
-  editTo(next);
+  editTo({ ...next, annotations });
   learn(identity.by, before, standing());
 }
 
@@ -249,8 +264,9 @@ async function create(actions: readonly Action[], identity: Place): Promise<stri
     for (const { command } of actions) press(commandControls[command as keyof typeof commandControls]);
     return 'Requested controls opened. Do not claim external sharing, publication or account changes completed.';
   }
+  const sizes = await sizesOf(actions);
   const next = applyCreations(scene, actions, {
-    ...{ assets, uid, view: boardInSight(), noteColor: prefs.noteColor },
+    ...{ assets, sizes, uid, view: boardInSight(), noteColor: prefs.noteColor },
     drawingColor: (document.getElementById('color') as HTMLInputElement).value,
   });
   replace(next, identity, 'The board changed. Inspect its current state before creating.');

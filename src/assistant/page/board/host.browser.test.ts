@@ -143,6 +143,24 @@ test('what is made without a place lies free where the user sees it, and the rec
   }
 });
 
+test('a text has a box as high as itself, also after a change, and a picture keeps its shape', async () => {
+  const run = await look();
+  const points = [0, 10].map((at) => ({ x: at, y: at }));
+  await carryOut(run, [{ kind: 'drawing', shape: 'text', text: 'The brass lamp. '.repeat(20), points }]);
+  const textNow = async () => (await view.scene()).annotations[0]!;
+  const { id, textHeight } = await textNow();
+  expect(textHeight).toBeGreaterThan(300);
+  await carryOut(run, [{ kind: 'update', collection: 'annotations', ids: [id], patch: { text: 'Lamp' } }]);
+  expect((await textNow()).textHeight).toBeLessThan(50);
+
+  await page.evaluate(() => {
+    const asset = { id: 'wide', name: 'Wide.png', type: 'image', url: '', size: { w: 800, h: 200 } } as const;
+    boardScene.assets.set('wide', asset);
+  });
+  await carryOut(run, [{ kind: 'reference', assetId: 'wide' }]);
+  expect((await view.scene()).items.at(-1)).toMatchObject({ assetId: 'wide', w: 320, h: 80 });
+});
+
 test('waits until the user has let go of what he drags', async () => {
   const run = await look();
   const from = await view.at(310, 310);

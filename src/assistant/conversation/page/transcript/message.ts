@@ -164,7 +164,9 @@ function errorParts(element: HTMLElement, { attachments = [] }: Message): ErrorP
   return parts;
 }
 
-function canResume({ role, requestId }: Message): boolean {
-  const pending = conversation()?.pending;
-  return role === 'error' && !!requestId && pending?.requestId === requestId && !isBusy();
+/** Below the last that was said of it. */
+function canResume({ id, requestId }: Message): boolean {
+  const { pending, messages = [] } = conversation() ?? {};
+  if (!requestId || pending?.requestId !== requestId || isBusy()) return false;
+  return messages.findLast((each) => each.role === 'error' && each.requestId === requestId)?.id === id;
 }
