@@ -29,6 +29,9 @@ type TypingOptions = {
   restyle(): void;
 };
 
+/** In milliseconds: by then it is settled whether a frame may keep the keyboard. */
+const longestDoubt = 500;
+
 export let typing: Typing | undefined;
 /** Told with the text that stays on the board. */
 export const typingEnded = announcement<BoardText>();
@@ -110,6 +113,13 @@ const endingPresses = new WeakSet<Event>();
 /** Did this press end the typing? Then it does nothing else on an empty part of the board. */
 export const endedTyping = (press: Event): boolean => endingPresses.has(press);
 
+/** A widget that takes the keyboard unasked has to give it back, and a note that is still empty would be gone by then. */
+function endUnlessBack(left: Typing): void {
+  setTimeout(() => {
+    if (typing === left && document.activeElement !== left.editor) finishTyping();
+  }, longestDoubt);
+}
+
 /** `pressedElsewhere` is called for each press that has nothing to do with texts. */
 export function installTyping(pressedElsewhere: () => void): void {
   addEventListener(
@@ -129,7 +139,9 @@ export function installTyping(pressedElsewhere: () => void): void {
     const left = relatedTarget
       ? relatedTarget !== typing.editor && !isCompanion(relatedTarget)
       : target === typing.editor;
-    if (left) finishTyping();
+    if (!left) return;
+    if (relatedTarget instanceof HTMLIFrameElement) endUnlessBack(typing);
+    else finishTyping();
   });
   toolChanged.hear(() => {
     if (tool !== 'text') finishTyping();

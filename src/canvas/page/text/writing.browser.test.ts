@@ -32,6 +32,26 @@ test('one click is enough to go on in another note', async () => {
   expect(await texts()).toEqual({ a: 'one', b: 'two\tthree' });
 });
 
+test('a frame that takes the keyboard and has to give it back ends no text, and one that was pressed does', async () => {
+  await keys.press('n');
+  await mouse.click(900, 650);
+  await keys.type('War');
+  await board.page.evaluate(() => {
+    const editor = document.activeElement as HTMLElement;
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    frame.focus();
+    frame.blur();
+    editor.focus();
+  });
+  await keys.type('mer');
+  const count = async () => Object.values(await texts()).filter((text) => text === 'Warmer').length;
+  expect(await board.page.evaluate(() => document.activeElement!.textContent)).toBe('Warmer');
+  await board.page.evaluate(() => document.querySelector('iframe')!.focus());
+  await expect.poll(() => board.page.locator('body.writing').count()).toBe(0);
+  expect(await count()).toBe(1);
+  await board.page.evaluate(() => document.querySelector('iframe')!.remove());
+});
+
 test('a box drawn with the text tool is written in, and a click beside it ends that and does no more', async () => {
   await keys.press('t');
   await board.drag({ x: 400, y: 600 }, 200, 60);
