@@ -65,7 +65,12 @@ export const laterStyles = {
 };
 
 /** Scripts that a page never loads by itself, with the style sheets of `laterStyles`; tests do. */
-const unasked = { board: { 'parts/assistant-panel': 'src/assistant/legacy/page/panel.ts' } };
+const unasked = {
+  board: {
+    'parts/assistant-panel': 'src/assistant/legacy/page/panel.ts',
+    'parts/projects-preview': 'src/tables/page/preview/preview.ts',
+  },
+};
 
 /** What each page lets be heard. */
 const sounds = { board: ['notification'], 'direct-call': ['calling', 'ringing'] };

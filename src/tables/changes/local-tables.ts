@@ -2,10 +2,11 @@
 // with every change and never edited in place.
 
 import { isObject } from '../../model/reading.ts';
-import { TABLE_BYTES, TABLE_LIMIT, validId } from '../table.ts';
+import { type Row, TABLE_BYTES, TABLE_LIMIT, validId } from '../table.ts';
 import { TableValidationError } from '../validation/refusal.ts';
 import { jsonBytes } from '../validation/sizes.ts';
 import { validateTable } from '../validation/table-validation.ts';
+import { withoutAudit } from './canonical-table.ts';
 import type { KeptTables } from './transaction.ts';
 
 export type LocalTables = KeptTables & {
@@ -30,7 +31,7 @@ const checkedTables = new WeakMap<object, number>();
 export function validateLocalTables(store: unknown): LocalTables {
   if (!isStore(store)) throw new TableValidationError(400, 'Invalid local table storage.');
   if (checked.has(store)) return store;
-  const sizes = store.tables.map((entry) => checkedTables.get(entry) ?? jsonBytes(entry ?? null));
+  const sizes = store.tables.map((entry) => checkedTables.get(entry) ?? jsonBytes(asSent(entry) ?? null));
   const commas = Math.max(0, sizes.length - 1);
   if (sizes.reduce((sum, size) => sum + size, jsonBytes({ ...store, tables: [] }) + commas) > storeBytes)
     throw new TableValidationError(413, 'Local tables exceed 8 MB. Split this board before adding more data.');
@@ -43,7 +44,7 @@ export function validateLocalTables(store: unknown): LocalTables {
     taken.add(id);
     if (checkedTables.has(entry)) continue;
     validateTable(entry.table, members);
-    if (sizes[place]! > TABLE_BYTES && jsonBytes(entry.table) > TABLE_BYTES)
+    if (sizes[place]! > TABLE_BYTES && jsonBytes(asSent(entry).table) > TABLE_BYTES)
       throw new TableValidationError(413, 'This table is too large.');
     checkedTables.set(entry, sizes[place]!);
   }
@@ -52,6 +53,16 @@ export function validateLocalTables(store: unknown): LocalTables {
       throw new TableValidationError(400, 'Invalid local table receipt.');
   checked.add(store);
   return store;
+}
+
+/** An entry without who changed which record when: nobody can make that shorter. */
+function asSent(entry: LocalTables['tables'][number]): LocalTables['tables'][number] {
+  const rows: unknown = entry?.table?.rows;
+  if (!Array.isArray(rows)) return entry;
+  return {
+    ...entry,
+    table: { ...entry.table, rows: rows.map((row) => (isObject(row) ? withoutAudit(row as Row) : row)) },
+  };
 }
 
 /** The outline of a store. What its lists hold is still unread. */

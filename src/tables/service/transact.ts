@@ -7,7 +7,8 @@ import { Refusal } from '../../service/refusal.ts';
 import { risen } from '../../service/store.ts';
 import type { Service } from '../../service/subject.ts';
 import { assertAllowed, assertValid } from '../changes/allowed.ts';
-import { isSameRecord, withoutAudit } from '../changes/canonical-table.ts';
+import { audited } from '../changes/audit.ts';
+import { withoutAudit } from '../changes/canonical-table.ts';
 import { renamedViews, renamesBetween } from '../changes/meaning.ts';
 import type { Catalog, StoredTable, Transaction } from '../changes/requests.ts';
 import { assertCurrent, transacted } from '../changes/transaction.ts';
@@ -106,13 +107,10 @@ function completed(
   { tableId, table, stored }: Operation,
 ): StoredTable {
   const before = new Map(stored?.table.rows.map((row) => [row.id, row]));
-  const time = now();
-  const rows = table!.rows.map((row) => {
-    const old = before.get(row.id) ?? findRemoved(store, board.id, tableId, row.id);
-    if (old && isSameRecord(old, row)) return { ...row, audit: old.audit! };
-    const made = { created: time, createdBy: account.name, ...old?.audit };
-    return { ...row, audit: { ...made, modified: time, modifiedBy: account.name } };
-  });
+  const change = { name: account.name, time: now() };
+  const rows = table!.rows.map((row) =>
+    audited(row, before.get(row.id) ?? findRemoved(store, board.id, tableId, row.id), change),
+  );
   const renames = stored ? renamesBetween(stored.table, table!) : new Map();
   const [old, next] = renames.size
     ? [renamedViews(stored?.table.savedViews, renames), table!.savedViews && renamedViews(table!.savedViews, renames)]

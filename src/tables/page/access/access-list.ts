@@ -7,9 +7,6 @@ import { openCalendarSync } from './calendar-sync.ts';
 import { openSharing } from './sharing.ts';
 import { openWorkSettings } from './work-settings.ts';
 
-/** What only the online service does is shown on every board, and can be used on a team's. */
-const isLocal = (): boolean => !place?.askTeam;
-
 const forOwner =
   (entry: TableEntry): TableEntry =>
   () =>
@@ -18,8 +15,8 @@ const forOwner =
 export const accessEntries: readonly TableEntry[] = [
   () => ({
     ...{ label: 'Calendar sync…', icon: 'calendar', run: openCalendarSync },
-    isDisabled: isLocal() || isLocked() || !startField(),
+    isDisabled: !place?.askTeam || isLocked() || !startField(),
   }),
-  forOwner(() => ({ label: 'Assigned-work settings…', icon: 'user', run: openWorkSettings, isDisabled: isLocal() })),
-  forOwner(() => ({ label: 'Share reference records…', icon: 'share', run: openSharing, isDisabled: isLocal() })),
+  forOwner(() => ({ label: 'Assigned-work settings…', icon: 'user', run: openWorkSettings })),
+  forOwner(() => ({ label: 'Share reference records…', icon: 'share', run: openSharing })),
 ];

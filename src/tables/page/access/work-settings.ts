@@ -7,7 +7,8 @@ import { toast } from '../../../page/toast.ts';
 import { usualStates, type WorkPolicy } from '../../records/work-policy.ts';
 import type { Column, Table } from '../../table.ts';
 import { type Choice, fillSelect, labelled, selectOf } from '../chrome/inputs.ts';
-import { getWorkspace, mutate, refresh, state, table } from '../state/tables.ts';
+import { needsCloud } from '../state/local-store.ts';
+import { getWorkspace, mutate, place, refresh, state, table } from '../state/tables.ts';
 import { refusalOf } from '../views/ask-name.ts';
 import { askTeam } from './ask-team.ts';
 
@@ -55,7 +56,7 @@ export function openWorkSettings(): void {
   status.addEventListener('change', drawStates);
   drawStates();
 
-  const error = make('p', { className: 'field-error', role: 'alert' });
+  const error = make('p', { className: 'field-error', role: 'alert' }, place?.askTeam ? '' : needsCloud);
   const ask = async (request: () => Promise<unknown>, done: string): Promise<void> => {
     error.textContent = '';
     try {

@@ -147,3 +147,27 @@ test('a table of a local board is edited, saved with the board and undone', asyn
   while (await workspace.undo()) names.push(kept().tables[0]?.table.name ?? '');
   expect(names).toEqual(['Takes', 'Shots', 'Plan', '']);
 });
+
+test('records tell when they were made and changed, also after an undo, and none of it counts towards their size', async () => {
+  vi.useFakeTimers({ now: 1000 });
+  try {
+    const { save, body, kept } = openBoard();
+    const row = (id: string, name: string) => ({ id, values: { name } });
+    const audits = () => Object.fromEntries(kept().tables[0]!.table.rows.map(({ id, audit }) => [id, audit]));
+    const by = { createdBy: 'You (local)', modifiedBy: 'You (local)' };
+    const names = Array.from({ length: 1000 }, (_, at) => row(`r${at}`, 'x'.repeat(1820)));
+    expect(await save(body(writes([{ ...table('a'), rows: names }, -1])))).toBe('a0');
+    expect(audits()['r0']).toEqual({ created: 1000, modified: 1000, ...by });
+    const before = kept().tables[0]!.table.rows;
+
+    vi.setSystemTime(2000);
+    const changed = [row('r0', 'Oak'), ...before.slice(2)];
+    expect(await save(body(writes([{ ...table('a'), rows: changed }, 0])))).toBe('a1');
+    expect(audits()['r0']).toEqual({ created: 1000, modified: 2000, ...by });
+    expect(audits()['r2']).toEqual({ created: 1000, modified: 1000, ...by });
+    await save(body(writes([{ ...table('a'), rows: before }, 1])));
+    expect(audits()['r1']).toEqual({ created: 1000, modified: 1000, ...by });
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -2,6 +2,7 @@
 // the one member that there is.
 
 import type { Scene } from '../../../model/scene.ts';
+import { audited } from '../../changes/audit.ts';
 import { tableCatalog } from '../../changes/catalog.ts';
 import { type LocalTables, localMember, receiptLimit, validateLocalTables } from '../../changes/local-tables.ts';
 import { renamedViews, renamesBetween } from '../../changes/meaning.ts';
@@ -65,7 +66,10 @@ export function localTables({ scene, persist }: LocalBoard): LocalStore {
       refuse(409, 'This operation ID was already used for a different change.');
     if (receipt) return save(board, store);
     const receipts = [...store.receipts, { id: body.operationId, payload }].slice(-receiptLimit);
-    return save(board, validateLocalTables({ ...store, ...transacted(store, withViews(store, body), true), receipts }));
+    const next = transacted(store, withViews(store, body), true);
+    const change = { name: localMember.name, time: Date.now() };
+    const tables = next.tables.map((entry) => withAudit(entry, store, change));
+    return save(board, validateLocalTables({ ...store, ...next, tables, receipts }));
   }
 
   /** Saved views ask for the same options, whatever these are called now. */
@@ -114,6 +118,19 @@ export const needsCloud =
 function storeOf({ localTables, colorLibraryId }: Board): LocalTables {
   if (localTables !== undefined) return validateLocalTables(localTables);
   return { version: 1, id: `local-${colorLibraryId}`, revision: 0, tables: [], receipts: [], trash: {} };
+}
+
+/** A record that an undo brings back still knows who had made it. */
+function withAudit(
+  entry: LocalTables['tables'][number],
+  { tables }: LocalTables,
+  change: { name: string; time: number },
+): LocalTables['tables'][number] {
+  if (tables.includes(entry)) return entry;
+  const stored = tables.find(({ table }) => table.id === entry.table.id);
+  const before = new Map(stored?.table.rows.map((row) => [row.id, row]));
+  const rows = entry.table.rows.map((row) => audited(row, before.get(row.id) ?? (row.audit && row), change));
+  return { ...entry, table: { ...entry.table, rows } };
 }
 
 const catalogOf = ({ revision, tables }: LocalTables): Catalog => ({
