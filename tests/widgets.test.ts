@@ -63,12 +63,6 @@ async function run(widgets: { html?: string; js?: string }[], isPressed = false)
 async function pressWidget(x: number, y: number): Promise<void> {
   const { page } = app;
   const box = (await page.locator('.widget-body iframe').boundingBox())!;
-  // The word of a press may be late, which the board allows only where it knows the pointer.
-  const isOver = async () => {
-    for (const side of [1, 0]) await page.mouse.move(box.x + x + side, box.y + y);
-    return page.locator('.widget-body iframe:hover').count();
-  };
-  await expect.poll(isOver).toBe(1);
   const press = async () => {
     const board = await page.evaluateHandle(() => {
       const heard = { isPressed: false };

@@ -21,15 +21,7 @@ export function guardFocus(word: string): void {
   let left: HTMLElement | undefined;
   let hasTabbed = false;
   let isTouch = false;
-  addEventListener(
-    'pointerdown',
-    ({ target }) => {
-      // The last press is the one that counts.
-      pressed = null;
-      if (!isControl(target)) endTurns();
-    },
-    true,
-  );
+  addEventListener('pointerdown', ({ target }) => !isControl(target) && endTurns(), true);
   for (const type of ['keydown', 'focusin'] as const)
     addEventListener(type, ({ target }) => isWritten(target) && endTurns(), true);
   addEventListener('message', (event) => {

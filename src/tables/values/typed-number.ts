@@ -11,8 +11,10 @@ export function typedNumber(typed: string, locale?: string): string {
     .replace('\u2212', '-')
     .trim();
   const [, number = '', percent = ''] = /^(.*?)\s*(%?)$/s.exec(text)!;
-  if (Number.isFinite(Number(number))) return number + percent;
   const { group, decimal } = marksOf(locale);
+  // Where points separate thousands, as tables show them, 1.200 is no 1.2.
+  if (group === '.' && /^[-+]?[1-9]\d{0,2}(\.\d{3})+$/.test(number)) return number.replaceAll('.', '') + percent;
+  if (Number.isFinite(Number(number))) return number + percent;
   const [whole = '', ...fraction] = number.split(decimal);
   const isGrouped = /^[-+]?\d{1,3}(\D\d{2,3})*\D\d{3}$/.test(whole);
   const plain = [isGrouped ? whole.replaceAll(group, '') : whole, ...fraction].join('.');

@@ -8,7 +8,7 @@ import { type Column, cellTextLimit, stored } from '../../table.ts';
 import { coerce } from '../../values/cell-input.ts';
 import { typedNumber, writtenNumber } from '../../values/typed-number.ts';
 import { plainValue } from '../../values/values.ts';
-import { copyCells, pasteCells } from '../grid/clipboard.ts';
+import { copyCells, isCopied, pasteCells } from '../grid/clipboard.ts';
 import { historyStep, leaveCell } from '../grid/keys.ts';
 import { applyCellValue, setEditing } from '../state/selection.ts';
 import { state, tableHistory } from '../state/tables.ts';
@@ -85,7 +85,7 @@ export function editText(element: HTMLElement, { row, column }: Cell): void {
   field.addEventListener('paste', (event) => {
     const text = event.clipboardData!.getData('text/plain').trimEnd();
     // Nothing can be pasted into a field for dates.
-    const isForCells = field.type === 'date' || (isLong ? /\t/ : /[\t\n]/).test(text);
+    const isForCells = field.type === 'date' || (isNumber && isCopied(text)) || (isLong ? /\t/ : /[\t\n]/).test(text);
     if (!isUntouched() || !isForCells) return;
     end();
     void run(pasteCells)(event);

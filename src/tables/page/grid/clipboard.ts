@@ -32,6 +32,9 @@ export function copyCells(event: ClipboardEvent): void {
   copied = { from: place!.key, text, cells };
 }
 
+/** Is this text what was copied last from a table, on whichever board? */
+export const isCopied = (text: string): boolean => copied?.text.trimEnd() === text.replaceAll('\r\n', '\n').trimEnd();
+
 export async function cutCells(event: ClipboardEvent): Promise<void> {
   if (!bounds()) return;
   copyCells(event);
@@ -50,8 +53,8 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
   const { unfolded, columns } = shown();
   const [rows, fields] = [unfolded, columns].map((list) => list.map(({ id }) => id)) as [string[], string[]];
   // Records, people and media of another board are unknown here.
-  const isKnown = copied?.from === place!.key && copied.text === text.replaceAll('\r\n', '\n');
-  const known = isKnown ? copied!.cells : [];
+  const isOurs = isCopied(text);
+  const known = isOurs && copied?.from === place!.key ? copied.cells : [];
   /** Where the value itself can be taken, since the field is of the same sort. */
   const valueFor = (y: number, x: number): Value | undefined => {
     const from = known[y]?.[x];
@@ -59,9 +62,9 @@ export async function pasteCells(event: ClipboardEvent): Promise<void> {
     if (!from || !to || plain.has(to.type) || !isAlike(from.column, to)) return undefined;
     return stored(from.row, from.column.id);
   };
-  /** Spreadsheets copy numbers as they show them. */
+  /** Spreadsheets copy numbers as they show them, and we copy them plain. */
   const textFor = (cell: string, x: number): string =>
-    columns[at.left + x]?.type === 'number' ? typedNumber(cell) : cell;
+    columns[at.left + x]?.type === 'number' && !isOurs ? typedNumber(cell) : cell;
   const block = parseDelimited(text);
   const texts = block.map((line, y) => line.map((cell, x) => (valueFor(y, x) === undefined ? textFor(cell, x) : '')));
   const pasted = pasteBlock(table(), rows, fields, at.top, at.left, texts, state?.members);
