@@ -133,7 +133,7 @@ test('files that are never finished count as their sender’s, and go after a da
   // All at the same moment, since none may overtake the look at the disk.
   const begun = await Promise.allSettled([1, 2, 3, 4].map(() => begin(6e8)));
   expect(begun.filter(({ status }) => status === 'fulfilled')).toHaveLength(1);
-  await expect(begin(6e8)).rejects.toThrow('Your files take up too much room.');
+  await expect(begin(6e8)).rejects.toThrow('Your messages and files take up too much room.');
   now += 2 * day;
   await service.tidy();
   expect(service.service.files.ids('uploads')).toEqual([]);
@@ -160,7 +160,7 @@ test('the pictures of review links that are never published count as well, and g
     ask(ilse, reviewRoutes.createReview, { body: { title: 'Cuts', folders: [], items: Array(100).fill(item) } });
   vi.spyOn(service.service.files, 'disk', 'get').mockReturnValue({ free: 6e7, size: 6e7 });
   await draft();
-  await expect(draft()).rejects.toThrow('Your files take up too much room.');
+  await expect(draft()).rejects.toThrow('Your messages and files take up too much room.');
   now += 2 * day;
   await service.tidy();
   await draft();

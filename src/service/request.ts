@@ -135,13 +135,19 @@ export async function readForm(
   return Object.fromEntries(new URLSearchParams(text));
 }
 
+/** How many parts of an address of the long kind those share who count as one: whoever has a site may use all its nets. */
+const nets = { household: 4, site: 3 };
+
 /** Who has sent it. A web server in front of the service adds whom it has heard to the end of the list. */
-export function senderOf({ headers, socket }: IncomingMessage, { origin }: { origin: string }): string {
+export function senderOf(
+  { headers, socket }: IncomingMessage,
+  { origin }: { origin: string },
+  net: keyof typeof nets = 'household',
+): string {
   const passedOn = String(headers['x-forwarded-for'] ?? '').split(',');
   const address = (!origin.startsWith('http://127.') && passedOn.at(-1)?.trim()) || (socket.remoteAddress ?? '');
   if (!isIPv6(address) || address.includes('.')) return address;
-  // Each household has a whole net of these.
   const [start = '', end] = address.split('::').map((half) => half.split(':'));
   const gap = end ? Array.from({ length: 8 - start.length - end.length }, () => '0') : [];
-  return [...start, ...gap, ...(end ?? [])].slice(0, 4).join(':');
+  return [...start, ...gap, ...(end ?? [])].slice(0, nets[net]).join(':');
 }

@@ -119,7 +119,8 @@ test('each kind of call has its model, and nothing else of the provider', async 
   expect(model.requests.pop()).toEqual({ ...common, input: expect.anything(), model: 'small-2' });
 
   const stored = { role: 'user', content: [{ type: 'input_file', file_id: 'file-1' }] };
-  for (const item of [stored, { type: 'item_reference', id: 'msg_1' }])
+  const near = { role: 'user', content: [{ type: 'input_image', image_url: 'http://192.168.0.1/' }] };
+  for (const item of [stored, near, { type: 'item_reference', id: 'msg_1' }])
     await expect(respond(mara, 'r1-3', { input: [item] })).rejects.toMatchObject({ status: 400 });
   expect(model.requests).toEqual([]);
 });

@@ -146,6 +146,8 @@ const passedWithTools = ['tool_choice', 'parallel_tool_calls'];
 function passedOn(request: Fields, kind: CallKind): Fields {
   if (refersToStored(request['input']))
     throw new Refusal(400, 'The online service passes on no files or messages that are stored at the provider.');
+  if (leadsElsewhere(request['input']))
+    throw new Refusal(400, 'The online service passes on pictures and files alone, and no addresses of them.');
   // Text alone needs none.
   const offered = kind !== 'basic' && isList(request['tools']) ? request['tools'] : [];
   const tools = offered.filter((tool) => fields(tool)['type'] === 'function');
@@ -163,6 +165,13 @@ function refersToStored(value: unknown): boolean {
   if (!isObject(value)) return false;
   return value['type'] === 'item_reference' || 'file_id' in value || Object.values(value).some(refersToStored);
 }
+
+/** A model may fetch what it is given the address of, from wherever it runs: from the local network, too. */
+const leadsElsewhere = (value: unknown): boolean =>
+  Object.entries(isList(value) ? [...value] : fields(value)).some(([name, each]) => {
+    const address = /_url$/i.test(name) && (isText(each) ? each : fields(each)['url']);
+    return (isText(address) && !/^data:/i.test(address)) || leadsElsewhere(each);
+  });
 
 /** In characters. Few texts have more for each token, and a picture counts as a short one. */
 const [ofToken, ofPicture] = [5, 2000];

@@ -9,6 +9,7 @@ import { file } from '../../service/reply.ts';
 import type { Store } from '../../service/store.ts';
 import { on, type Service, type Subject, type UploadKind } from '../../service/subject.ts';
 import { chatRoutes } from '../routes.ts';
+import { writtenBy } from './message-store.ts';
 import { participant, placeOf } from './places.ts';
 
 const tables = [
@@ -111,7 +112,7 @@ export const attachments: Subject = {
         const { changes } = store.run('UPDATE attachments SET file = ? WHERE id = ? AND file IS NULL', id, target);
         return { answer: {}, givenUp: changes ? null : id };
       },
-      held: (account) => attachedBy(store, account),
+      held: (account) => attachedBy(store, account) + writtenBy(store, account),
     };
     return { chat: kind, direct: kind };
   },

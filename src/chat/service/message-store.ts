@@ -16,6 +16,7 @@ export const messageTables = [
      place TEXT NOT NULL, message TEXT NOT NULL, emoji TEXT NOT NULL, account TEXT NOT NULL, at INTEGER NOT NULL,
      PRIMARY KEY (place, message, emoji, account)
    ) WITHOUT ROWID;`,
+  `CREATE INDEX messages_of ON messages (account, octet_length(text));`,
 ];
 
 export type MessageRow = {
@@ -32,6 +33,16 @@ export type MessageRow = {
 
 export const findMessage = (store: Store, place: string, id: string): MessageRow | undefined =>
   store.get<MessageRow>('SELECT * FROM messages WHERE place = ? AND id = ?', place, id);
+
+/** What each takes beside its text, in bytes. */
+const frame = 300;
+
+/** Bytes of all that a member has written. */
+export function writtenBy(store: Store, account: string): number {
+  const all = 'SELECT total(octet_length(text)) AS size, count(*) AS n FROM messages WHERE account = ?';
+  const { size, n } = store.get<{ size: number; n: number }>(all, account)!;
+  return size + n * frame;
+}
 
 export const lastSeq = (store: Store, place: string): number =>
   store.get<{ seq: number | null }>('SELECT max(seq) AS seq FROM messages WHERE place = ?', place)?.seq ?? 0;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -136,6 +137,20 @@ test('files come with the message that names them, and in parts', async () => {
   expect([part.status, part.headers.get('content-type'), await part.text()]).toEqual([206, 'video/mp4', 'moving']);
   await ask(mara, chatRoutes.remove, { ...place, message: 'take' });
   await expect(askBytes(ilse, chatRoutes.file, { ...place, file: file.id })).rejects.toMatchObject({ status: 404 });
+});
+
+test('nobody fills the disk with words', async () => {
+  const place = await board('team');
+  const write = async (member: Api, many: number, text: string) => {
+    const sent = await Promise.allSettled(
+      Array.from({ length: many }, () => send(member, place, randomUUID(), { text })),
+    );
+    return sent.filter(({ status }) => status === 'fulfilled').length;
+  };
+  const stranger = service.member('Stranger');
+  expect(await write(stranger, 300, 'a')).toBeLessThan(290);
+  expect(service.service.held(stranger.id)).toBeGreaterThan(50_000);
+  expect(await write(mara, 1, 'a')).toBe(1);
 });
 
 test('the files of one member leave room for those of others', async () => {

@@ -2,6 +2,7 @@
 
 import { eventRoutes } from '../../cloud/routes.ts';
 import { notify } from '../../cloud/service/notify.ts';
+import { demandShare } from '../../cloud/service/uploads.ts';
 import { isList, isText } from '../../model/reading.ts';
 import { Pace } from '../../service/pace.ts';
 import { Refusal } from '../../service/refusal.ts';
@@ -12,7 +13,7 @@ import { validGif } from '../gifs.ts';
 import { type Gif, longestText, mostFiles, type NewMessage } from '../messages.ts';
 import { chatRoutes } from '../routes.ts';
 import { attach, detach, hasFiles } from './attachments.ts';
-import { findMessage, lastSeq, type MessageRow, messageTables, readPage } from './message-store.ts';
+import { findMessage, lastSeq, type MessageRow, messageTables, readPage, writtenBy } from './message-store.ts';
 import { membersOf, type Place, participant } from './places.ts';
 
 const mostMentions = 1000;
@@ -27,6 +28,8 @@ export const messages: Subject = {
     const { store, streams, now } = service;
     /** A list of notifications has an end: what matters in it mustn't be pushed out by hundreds of mentions. */
     const pace = new Pace();
+    /** Nobody writes faster, and what everybody keeps has an end. */
+    const writing = new Pace({ atOnce: 200, every: 1000, aDay: 10_000 });
 
     /** Those who don't look at the place hear of it as well: conversations count what is unread. */
     function tell(place: Place, news: { messageId?: string; senderId?: string; createdAt?: number } = {}): void {
@@ -60,6 +63,11 @@ export const messages: Subject = {
       on(chatRoutes.send, participant, async ({ account, place, body }) => {
         const message = readMessage(await body());
         const createdAt = now();
+        // What comes again, since its answer was lost, takes no room.
+        if (!findMessage(store, place.key, message.id)) {
+          writing.take(account.id, createdAt);
+          demandShare(service, account.id, Buffer.byteLength(message.text), writtenBy(store, account.id));
+        }
         const isNew = await store.writeAside(() => {
           const known = findMessage(store, place.key, message.id);
           if (known && known.account !== account.id)
@@ -100,6 +108,7 @@ export const messages: Subject = {
         const message = own(place, path.message, account.id);
         if (message.deleted) throw new Refusal(409, 'This message has been deleted.');
         if (message.text === text) return {};
+        writing.take(account.id, now());
         if (!text.trim() && message.gif === null && !hasFiles(store, place.key, message.id))
           throw new Refusal(400, 'Write something, or delete the message.');
         store.run(

@@ -154,7 +154,7 @@ export const accounts: Subject = {
     return [
       on(accountRoutes.startPairing, anyone, ({ message }) => {
         // Each is written down, and needs no account.
-        pairings.take(senderOf(message, service), service.now());
+        pairings.take(senderOf(message, service, 'site'), service.now());
         return startPairing(service);
       }),
       on(accountRoutes.pollPairing, anyone, async ({ body }) => pollPairing(service, await body(longestPoll))),

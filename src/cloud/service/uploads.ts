@@ -64,7 +64,7 @@ export function demandShare({ store, files }: Service, account: string, size: nu
   if (own + underWay(store, account) + size > files.disk.size * largestShare)
     throw new Refusal(
       413,
-      'Your files take up too much room. Delete messages whose files nobody needs, or end review links.',
+      'Your messages and files take up too much room. Delete those that nobody needs, or end review links.',
     );
 }
 

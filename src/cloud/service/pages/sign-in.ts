@@ -63,7 +63,7 @@ export function signInPages(service: Service): Handler[] {
   function senderFor(request: Pick<Incoming, 'message'>, account = ''): Sender {
     const [browser = '', mark] = cookieValue(request, knownCookie)?.split('.') ?? [];
     const isKnown = mark === markOf(account, browser);
-    return { name: isKnown ? browser : senderOf(request.message, service), isKnown };
+    return { name: isKnown ? browser : senderOf(request.message, service, 'site'), isKnown };
   }
 
   const memberOf = (email: string) =>

@@ -4,15 +4,19 @@ import { type Bytes, get, post } from '../../../bridge/route.ts';
 import { copiedAt } from '../../../service/copies.ts';
 import { html } from '../../../service/html.ts';
 import { redirect } from '../../../service/reply.ts';
+import type { Store } from '../../../service/store.ts';
 import { type Handler, on, type Service } from '../../../service/subject.ts';
 import { counted } from '../../../text/counted.ts';
 import { type BoardRoom, eraseBoard, roomOfBoards } from '../board-room.ts';
 import { workspaceOwnerOnPage } from '../guards.ts';
-import { people } from '../members.ts';
 import { underWay } from '../uploads.ts';
 import { alerts } from '../usage.ts';
 import { eraseDialog, requireYes } from './board-pages.ts';
 import { asks, homePage, icon, moment } from './frame.ts';
+
+/** Also those who have left: what they have written stays. */
+const everybody = (store: Store): { id: string; name: string; left_at: number | null }[] =>
+  store.all('SELECT id, name, left_at FROM accounts WHERE is_test = 0');
 
 /** The largest boards, each with a row of its own. */
 const shownBoards = 12;
@@ -30,8 +34,11 @@ export function usagePages(service: Service): Handler[] {
       const { files, store, now } = service;
       const [{ free, size }, open, used] = [files.disk, await alerts(service), await files.size()];
       const copied = await copiedAt(service);
-      const holders = people(store)
-        .map(({ id, name }) => ({ name, bytes: service.held(id) + underWay(store, id) }))
+      const holders = everybody(store)
+        .map(({ id, name, left_at }) => ({
+          name: left_at ? `${name} · Removed` : name,
+          bytes: service.held(id) + underWay(store, id),
+        }))
         .filter(({ bytes }) => bytes > 0)
         .sort((a, b) => b.bytes - a.bytes);
       const boards = await roomOfBoards(service, account.id);
@@ -100,8 +107,8 @@ export function usagePages(service: Service): Handler[] {
           ${
             holders.length > 0 &&
             html`<section class="panel">
-              <h2>Files of members</h2>
-              <p>What they have sent with messages, published for review, or not finished sending.</p>
+              <h2>Messages and files of members</h2>
+              <p>What they have written and sent, published for review, or not finished sending.</p>
               <dl>${holders.map(({ name, bytes }) => row(name, bytes))}</dl>
             </section>`
           }
