@@ -3,6 +3,7 @@
 
 import { readonlyTypes } from '../field-types.ts';
 import { type Column, copyTable, type Row, stored, type Table } from '../table.ts';
+import { cellRule } from '../validation/cell-rules.ts';
 import { cellText } from '../values/cell-values.ts';
 import { plainValue } from '../values/values.ts';
 import { isSameRecord } from './canonical-table.ts';
@@ -185,6 +186,25 @@ export type Unfit = {
   readonly reason: string;
 };
 
+/** Everybody may be in a field of people, as far as it can be told here. */
+const anybody = { has: () => true } as unknown as ReadonlySet<string>;
+
+/** Cells whose fields take no such value. To find hundreds of them by trying would take its time. */
+function misfitsIn(wanted: Versions): ReadonlySet<string> {
+  const found = new Set<string>();
+  for (const [id, table] of wanted) {
+    for (const column of table?.columns.slice(1) ?? []) {
+      const { read } = cellRule(column, anybody);
+      for (const row of table!.rows) {
+        const value = stored(row, column.id);
+        const isMisfit = value !== undefined && value !== null && value !== '' && read(value) === undefined;
+        if (isMisfit) found.add(keyOf(id, nameOf(['rows', row.id, 'values', column.id])));
+      }
+    }
+  }
+  return found;
+}
+
 const outdated = 'It no longer fits the table, which others have changed meanwhile.';
 
 type Refusal = { readonly part: Part; readonly reason: string };
@@ -228,7 +248,14 @@ export async function fitting(
       await take(possible.slice(half));
     }
   };
-  await take(partsOf(before, wanted));
+  const misfits = misfitsIn(wanted);
+  await take(
+    partsOf(before, wanted).filter((part) => {
+      const isMisfit = misfits.has(keyOf(part.tableId, nameOf(part.path)));
+      if (isMisfit) refuse(part, outdated);
+      return !isMisfit;
+    }),
+  );
   return { changes: withParts(before, wanted, taken), unfit: listed(refused, before, wanted) };
 }
 
