@@ -231,7 +231,7 @@ test('a board of this computer becomes a team board, with its pictures and its u
   const place = await placeOf(mara);
   await page.keyboard.press('Control+s');
   await page.fill('#save-board-name', 'Tables');
-  expect(await page.textContent('#save-board-place')).toMatch(/^Cloud · .*On this device$/);
+  await expect.poll(() => page.textContent('#save-board-place')).toMatch(/^Cloud · .*On this device$/);
   await page.click('#save-board-dialog [value=save]');
   await expect.poll(() => page.textContent('#toast')).toBe('Saved to My boards on Home.');
   await expect.poll(() => placeOf(mara)).toEqual(place);

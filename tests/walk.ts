@@ -28,7 +28,6 @@ type Walk = {
   readonly depth?: number;
 };
 
-const word = 'hello';
 declare const written: Map<EventTarget, string>;
 
 /** Answers a line for each place in which keys went astray, with the way there. */
@@ -46,6 +45,7 @@ export async function walk(given: Walk): Promise<string[]> {
     isAtOnce = false,
     depth = 3,
   } = given;
+  const above = 'dialog[open], :popover-open';
   const kinds = 'button:enabled, summary, [role=button], [role=menuitem], [role=tab]';
   const buttons = `:is(${within}) :is(${kinds}):not(${without})`;
   const settled = () => frame.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 30))));
@@ -93,6 +93,8 @@ export async function walk(given: Walk): Promise<string[]> {
     if (last === undefined || !isThere) continue;
     await frame.evaluate(listen);
     const before = await watched?.();
+    // A space would press the button again.
+    const word = isWritten && !isAtOnce && !(await frame.$(above)) ? ' hello' : 'hello';
     if (isAtOnce) {
       if (!(await isDone((await find(last))?.focus({ timeout: 1000 })))) continue;
       await pressAtOnce(page, 'Enter', ...word, 'Backspace');
@@ -105,7 +107,7 @@ export async function walk(given: Walk): Promise<string[]> {
       await settled();
     }
     const texts = await frame.evaluate(() => [...written.values()]);
-    const isNowhere = !texts.length && (!isWritten || (await frame.$('dialog[open], :popover-open')));
+    const isNowhere = !texts.length && (!isWritten || (await frame.$(above)));
     const isLost = !isNowhere && (texts.length !== 1 || texts[0] !== word);
     const after = await watched?.();
     if (isLost) faults.push(`${way.join(' › ')}: wrote ${JSON.stringify(texts)}`);

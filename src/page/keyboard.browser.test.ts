@@ -4,7 +4,7 @@ import { openPage, prepare } from '../../tests/page.ts';
 declare const keyboard: typeof import('./keyboard.ts');
 
 const markup = `<main id="board" tabindex="-1"><button id="open">Chat</button><button id="next">Next</button></main>
-  <section id="chat" tabindex="-1" hidden><textarea></textarea><button id="copy">Copy</button><button id="ask">Ask</button>
+  <section id="chat" tabindex="-1" hidden><textarea></textarea><button id="copy"><i>Copy</i></button><button id="ask">Ask</button>
   <dialog><button id="yes">Yes</button></dialog></section>`;
 const page = await openPage(import.meta.url, { keyboard: './keyboard.ts' }, { markup });
 
@@ -18,6 +18,9 @@ await prepare(page, () => {
     keyboard.takeKeyboard(chat, write);
   };
   find('#ask').onclick = () => find<HTMLDialogElement>('dialog').showModal();
+  // Its look changes with each press.
+  find('#copy').onclick = () =>
+    find('#copy').replaceChildren(Object.assign(document.createElement('i'), { textContent: 'Copied' }));
   find('#yes').onclick = () => find<HTMLDialogElement>('dialog').close();
   chat.onkeydown = ({ key }) => {
     if (key === 'Escape') chat.hidden = true;

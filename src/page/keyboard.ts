@@ -33,15 +33,17 @@ export function keepKeyboard(panel: HTMLElement, write?: () => void): void {
     const isLetter = key !== ' ' && writes(event) && !ctrlKey && !metaKey && !altKey;
     if (isLetter && !(target as Element).closest(fields)) write();
   });
-  handOn('button, [role=button]', write, panel);
+  handOn('button, summary, [role=button]', write, panel);
 }
 
 /** Controls that were pressed with the pointer leave the keyboard to `to`, also when it comes back from what they opened. */
 export function handOn(controls: string, to: () => void, within: EventTarget = window): void {
   follow();
   within.addEventListener('click', (event) => {
-    const { target, detail } = event as MouseEvent;
-    const control = target instanceof Element && target.closest(controls);
+    const { detail } = event as MouseEvent;
+    // The press may have given it another icon.
+    const way = event.composedPath().filter((each) => each instanceof Element);
+    const control = way.find((each) => each.matches(controls));
     if (!detail || !control) return;
     // What stands above the panel has texts of its own.
     if (within !== window && control.closest('dialog, [popover]')) return;
