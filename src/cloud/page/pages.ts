@@ -173,7 +173,7 @@ function keepChoices(): void {
   });
 }
 
-/** Buttons copy the field beside them. `data-then` is where they lead afterwards. */
+/** Buttons copy the field beside them. */
 function copyOnClick(): void {
   for (const button of all<HTMLButtonElement>('[data-copies]'))
     button.addEventListener('click', async () => {
@@ -181,8 +181,6 @@ function copyOnClick(): void {
       field.select();
       await navigator.clipboard.writeText(field.value);
       button.textContent = 'Copied';
-      const { then } = button.dataset;
-      if (then) location.href = then;
     });
 }
 

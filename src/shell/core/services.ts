@@ -27,6 +27,7 @@ import { notificationService } from '../../people/core/notifications.ts';
 import { type Chromium, hostOn } from '../../platform/chromium.ts';
 import type { FrameNavigation } from '../../platform/host.ts';
 import { network } from '../../platform/network.ts';
+import { takeOwnLinks } from '../../platform/own-links.ts';
 import type { Watched } from '../../platform/surfaces.ts';
 import { reportActions } from '../../reports/core/reports.ts';
 import { mayLoadWidget, setup as setUpWidgets } from '../../widgets/core/widgets.ts';
@@ -155,5 +156,10 @@ export async function startServices(
     .then(account.prepare)
     .then(boards.teamBoards.finishAll)
     .catch(() => {});
+  if (!process.env['PELLITON_TEST_PROFILE'])
+    void window.loaded
+      .then(() => wait(5000))
+      .then(() => takeOwnLinks(app, resolve(process.argv[1]!)))
+      .catch(console.error);
   return { host, canvas, finish: () => Promise.all([calls.left(), assistant.close()]) };
 }

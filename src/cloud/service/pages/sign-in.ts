@@ -157,12 +157,10 @@ export function signInPages(service: Service): Handler[] {
       service,
       { title: 'Welcome' },
       html`<h1>Welcome to ${teamName(store)}.</h1>
-        <p class="after-joining">The boards open in Quillfen: click ${brand} at its top left, and paste this address.</p>
+        <p class="after-joining">The boards open in Quillfen. Copy this address, start Quillfen, click ${brand} at its top left, and paste it there.</p>
         <div class="address">
           <input readonly value="${service.origin}" aria-label="Address of your team" />
-          <button class="primary wide" data-copies data-then="quillfen://signin-complete">
-            Copy it and open Quillfen
-          </button>
+          <button class="primary wide" data-copies>Copy it</button>
         </div>
         <p class="after">No Quillfen on this computer yet? Ask ${ownerName()} for it.</p>`,
     );
