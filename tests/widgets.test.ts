@@ -209,6 +209,15 @@ test('a widget that never ends leaves the board alone, and can be stopped', asyn
   await expect.poll(frames).toBe(0);
 });
 
+test.each([
+  ['memory', 'const all = []; setInterval(() => all.push(new Uint8Array(5e7).fill(1)), 30)', 'it used too much memory'],
+  ['processor', 'setTimeout(() => { for (;;); })', 'it kept the processor busy'],
+])('a widget that takes up the computer’s %s is stopped', async (_, js, reason) => {
+  await run([{ js }]);
+  await expect.poll(frames, { timeout: 60_000 }).toBe(0);
+  expect(await app.page.textContent('#toast')).toBe(`This widget was stopped because ${reason}.`);
+});
+
 test('a widget that floods the board with messages is stopped', async () => {
   await run([{ js: 'setInterval(() => { for (let i = 0; i < 1000; i++) parent.postMessage(i, "*"); })' }]);
   await expect.poll(frames).toBe(0);

@@ -51,8 +51,10 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
   });
   const read = (script: string) => readFileSync(join(app, 'platform', script), 'utf8');
   const profiles = new SiteProfiles(devtools, launched.folder, launched.headless);
+  const watch = watchOver(devtools);
   const pages = new Pages({
     devtools,
+    watch,
     script: read('injected.js'),
     siteScript: () => read('site.js'),
     profiles,
@@ -73,7 +75,6 @@ export function hostOn(launched: Watched, { app, first, answer }: ChromiumOption
   });
 
   const hidden = new HiddenPage(devtools);
-  const watch = watchOver(devtools);
   const windows = () => [...pages.windows.values()];
   const focused = () => windows().find((window) => window.isFocused());
   const over = (parent: HostWindow | undefined) => {

@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Devtools } from './devtools.ts';
-import { sizes } from './memory.ts';
+import { sizesOf } from './memory.ts';
 
 export type Costs = {
   /** In bytes. */
@@ -55,6 +55,8 @@ export function watchOver(devtools: Devtools) {
   };
 
   return {
+    effortOf,
+
     /** The process of each frame in a page, the page's own first. */
     processes(session: string): Promise<FrameProcess[]> {
       const found = last.then(() => look(session));
@@ -71,7 +73,7 @@ export function watchOver(devtools: Devtools) {
           await wait(pace, undefined, { ref: false });
           const spent = await effortOf(id);
           // The browser itself ends what wants more memory than it has.
-          const isFull = spent === undefined || (await sizes([id])) > memory;
+          const isFull = spent === undefined || ((await sizesOf([id])).get(id) ?? 0) > memory;
           if (isDone || !(isFull || spent - before > effort)) continue;
           end(id);
           const usedUp = isFull ? 'memory' : 'effort';

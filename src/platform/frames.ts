@@ -4,6 +4,7 @@ import type { Devtools, Protocol } from './devtools.ts';
 import { isAt } from './gate.ts';
 import type { FrameNavigation } from './host.ts';
 import { playerAt } from './players.ts';
+import type { WidgetFrame } from './widget-watch.ts';
 
 type Frame = {
   address: string;
@@ -90,6 +91,13 @@ export class Frames {
   /** What the frame with this session shows. */
   shownIn(session: string): string | undefined {
     return [...this.#frames.values()].find((frame) => frame.session === session)?.address;
+  }
+
+  /** Those of widgets that have a process of their own. */
+  widgets(): WidgetFrame[] {
+    return [...this.#frames.values()].flatMap(({ session, address }) =>
+      address.startsWith('http://vqwidget-') ? { session, address, page: this.page(session) } : [],
+    );
   }
 
   gone(session: string): void {

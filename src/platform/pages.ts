@@ -5,6 +5,7 @@ import { randomBytes } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Rect, Size } from '../model/scene.ts';
 import { addressOf, callPages, hostOf } from './addresses.ts';
+import type { Watch } from './costs.ts';
 import type { Devtools, Protocol } from './devtools.ts';
 import { Frames, openerAddress } from './frames.ts';
 import { doorOf, isAt } from './gate.ts';
@@ -23,6 +24,7 @@ import {
 import { PageLink, withResolvers } from './page-link.ts';
 import type { SiteProfiles } from './site-profiles.ts';
 import type { Surfaces } from './surfaces.ts';
+import { watchWidgets } from './widget-watch.ts';
 import { BrowserWindow } from './window.ts';
 
 type Attached = Protocol.Target.AttachedToTargetEvent;
@@ -30,6 +32,7 @@ type Expected = { options: WindowOptions; resolve(attached: Attached): void };
 
 export type PagesOptions = {
   devtools: Devtools;
+  watch: Watch;
   /** The source of the script that runs first in every page and frame. */
   script: string;
   /** The source of the one that runs beside a site's pages. */
@@ -69,6 +72,12 @@ export class Pages {
     const { devtools } = options;
     this.#script = `const PRESS=${JSON.stringify(randomBytes(24).toString('base64url'))};${options.script}`;
     this.#frames = new Frames(devtools, this.#script, (session, address) => this.#lost(session, address, 'left'));
+    watchWidgets(
+      devtools,
+      options.watch,
+      () => this.#frames.widgets(),
+      ({ session, address }, how) => this.#lost(session, address, how),
+    );
     // Nobody may be waiting for it when the browser ends.
     this.#first.promise.catch(() => {});
     let first = true;

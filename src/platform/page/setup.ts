@@ -58,8 +58,8 @@ export const hostChannel = {
   lost: 'host:lost',
 } as const;
 
-/** `left`: it went to an address that can't be shown. */
-export type LostFrame = { address: string; how: 'crashed' | 'left' };
+/** `left`: it went to an address that can't be shown. `full`, `silent`: it was ended for its memory, or its work. */
+export type LostFrame = { address: string; how: 'crashed' | 'left' | 'full' | 'silent' };
 export type PageState = { focused: boolean; visible: boolean; width: number; height: number };
 
 /** The page's function by which the core finds the files whose paths the page asks for. */

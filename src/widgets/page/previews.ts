@@ -89,6 +89,8 @@ export async function startPreview(item: Item, element: HTMLElement, use: Use): 
     if (++taken === mostTaken) stopFor('it took the keyboard', use);
   });
   frame.addEventListener('crashed', () => stopFor('it crashed', use));
+  frame.addEventListener('full', () => stopFor('it used too much memory', use));
+  frame.addEventListener('silent', () => stopFor('it kept the processor busy', use));
   frame.addEventListener('left', () => stopFor('it tried to open another page', use));
   const inView = new IntersectionObserver((entries) => {
     if (!entries.at(-1)!.isIntersecting) use.stop();
