@@ -144,66 +144,84 @@ test('undo brings a record back with the option that it had, whatever that is ca
 
 type Act = (ben: Member, seen: StoredTable) => Promise<void>;
 
-const anyStep = fc.record({
-  who: fc.nat(2),
-  act: fc.oneof(
-    { weight: 5, arbitrary: fc.constantFrom(...actNames) },
-    { weight: 2, arbitrary: fc.constantFrom('look', 'undo', 'redo', 'restart', 'lose his rights', 'get them back') },
-  ),
-  /** What becomes of the requests that are on their way afterwards. */
-  fates: fc.array(fc.constantFrom<Fate>('deliver', 'deliver', 'lose request', 'lose answer', 'deliver twice'), {
-    maxLength: 6,
-  }),
-});
+const session = (names: readonly string[]) =>
+  fc.array(
+    fc.record({
+      who: fc.nat(2),
+      act: fc.oneof(
+        { weight: 5, arbitrary: fc.constantFrom(...names) },
+        { weight: 2, arbitrary: fc.constantFrom('look', 'restart', 'lose his rights', 'get them back') },
+      ),
+      /** What becomes of the requests that are on their way afterwards. */
+      fates: fc.array(fc.constantFrom<Fate>('deliver', 'deliver', 'lose request', 'lose answer', 'deliver twice'), {
+        maxLength: 6,
+      }),
+    }),
+    { maxLength: 25, size: 'max' },
+  );
+
+/** Three work at once. Answers what they have added, as soon as nothing is on its way any more. */
+async function work(service: PlayedService, members: readonly Member[], steps: Steps): Promise<string[]> {
+  const added: string[] = [];
+  for (const { name } of members) service.access.set(name, 'editor');
+  const seen = new Map<Member, StoredTable>();
+  for (const member of members) seen.set(member, await member.look());
+  service.isSlow = true;
+  for (const [at, { who, act, fates }] of steps.entries()) {
+    const member = members[who]!;
+    const { workspace } = member;
+    // The page that has asked may be gone by then.
+    const see = (table: StoredTable): void => void (workspace === member.workspace && seen.set(member, table));
+    if (act === 'look') void member.look().then(see, () => {});
+    else if (act === 'undo' || act === 'redo') void workspace[act]().catch(() => {});
+    else if (act === 'restart') {
+      member.restart();
+      service.isSlow = false;
+      seen.set(member, await member.look());
+      service.isSlow = true;
+    } else if (act === 'lose his rights') service.access.set(member.name, 'viewer');
+    else if (act === 'get them back') service.access.set(member.name, 'editor');
+    else {
+      const text = `text ${at}.`.replace(/\W/g, '-');
+      try {
+        const changed = acted(act, seen.get(member)!, text, member.name);
+        void workspace.replace(changed).then(
+          () => act.startsWith('add') && added.push(text),
+          () => {},
+        );
+      } catch {
+        // It can't be done with the table as it is.
+      }
+    }
+    await pause();
+    for (const fate of fates) {
+      member.network.shift()?.(fate);
+      await pause();
+    }
+  }
+  service.isSlow = false;
+  for (const { name } of members) service.access.set(name, 'editor');
+  for (let round = 0; round < 50; round++) {
+    for (const { network } of members) for (const answer of network.splice(0)) answer('deliver');
+    await pause();
+  }
+  for (const member of members) {
+    await member.workspace.refresh();
+    await member.settle();
+  }
+  return added;
+}
+
+type Steps = readonly { readonly who: number; readonly act: string; readonly fates: readonly Fate[] }[];
+
+const three = (service: PlayedService) => ['ana', 'ben', 'cem'].map((name) => new Member(name, service));
 
 test('whatever three do, late or lost, all end with the same valid tables and can go on', async () => {
   await fc.assert(
-    fc.asyncProperty(fc.array(anyStep, { maxLength: 25, size: 'max' }), async (steps) => {
+    fc.asyncProperty(session([...actNames, 'undo', 'undo', 'redo']), async (steps) => {
       const service = new PlayedService(...planAndCrew());
-      const members = ['ana', 'ben', 'cem'].map((name) => new Member(name, service));
-      for (const { name } of members) service.access.set(name, 'editor');
-      const seen = new Map<Member, StoredTable>();
-      for (const member of members) seen.set(member, await member.look());
-      service.isSlow = true;
-      for (const [at, { who, act, fates }] of steps.entries()) {
-        const member = members[who]!;
-        const { workspace } = member;
-        if (act === 'look')
-          void member.look().then(
-            (table) => seen.set(member, table),
-            () => {},
-          );
-        else if (act === 'undo' || act === 'redo') void workspace[act]().catch(() => {});
-        else if (act === 'restart') member.restart();
-        else if (act === 'lose his rights') service.access.set(member.name, 'viewer');
-        else if (act === 'get them back') service.access.set(member.name, 'editor');
-        else {
-          try {
-            const changed = acted(act, seen.get(member)!, `w${at}`, member.name);
-            void workspace
-              .replace(changed)
-              .then(({ completion }) => completion)
-              .catch(() => {});
-          } catch {
-            // It can't be done with the table as it is.
-          }
-        }
-        await pause();
-        for (const fate of fates) {
-          member.network.shift()?.(fate);
-          await pause();
-        }
-      }
-      service.isSlow = false;
-      for (const { name } of members) service.access.set(name, 'editor');
-      for (let round = 0; round < 50; round++) {
-        for (const { network } of members) for (const answer of network.splice(0)) answer('deliver');
-        await pause();
-      }
-      for (const member of members) {
-        await member.workspace.refresh();
-        await member.settle();
-      }
+      const members = three(service);
+      await work(service, members, steps);
       for (const member of members) {
         const table = await member.look();
         expect(canonicalTable(table)).toBe(canonicalTable(service.table('plan')!));
@@ -211,6 +229,20 @@ test('whatever three do, late or lost, all end with the same valid tables and ca
         expect(await (await member.workspace.replace(table)).completion).toBe(true);
         await member.settle();
       }
+    }),
+    { numRuns: 100 },
+  );
+}, 120_000);
+
+test('what somebody adds is there in the end, or he is shown it', async () => {
+  const harmless = actNames.filter((name) => !/delete|remove|name|make|limit/.test(name));
+  await fc.assert(
+    fc.asyncProperty(session(harmless), async (steps) => {
+      const service = new PlayedService(...planAndCrew());
+      const members = three(service);
+      const added = await work(service, members, steps);
+      const found = [JSON.stringify(service.table('plan')), ...members.flatMap(({ shown }) => [...shown])].join();
+      expect(added.filter((text) => !found.includes(text))).toEqual([]);
     }),
     { numRuns: 100 },
   );
