@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Rect } from '../model/scene.ts';
 import { hostOf } from './addresses.ts';
+import { certificateFault } from './certificates.ts';
 import { Course } from './course.ts';
 import type { Devtools } from './devtools.ts';
 import { type Edge, pulled } from './edge-resize.ts';
@@ -237,7 +238,7 @@ export class BrowserWindow implements HostWindow {
       const { errorText } = await this.#parts.devtools.send('Page.navigate', { url }, this.session);
       // Refused by the owner, or overtaken by another page, it is no failure.
       if (errorText === 'net::ERR_ABORTED') return;
-      if (errorText) throw new Error(`${new URL(url).host} could not be reached.`);
+      if (errorText) throw new Error(certificateFault(errorText, url) ?? `${new URL(url).host} could not be reached.`);
       await arrived;
     } finally {
       for (const stop of stops) stop();

@@ -1,6 +1,7 @@
 // The only way from the core to the online service. Whatever needs an account goes through `api`, which stands on this.
 
 import { setMaxListeners } from 'node:events';
+import { certificateFault } from '../../platform/certificates.ts';
 
 export type CloudFetch = (address: string, options?: RequestInit) => Promise<Response>;
 
@@ -23,9 +24,14 @@ export const createCloudFetch =
       // A token must never follow a redirect to another address.
       return await client(address, { ...options, headers, credentials: 'omit', redirect: 'error' });
     } catch (cause) {
-      throw unreachable(cause);
+      const { code = '' } = Object(Object(cause).cause) as { code?: string };
+      const fault = certificateFault(String(code), address);
+      throw fault ? new Refused(fault, { cause }) : unreachable(cause);
     }
   };
+
+/** Somebody answers there, who can't be trusted. */
+export class Refused extends Error {}
 
 /** What the user reads when there was no answer, or only a part of one. */
 export function unreachable(cause: unknown): Error {

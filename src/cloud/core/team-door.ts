@@ -4,7 +4,7 @@
 import type { Team } from '../home-bridge.ts';
 import { accountRoutes } from '../routes.ts';
 import { isHostInvitation, isOnlyHere, isServiceAddress, readTeamLink, type TeamLink } from '../team-link.ts';
-import { type CloudFetch, within } from './cloud-fetch.ts';
+import { type CloudFetch, Refused, within } from './cloud-fetch.ts';
 import type { ChosenAddress } from './service-address.ts';
 
 const noInvitation = 'This isn’t an invitation. Copy the whole link once more.';
@@ -22,7 +22,9 @@ export function teamDoor(cloudFetch: CloudFetch, address: ChosenAddress) {
   async function knows({ origin, invited: code = '' }: TeamLink): Promise<boolean> {
     const { path } = accountRoutes.invitation;
     const asked = cloudFetch(`${origin}${path}?${new URLSearchParams({ code })}`, { signal: within(15_000) });
-    const answer = await asked.catch(() => undefined);
+    const answer = await asked.catch((error) => {
+      if (error instanceof Refused) throw error;
+    });
     // A web server that stands in front of it may answer in its place.
     if (!answer || answer.status >= 500)
       throw new Error(`${new URL(origin).host} doesn’t answer. Try again in a moment.`);
