@@ -6,7 +6,7 @@ import { boardRoutes } from '../src/cloud/routes.ts';
 import { setRole } from '../src/cloud/service/members.ts';
 import { type App, type AppOptions, startApp } from './app.ts';
 import { askAssistant } from './assistant-server.ts';
-import { call, type ScriptedModel, startModel } from './model.ts';
+import { call, type ModelRequest, type ScriptedModel, startModel } from './model.ts';
 import { freePort } from './programs.ts';
 import { startTestService, type TestMember, type TestService, visit } from './service.ts';
 
@@ -139,6 +139,84 @@ test('what the user and a colleague write while it thinks stays, until it has re
   await expect.poll(() => notes(theirs)).toEqual(['Bras lamp by the door!, and another!']);
   expect(await assistant.edit([correct])).toContain('executed');
   await expect.poll(() => notes(theirs)).toEqual(['Brass lamp']);
+});
+
+test('while a slow model works, everybody writes, drags and changes boards, and no word is lost', async () => {
+  const boards = await Promise.all(
+    ['Chairs', 'Lamps'].map((name) => ask(mara, boardRoutes.createBoard, { body: { name, visibility: 'private' } })),
+  );
+  const [chairs, lamps] = boards.map(({ board }) => board.id);
+  const colleague = service.member('Ilse');
+  setRole(service.service, { id: chairs!, owner: mara.id } as never, colleague.id, 'editor');
+  const [hers, theirs] = [await open({ member: mara }), await open({ member: colleague })];
+  const show = ({ page }: App, id: string) => page.evaluate((id) => board.openLinkedBoard(id), id);
+  for (const app of [hers, theirs]) await show(app, chairs!);
+  await (await converse(hers)).edit([{ kind: 'note', text: 'Brass', x: 0, y: 0 }]);
+  await expect.poll(() => notes(theirs)).toEqual(['Brass']);
+
+  const words = ['Brass'];
+  const write = async ({ page }: App) => {
+    words.push(`word${words.length}`);
+    await page.locator('.reference').dblclick();
+    await page.keyboard.press('Control+End');
+    await page.keyboard.type(` ${words.at(-1)}`, { delay: 40 });
+    await page.keyboard.press('Escape');
+  };
+  const drag = async (app: App) => {
+    const { x, y } = (await placeOf(app, 'Brass'))!;
+    await app.page.mouse.move(x + 20, y + 120);
+    await app.page.mouse.down();
+    await app.page.mouse.move(x + 50, y + 140, { steps: 4 });
+    await app.page.mouse.up();
+  };
+  const leave = async (app: App) => {
+    await show(app, lamps!);
+    await expect.poll(() => notes(app)).toEqual([]);
+    await show(app, chairs!);
+    await expect.poll(() => notes(app)).toHaveLength(1);
+  };
+  const acts = [() => write(hers), () => write(theirs), () => drag(hers), () => leave(hers), () => write(theirs)];
+  let act = Promise.resolve();
+  const outcomes: string[] = [];
+  const outputOf = ({ input }: ModelRequest) =>
+    (input.findLast(({ output }) => output)!['output'] as { text: string }[]).map(({ text }) => text).join('');
+  /** It writes on with what it has read, as a model does that takes its time. */
+  const change = async (request: ModelRequest) => {
+    const [note] = JSON.parse(outputOf(request)).objects ?? [];
+    if (!note) return ['Another board is open.'];
+    const busy = acts[outcomes.length % acts.length]!();
+    act = Promise.all([act, busy]).then(() => {});
+    // Now and then it is done while somebody still writes.
+    if (outcomes.length % 2) await busy;
+    else await new Promise((done) => setTimeout(done, 200));
+    model.next(hear);
+    const patch = { text: `${note.text}·` };
+    return [
+      call('edit_board', {
+        plan: { summary: '', actions: [{ kind: 'update', collection: 'items', ids: [note.id], patch }] },
+      }),
+    ];
+  };
+  const hear = (request: ModelRequest) => {
+    outcomes.push(/STALE_TARGET|executed|switched/.exec(outputOf(request))?.[0] ?? outputOf(request));
+    return ['Done.'];
+  };
+  const server = await askAssistant(hers);
+  for (let round = 0; round < 10; round++) {
+    const { id } = await server('new', {});
+    model.next(call('query_board', { collection: 'items' }));
+    model.next(change);
+    await server('send', { id, text: 'Add a point to the note' });
+    await expect.poll(async () => (await server('state', {})).busy, { timeout: 30_000 }).toEqual([]);
+    await act;
+  }
+  for (const app of [hers, theirs]) await expect.poll(async () => (await notes(app)).join()).toContain(words.at(-1));
+  const [text] = await notes(theirs);
+  expect(words.filter((word) => !text!.includes(word))).toEqual([]);
+  expect(outcomes.filter((each) => !['STALE_TARGET', 'executed', 'switched'].includes(each))).toEqual([]);
+  expect(outcomes).toContain('STALE_TARGET');
+  await show(hers, lamps!);
+  await expect.poll(() => notes(hers)).toEqual([]);
 });
 
 test('on a hosted board its note reaches the guest, whose own assistant may only select', async () => {

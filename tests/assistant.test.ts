@@ -2,15 +2,18 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { ask as askService } from '../src/cloud/core/ask.ts';
+import { boardRoutes } from '../src/cloud/routes.ts';
 import { type App, type AppOptions, startApp, until } from './app.ts';
 import { askAssistant } from './assistant-server.ts';
 import { playCodex } from './codex.ts';
 import { call, type ScriptedModel, startModel } from './model.ts';
-import { startTestService, type TestService, visit } from './service.ts';
+import { startTestService, type TestMember, type TestService, visit } from './service.ts';
 
 let service: TestService;
 let model: ScriptedModel;
 let app: App | undefined;
+let mara: TestMember;
 afterEach(() => Promise.all([app?.stop(), service.stop(), model.stop()]));
 
 const edit = { plan: { summary: 'Add a note', actions: [{ kind: 'note', text: 'Brass' }] } };
@@ -18,7 +21,7 @@ const edit = { plan: { summary: 'Add a note', actions: [{ kind: 'note', text: 'B
 /** Starts the application as Mara, whose service has a model, and answers the way to the assistant's own server. */
 async function start(options: AppOptions = {}) {
   [model, service] = await Promise.all([startModel({ play: () => ['Yes.'] }), startTestService()]);
-  const mara = service.member('Mara');
+  mara = service.member('Mara');
   await visit(mara, '/assistant', { address: model.address, model: 'large', key: 'sk-secret-key-of-mara' });
   return open({ member: mara, ...options });
 }
@@ -103,10 +106,36 @@ test('closed by its own button, the conversation’s window gives back what wait
   await ask('surface', { action: 'popout', view: { draft: 'Thinner', attachments } });
   const own = await until(() => app!.pages().find((page) => page.url().startsWith('http://127.0.0.1')));
   await expect.poll(() => own.inputValue('#prompt')).toBe('Thinner');
+  // It hears which board is open, too.
+  const body = { name: 'Lamps', visibility: 'private' } as const;
+  const { board: lamps } = await askService(mara, boardRoutes.createBoard, { body });
+  await app!.page.evaluate((id) => board.openLinkedBoard(id), lamps.id);
+  await expect.poll(() => own.textContent('#scene')).toBe('Lamps');
   await own.fill('#prompt', 'Thinner still');
   await own.close({ runBeforeUnload: true });
   await expect.poll(() => conversation.locator('#prompt').inputValue()).toBe('Thinner still');
   await expect.poll(() => conversation.locator('.attachment').allInnerTexts()).toEqual(['rail.md']);
+});
+
+test('while the service says nothing of the account, the conversation stays, and nothing is answered', async () => {
+  const ask = await start();
+  const { page } = app!;
+  const status = { method: 'GET', path: '/api/assistant/managed/status' };
+  await service.diagnose('rules', { ...status, count: 1000, effect: { status: 503 } });
+  await ask('surface', { action: 'state' });
+  await page.evaluate(() => Object.assign(document.querySelector('#ai-panel')!, { isFirst: true }));
+  const body = { name: 'Lamps', visibility: 'private' } as const;
+  const { board: lamps } = await askService(mara, boardRoutes.createBoard, { body });
+  await page.evaluate((id) => board.openLinkedBoard(id), lamps.id);
+  await expect
+    .poll(async () => (await service.requests()).filter(({ path }) => path === status.path).length)
+    .toBeGreaterThan(2);
+  const refused = await page.evaluate(() => board.ai('workbench-open'));
+  expect(refused).toMatchObject({ ok: false, error: 'Kestle is not enabled for this account.' });
+  await service.diagnose('rules', { ...status, count: 0 });
+  await page.waitForTimeout(6000);
+  expect(await page.evaluate(() => Reflect.get(document.querySelector('#ai-panel') ?? {}, 'isFirst'))).toBe(true);
+  expect(await page.evaluate(() => board.ai('workbench-open'))).toMatchObject({ ok: true });
 });
 
 test('the Codex tool changes the board as well', async () => {

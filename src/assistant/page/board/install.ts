@@ -42,7 +42,7 @@ async function checkAccess(): Promise<void> {
   if (mine !== asked) return;
   if (isEntitled === undefined) {
     timer = window.setTimeout(checkAccess, pause);
-    if (user === signedIn()) return;
+    if (!user || user === signedIn()) return;
   }
   user = signedIn();
   document.documentElement.dataset['kestleAccess'] = String(isEntitled === true);
