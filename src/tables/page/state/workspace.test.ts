@@ -51,6 +51,20 @@ test('what storage refuses for good is set aside with the user’s own words, an
   expect(again.status.unfit).toEqual([]);
 });
 
+test('when sending stops, everybody who waits hears it, and a viewer by now keeps what he has written', async () => {
+  const service = new PlayedService(plan());
+  const { workspace, type } = await open(service);
+  service.refusals.push(500);
+  expect(await Promise.all([type(0, 'Cost', 5), type(1, 'Cost', 6)])).toEqual([false, false]);
+  service.access.set('ana', 'viewer');
+  expect(await workspace.retry()).toBe(false);
+  expect(workspace.status).toMatchObject({ error: 'This board is view only.', unfit: [] });
+  expect([workspace.status.pending, workspace.isCutOff, cost(service)]).toEqual([2, true, 1]);
+  service.access.set('ana', 'editor');
+  await workspace.retry();
+  await vi.waitFor(() => expect([cost(service), cost(service, 1)]).toEqual([5, 6]));
+});
+
 test('a change that the journal could not take is told, kept and sent later', async () => {
   const service = new PlayedService(plan());
   const { workspace, computer, type } = await open(service);
