@@ -20,7 +20,8 @@ const mostSeatsEach = 3;
 const mostOwners = 10_000;
 
 type Signal = Extract<SeatNews, { type: 'signal' }>;
-type Kept = { news: Signal; size: number };
+/** As text: a value takes many times the room, if somebody wants it to. */
+type Kept = { number: number; line: string };
 type Held = { seat: Seat; room: string; heard: number; streams: number; lapse: NodeJS.Timeout; signals: Kept[] };
 
 const placeOf = (clientId: string): string => `seat:${clientId}`;
@@ -102,11 +103,8 @@ export class Rooms {
         this.#watch(held);
       });
       write(response);
-      const news: SeatNews[] = [
-        this.#seatsOf(held.room),
-        ...held.signals.flatMap(({ news }) => (news.number > after ? news : [])),
-      ];
-      for (const each of news) response.write(`${JSON.stringify(each)}\n`);
+      response.write(`${JSON.stringify(this.#seatsOf(held.room))}\n`);
+      for (const { number, line } of held.signals) if (number > after) response.write(`${line}\n`);
       this.#watch(held);
     });
   }
@@ -118,11 +116,11 @@ export class Rooms {
     if (!held || held.room !== sender.room) return;
     const news: Signal = { type: 'signal', number: ++this.#number, from, signal };
     // Numbers may be written shorter than they are passed on.
-    const size = JSON.stringify(news).length;
-    if (size > longestLine) throw new Refusal(413, 'This signal is too long.');
-    held.signals.push({ news, size });
-    let sum = held.signals.reduce((sum, { size }) => sum + size, 0);
-    while (held.signals.length > mostSignals || sum > mostKept) sum -= held.signals.shift()!.size;
+    const line = JSON.stringify(news);
+    if (line.length > longestLine) throw new Refusal(413, 'This signal is too long.');
+    held.signals.push({ number: news.number, line });
+    let sum = held.signals.reduce((sum, { line }) => sum + line.length, 0);
+    while (held.signals.length > mostSignals || sum > mostKept) sum -= held.signals.shift()!.line.length;
     this.#service.streams.tell(placeOf(held.seat.clientId), news);
   }
 
