@@ -6,9 +6,10 @@ import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { publishReview } from '../../tests/published-review.ts';
 import { startTestService, type TestMember, visit } from '../../tests/service.ts';
+import { board as emptyBoard, item } from '../../tests/small-scene.ts';
 import { chatRoutes } from '../chat/routes.ts';
 import { ask } from '../cloud/core/ask.ts';
-import { boardMediaRoutes, boardRoutes, uploadRoutes } from '../cloud/routes.ts';
+import { boardMediaRoutes, boardRoutes, liveRoutes, uploadRoutes } from '../cloud/routes.ts';
 import { reviewRoutes } from '../review/routes.ts';
 import { copiedAt } from './copies.ts';
 
@@ -164,5 +165,37 @@ test('the pictures of review links that are never published count as well, and g
   now += 2 * day;
   await service.tidy();
   await draft();
+  await service.stop();
+});
+
+test('what was taken off a board gives its room back after months, unless something still names it', async () => {
+  let now = Date.now();
+  const service = await startTestService({ now: () => now });
+  const mara = service.member('Mara');
+  const board = await newBoard(mara);
+  const media = () => service.service.files.ids('media').length;
+  const image = (assetId: string) => item(assetId, { assetId, type: 'image' });
+  const scene = emptyBoard({ items: ['kept', 'gone'].map(image) });
+  await ask(mara, liveRoutes.goLive, { board, body: { scene, archiveRevision: 0 } });
+  for (const id of ['kept', 'gone']) {
+    const size = 1000;
+    await ask(mara, boardMediaRoutes.declare, { board, body: { id, name: 'Cut.png', extension: '.png', size } });
+    const { id: upload } = await ask(mara, uploadRoutes.startUpload, { body: { kind: 'canvas', target: id, size } });
+    await ask(mara, uploadRoutes.uploadPart, { upload, part: 1, body: Buffer.alloc(size) });
+    await ask(mara, uploadRoutes.completeUpload, { upload });
+  }
+  const changes = [{ collection: 'items', id: 'gone', remove: true }] as const;
+  const { revision: since = 0 } = (await ask(mara, liveRoutes.live, { board, query: {} })) as { revision?: number };
+  await ask(mara, liveRoutes.change, { board, body: { id: 'list', changes, since } });
+  const wait = async (days: number): Promise<void> => {
+    for (let at = 0; at < days; at++) {
+      now += day;
+      await service.tidy();
+    }
+  };
+  await wait(85);
+  expect(media()).toBe(2);
+  await wait(10);
+  expect(media()).toBe(1);
   await service.stop();
 });

@@ -12,6 +12,7 @@ import { type BoardMedium, boardMediaRoutes } from '../routes.ts';
 import { roleOn } from './board-access.ts';
 import { editor, viewer } from './guards.ts';
 import { liveStore, tellOfLive } from './live-store.ts';
+import { dropUnusedMedia } from './unused-media.ts';
 import { largestFile } from './uploads.ts';
 
 const tables = [
@@ -60,6 +61,7 @@ function tellOfMedium(service: Service, board: string, medium: string): void {
 export const boardMedia: Subject = {
   name: 'board media',
   tables,
+  tidy: dropUnusedMedia,
 
   handlers: (service) => {
     const { store, files } = service;
