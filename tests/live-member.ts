@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { writeBoard } from '../src/boards/core/board-text.ts';
-import { CloudScenes } from '../src/cloud/core/cloud-scenes.ts';
+import { CloudScenes, type RecoveryQuestion } from '../src/cloud/core/cloud-scenes.ts';
 import type { LiveBoard } from '../src/cloud/core/live-board.ts';
 import { type LiveBoards, liveBoards } from '../src/cloud/core/live-boards.ts';
 import { heard, type Live, type LiveEvent, merged, opened, unsent } from '../src/cloud/live.ts';
@@ -31,6 +31,8 @@ export class LiveMember {
   /** Boards of which the user was given a copy. */
   readonly kept: Shared[] = [];
   access = '';
+  /** What the user was asked when the board didn't open. */
+  readonly asked: RecoveryQuestion[] = [];
   /** Every list that has left the page. */
   readonly sent: string[] = [];
   readonly #flights = new Set<Promise<unknown>>();
@@ -48,7 +50,10 @@ export class LiveMember {
       api: this.api,
       saveArchive: async () => {},
       openArchive: async () => writeBoard(null),
-      chooseRecovery: async () => 'cancel',
+      chooseRecovery: async (question) => {
+        this.asked.push(question);
+        return 'cancel';
+      },
     });
     const boards = liveBoards({
       scenes,

@@ -25,6 +25,8 @@ import { uploadFile } from './upload-file.ts';
 export type RecoveryQuestion = {
   name: string;
   offline: boolean;
+  /** The service answers, but has the board no more. */
+  isLost?: boolean;
   canResume: boolean;
   /** The copy is that of a live board, with all its media. */
   completeCache?: boolean;

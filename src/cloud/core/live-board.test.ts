@@ -264,3 +264,16 @@ test('whoever comes back to a board before all of it was sent loses nothing', as
   owner.stop();
   await service.stop();
 });
+
+test('who owns a board that the service has lost is offered his copy, and nobody else is', async () => {
+  const { service, id, mara, ilse, open, copied } = await start('lost');
+  const people = [await open(mara), await open(ilse)];
+  add(people[0]!, 'oak');
+  for (const member of people) await member.finish();
+  for (const api of [mara, ilse]) await expect.poll(() => copied(api)).toEqual(['oak']);
+  for (const member of people) member.stop();
+  deleteBoard(service.service, id, mara.id);
+  for (const member of people) await member.open().catch(() => {});
+  expect(people.map(({ asked }) => asked)).toMatchObject([[{ isLost: true }], []]);
+  await service.stop();
+});

@@ -91,7 +91,9 @@ export class LiveBoard {
       onFailure: (error) => this.#fail(error),
       onRefusal: (error) => this.#tell({ type: 'recovery-error', error }),
     });
-    this.#copy = account ? new LiveCopy(cache, { accountId: account, boardId: id, name }) : undefined;
+    this.#copy = account
+      ? new LiveCopy(cache, { accountId: account, boardId: id, name, isOwn: team.access === 'owner' })
+      : undefined;
   }
 
   get id(): string {

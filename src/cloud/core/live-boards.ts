@@ -18,7 +18,7 @@ import type { Item, Scene } from '../../model/scene.ts';
 import { validateScene } from '../../model/scene-validation.ts';
 import type { LiveEvent } from '../live.ts';
 import { accountRoutes, boardMediaRoutes, boardRoutes, type LiveAnswer, liveRoutes } from '../routes.ts';
-import { isPassing } from './api.ts';
+import { isPassing, statusOf } from './api.ts';
 import { ask } from './ask.ts';
 import { within } from './cloud-fetch.ts';
 import { type CloudScenes, mayEdit, type OpenedBoard } from './cloud-scenes.ts';
@@ -218,13 +218,17 @@ export function liveBoards({ scenes, mediaFolder, accountId, tell, keepBefore, k
     if ('initialized' in state && !state.initialized) await begin(id, scene, 0);
   }
 
-  /** Offers the copy of this computer when the service can't be reached. Fails as the opening did if there is none. */
+  /**
+   * Offers the copy of this computer when the service can't be reached, and to its owner also when the service has lost the
+   * board. Fails as the opening did if there is none.
+   */
   async function openCopy(id: string, account: string | undefined, failure: unknown): Promise<OpenedTeamBoard | null> {
-    const copy = account && isPassing(failure) && (await readLiveCopy(cache, account, id));
-    if (!account || !copy) throw failure;
+    const isLost = statusOf(failure) === 404;
+    const copy = account && (isLost || isPassing(failure)) && (await readLiveCopy(cache, account, id));
+    if (!account || !copy || (isLost && !copy.isOwn)) throw failure;
     validateScene(copy.scene);
     const { name } = copy;
-    const choice = await scenes.choose({ name, offline: true, completeCache: true, canResume: false });
+    const choice = await scenes.choose({ name, offline: true, isLost, completeCache: true, canResume: false });
     if (choice !== 'local') return null;
     const journal = await LiveJournal.open(cache, id, account);
     void journal.release();

@@ -21,6 +21,8 @@ type Whole = {
   accountId: string;
   boardId: string;
   name: string;
+  /** The account owns the board. */
+  isOwn?: boolean;
   data: { revision: number; scene: Shared };
   assets: CopiedMedium[];
 };
@@ -37,14 +39,14 @@ const linesOf = (file: string): string => `${file}.since`;
 
 export class LiveCopy {
   readonly #file: string;
-  readonly #of: Pick<Whole, 'accountId' | 'boardId' | 'name'>;
+  readonly #of: Pick<Whole, 'accountId' | 'boardId' | 'name' | 'isOwn'>;
   /** Up to where the copy on the disk tells of the board. */
   #revision = 0;
   #known = new Set<string>();
   #changes = 0;
   #work: Promise<unknown> = Promise.resolve();
 
-  constructor(cache: string, of: Pick<Whole, 'accountId' | 'boardId' | 'name'>) {
+  constructor(cache: string, of: Pick<Whole, 'accountId' | 'boardId' | 'name' | 'isOwn'>) {
     this.#file = fileOf(cache, of.accountId, of.boardId);
     this.#of = of;
   }
@@ -112,7 +114,7 @@ export async function readLiveCopy(
   cache: string,
   account: string,
   board: string,
-): Promise<{ name: string; scene: Shared; assets: CopiedMedium[] } | undefined> {
+): Promise<{ name: string; isOwn: boolean; scene: Shared; assets: CopiedMedium[] } | undefined> {
   const file = fileOf(cache, account, board);
   const whole = fields(await metadata(file)) as Partial<Whole>;
   if (whole.accountId !== account || whole.boardId !== board || !whole.data || !isList(whole.assets)) return undefined;
@@ -131,5 +133,5 @@ export async function readLiveCopy(
   const named = new Set(scene.items.map(({ assetId }) => assetId));
   const needed = [...assets.values()].filter(({ id }) => named.has(id));
   for (const medium of needed) if (!(isMedium(medium) && (await hasSize(medium.path, medium.size)))) return undefined;
-  return { name: whole.name ?? 'Board', scene, assets: needed };
+  return { name: whole.name ?? 'Board', isOwn: !!whole.isOwn, scene, assets: needed };
 }

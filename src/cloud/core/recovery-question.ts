@@ -10,6 +10,10 @@ const offlineCase: Case = {
   message: 'Your local changes are safe. The saved online version could not be reached.',
   answers: { local: 'Open recovery copy', cancel: 'Cancel' },
 };
+const lostCase: Case = {
+  ...offlineCase,
+  message: 'The online service no longer has this board. It may have gone back to an older copy.',
+};
 const resumeCase: Case = {
   message: 'An upload was interrupted. Recover your latest local changes, or open the version already saved online.',
   answers: { recover: 'Recover changes', server: 'Open saved board', cancel: 'Cancel' },
@@ -22,8 +26,8 @@ const otherCase: Case = {
 
 export const recoveryQuestions =
   (parent: () => HostWindow, showDialog: ShowDialog) =>
-  async ({ name, offline, canResume, completeCache }: RecoveryQuestion): Promise<RecoveryChoice> => {
-    const { message, answers } = offline ? offlineCase : canResume ? resumeCase : otherCase;
+  async ({ name, offline, isLost, canResume, completeCache }: RecoveryQuestion): Promise<RecoveryChoice> => {
+    const { message, answers } = isLost ? lostCase : offline ? offlineCase : canResume ? resumeCase : otherCase;
     const known = completeCache
       ? 'A complete local snapshot and its original media are available.'
       : 'A portable backup has been preserved.';
